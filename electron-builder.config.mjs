@@ -3,6 +3,7 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
+import { Arch } from 'electron-builder';
 import { build } from 'esbuild';
 import { buildPages } from './scripts/tools/page-build.mjs';
 import { buildProcess } from './scripts/tools/process-build.mjs';
@@ -16,12 +17,12 @@ import { buildProcess } from './scripts/tools/process-build.mjs';
  * the program that Brimlet's own models run on.
  */
 const OPENCODE = 'opencode-ai@1.19.5';
-const PACKAGES = ['sharp', 'libsql', '@lydell/node-pty', 'playwright-core', '@jitsi/robotjs', 'x11'];
+const PACKAGES = ['libsql', '@lydell/node-pty', 'playwright-core', '@jitsi/robotjs', 'x11'];
 
 let pages;
 
 export default {
-  appId: 'com.brimlet.desktop',
+  appId: JSON.parse(readFileSync('package.json', 'utf8')).appId,
   productName: 'Brimlet',
   copyright: 'Brimlet',
   // The Linux packages name both.
@@ -38,10 +39,9 @@ export default {
     },
   ],
   npmRebuild: false,
-  publish: {
-    provider: 'generic',
-    url: process.env.BRIMLET_RELEASES_URL || 'https://releases.brimlet.invalid',
-  },
+  publish: { provider: 'generic', url: process.env.BRIMLET_RELEASES_URL },
+  // The older kind needs a library that systems no longer bring.
+  toolsets: { appimage: '1.0.3' },
 
   mac: {
     category: 'public.app-category.developer-tools',
@@ -49,6 +49,9 @@ export default {
     // The updater takes the archive, people take the image.
     target: ['dmg', 'zip'],
     hardenedRuntime: true,
+    // An app that nobody signed counts as damaged once it was downloaded. Without a certificate it is signed for the
+    // computer that made it.
+    identity: process.env.CSC_LINK || process.env.CSC_NAME ? undefined : '-',
     // Without them macOS refuses what the sentences below ask for, and doesn't even ask.
     entitlements: 'resources/entitlements.mac.plist',
     entitlementsInherit: 'resources/entitlements.mac.plist',
@@ -64,6 +67,8 @@ export default {
     category: 'Development',
     icon: 'resources/icons/icon.png',
     target: ['AppImage', 'deb'],
+    // Under Wayland no app can place its small windows or keep them on top.
+    executableArgs: ['--ozone-platform=x11'],
   },
 
   async beforePack() {
@@ -71,16 +76,29 @@ export default {
     pages = await buildPages();
   },
 
-  async afterPack({ appOutDir, packager }) {
+  async afterPack({ appOutDir, packager, electronPlatformName, arch }) {
     const resources = packager.getResourcesDir(appOutDir);
     cpSync(pages, join(resources, 'pages'), { recursive: true });
+    // Some bring the programs of all systems, which nobody else's would take or sign.
+    const filter = isFor(`${electronPlatformName}-${Arch[arch]}`);
     for (const path of packagesWithAllTheyNeed(PACKAGES)) {
-      cpSync(path, join(resources, relative(process.cwd(), path)), { recursive: true });
+      cpSync(path, join(resources, relative(process.cwd(), path)), { recursive: true, filter });
     }
     await copyTool(join(resources, 'brimlet-cli'));
     copyOpencode(join(resources, 'opencode'));
   },
 };
+
+/** Tells what a system needs of a package: of the folders in `prebuilds`, such as `darwin-x64+arm64`, only its own. */
+function isFor(system) {
+  const [platform, arch] = system.split('-');
+  return (path) => {
+    const [, folder] = /[\\/]prebuilds[\\/]([^\\/]+)/.exec(path) ?? [];
+    if (!folder) return true;
+    const [forPlatform, forArchs] = folder.split('-');
+    return forPlatform === platform && forArchs.split('+').includes(arch);
+  };
+}
 
 async function copyTool(to) {
   mkdirSync(to, { recursive: true });

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { NextConfig } from 'next';
 import { version } from './package.json';
+import { releaseSettings } from './scripts/tools/release-settings.mjs';
 
 /** A second page server beside a running one (a test, another window size) builds into its own folder. */
 const ownFolder = process.env.BRIMLET_PAGES_DIST;
@@ -28,6 +29,7 @@ const config: NextConfig = {
   output: 'standalone',
   distDir: ownFolder || '.next',
   env: {
+    ...releaseSettings(),
     NEXT_PUBLIC_BRIMLET_VERSION: version,
     ...(process.env.NODE_ENV === 'production' ? { NEXT_PUBLIC_BRIMLET_PAGES: routes() } : {}),
   },
@@ -35,6 +37,9 @@ const config: NextConfig = {
   pageExtensions: ['tsx', 'ts', ...(process.env.NODE_ENV === 'development' ? ['dev.tsx'] : [])],
   reactStrictMode: true,
   poweredByHeader: false,
+  // The server runs inside the app, where its picture library would meet the system's own.
+  images: { unoptimized: true },
+  outputFileTracingExcludes: { '*': ['node_modules/sharp/**', 'node_modules/@img/**'] },
   devIndicators: false,
   agentRules: false,
   typescript: {

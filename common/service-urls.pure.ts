@@ -17,6 +17,8 @@ const ENV_BASE_URLS: Readonly<Record<BackendEnv, string>> = {
   prod: process.env.BRIMLET_PROD_CLOUD_URL || 'https://api.brimlet.invalid',
 };
 
+const HOSTED_WORKFLOWS = process.env.BRIMLET_PROD_WORKFLOW_URL || 'https://workflows.brimlet.invalid';
+
 /** Which deployment of the cloud backend this app talks to. An unknown name gives the production one. */
 export function resolveEnv(): BackendEnv {
   const given = process.env.BRIMLET_ENV;
@@ -40,7 +42,8 @@ export function coreApiBaseUrl(): string {
 
 /** The service that keeps and runs workflows, without a slash at its end. Read on every call. */
 export function workflowServiceUrl(): string {
-  return (process.env.BRIMLET_WORKFLOW_SERVICE_BASE_URL || 'http://localhost:8899').replace(/\/$/, '');
+  const exact = process.env.BRIMLET_WORKFLOW_SERVICE_BASE_URL;
+  return (exact || (resolveEnv() === 'prod' ? HOSTED_WORKFLOWS : 'http://localhost:8899')).replace(/\/$/, '');
 }
 
 /** The same host for the bridge's WebSocket. */

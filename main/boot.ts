@@ -1,11 +1,32 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { appId } from '@/package.json';
 import { app, dialog } from './desktop';
 import { installMainProcessErrorHandlers } from './error-net';
+import { startAnewOnX11 } from './start-on-x11';
 
 /** Loaded before every other module: start-up fails as readily as later work. */
 installMainProcessErrorHandlers({
   // Before the application is ready no box can be shown, and the log line is the whole report.
   presentFatal: (title, message) => app.isReady() && dialog.showErrorBox(title, message),
 });
+
+startAnewOnX11();
+
+// Windows puts the window under the icon of the shortcut that has the same ID.
+if (app.isPackaged) app.setAppUserModelId(appId);
+else takeOwnFolder();
+
+/** Beside the installed app: of two in one folder, the second loses its cookies, and with them its sign-in. */
+function takeOwnFolder(): void {
+  const folder = join(app.getPath('appData'), `${app.getName()} from sources`);
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    app.setPath('userData', folder);
+  } catch {
+    // Whoever writes there next says what is wrong with it.
+  }
+}
 
 process.env.ELECTRON_DISABLE_SECURITY_WARNINGS = 'true';
 if (process.env.NODE_ENV === 'development') process.env.ELECTRON_ENABLE_LOGGING = 'true';

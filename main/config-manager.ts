@@ -129,8 +129,8 @@ function configPaths() {
 function defaults(): AppConfig {
   const coreApi = process.env.BRIMLET_CORE_API_SERVICE_BASE_URL || coreApiBaseUrl();
   return {
-    supabaseUrl: process.env.NEXT_PUBLIC_SUPABASE_URL || coreApi,
-    supabaseAnonKey: process.env.NEXT_PUBLIC_SUPABASE_ANON_KEY || '',
+    supabaseUrl: process.env.SUPABASE_URL || coreApi,
+    supabaseAnonKey: process.env.SUPABASE_ANON_KEY || '',
     appName: 'Brimlet AI Agent',
     version: app.getVersion(),
     theme: 'system',

@@ -9,6 +9,7 @@ export type {
   IpcMainInvokeEvent,
   MenuItemConstructorOptions,
   MessageBoxOptions,
+  NativeImage,
   OpenDialogOptions,
   Rectangle,
   Session,

@@ -10,7 +10,7 @@ import { createMainWindow, getMainWindow, mayLoseUnsaved, showMainWindow } from 
 import { createPageServer } from './page-server';
 import { PORT_CONFIG } from './ports';
 import { pagesFolder } from './public-files';
-import { quitInOrder, quitOnSignals } from './quit';
+import { quitInOrder, quitWithStarter } from './quit';
 import { ignoreRestartForMemory } from './restart-guard';
 import { quitSteps, registerOwnChannels, startServices } from './startup';
 
@@ -42,7 +42,9 @@ function start(): void {
   app.commandLine.appendSwitch('enable-experimental-web-platform-features');
   app.commandLine.appendSwitch('js-flags', '--max-old-space-size=512');
   app.commandLine.appendSwitch('renderer-process-limit', '4');
-  quitOnSignals();
+  // Chromium guards servers on this computer against pages, and previewed apps reload over one of them.
+  app.commandLine.appendSwitch('disable-features', 'LocalNetworkAccessChecksWebSockets');
+  quitWithStarter();
 
   if (development) ignoreRestartForMemory();
   const { requested: external } = enforceExternalPageServer(development);

@@ -71,7 +71,7 @@ export async function createMainWindow(localhostUrl: string, path?: string): Pro
 
   // Apps forbid being framed; the previews that this window's pages register are let in.
   const { session, id: pageId } = window.webContents;
-  const removeForwarder = installExternalHttpForwarder(session);
+  const removeForwarder = installExternalHttpForwarder(session, localhostUrl);
   const removeHeaderBridge = installQuarnPreviewHeaderBridge(session, localhostUrl);
 
   // The page leaves room for the inset window buttons, which are gone in full screen.

@@ -1,6 +1,11 @@
 import { once } from 'node:events';
 import type { OpenPageWindow } from '@/quarn/daemon/server/types';
-import { BrowserWindow, session, type WebContents } from './desktop';
+import { BrowserWindow, type NativeImage, session, type WebContents } from './desktop';
+
+/** A page that has loaded draws itself within moments, if it ever does. */
+const PAINT_MS = 5_000;
+/** Enough to see how a page ends up; each picture costs time. */
+const PICTURES_PER_SECOND = 10;
 
 /** Sessions live as long as the app, so that of a closed window is emptied and used again. */
 const free: string[] = [];
@@ -28,10 +33,20 @@ export const openPageWindow: OpenPageWindow = (size, events = {}) => {
       webSecurity: true,
       backgroundThrottling: false,
       disableDialogs: true,
+      // A window that was never on the screen has no picture otherwise.
+      offscreen: true,
     },
   });
   const { webContents } = window;
   webContents.setAudioMuted(true);
+  webContents.setFrameRate(PICTURES_PER_SECOND);
+  let last: NativeImage | undefined;
+  webContents.on('paint', (_event, _changed, image) => {
+    last = image;
+  });
+  webContents.on('did-navigate', () => {
+    last = undefined;
+  });
   webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
 
   webContents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
@@ -49,7 +64,8 @@ export const openPageWindow: OpenPageWindow = (size, events = {}) => {
     loadFile: (path) => window.loadFile(path),
     title: () => webContents.getTitle(),
     async capture(width) {
-      const image = await webContents.capturePage();
+      if (!last) await once(webContents, 'paint', { signal: AbortSignal.timeout(PAINT_MS) });
+      const image = last!;
       return (width ? image.resize({ width }) : image).toPNG();
     },
     close() {

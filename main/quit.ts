@@ -1,3 +1,4 @@
+import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { stopAllChildren } from '@/system/child-registry';
 import { app } from './desktop';
@@ -5,12 +6,17 @@ import { app } from './desktop';
 /** Longer than a step should need; the app must not hang on a server that doesn't answer. */
 const STEP_LIMIT_MS = 3_000;
 
+/** Whoever started the app waits no longer than 20 s for it. */
+const ANSWER_MS = 8_000;
+
 export interface QuitStep {
   name: string;
   run(): unknown;
 }
 
 let state: 'running' | 'quitting' | 'done' = 'running';
+/** Quits without asking anybody. */
+let quitUnasked = () => app.quit();
 
 export function isQuitting(): boolean {
   return state !== 'running';
@@ -26,12 +32,14 @@ export function quitInOrder(
   mayQuit: () => true | Promise<boolean> = () => true,
 ): void {
   const quit = () => {
+    if (state !== 'running') return;
     state = 'quitting';
     void runAll(steps()).then(() => {
       state = 'done';
       app.quit();
     });
   };
+  quitUnasked = quit;
   let asking = false;
   app.on('before-quit', (event) => {
     if (state === 'done') return;
@@ -49,16 +57,26 @@ export function quitInOrder(
   });
 }
 
-/** A signal ends the app without the quit sequence, but not without its child processes. */
-export function quitOnSignals(): void {
-  let leaving = false;
-  const leave = () => {
-    if (leaving) process.exit(0);
-    leaving = true;
-    void stopAllChildren(1_000).finally(() => process.exit(0));
-  };
-  process.on('SIGTERM', leave);
-  process.on('SIGINT', leave);
+/**
+ * Quits when whoever started the app asks for it: with a signal, where the runtime doesn't do that by itself, or by
+ * ending the connection that it opened for this.
+ */
+export function quitWithStarter(lifeline = process.env.BRIMLET_LIFELINE): void {
+  if (process.platform === 'win32') {
+    process.on('SIGINT', () => app.quit());
+    process.on('SIGHUP', () => app.quit());
+  }
+  if (!lifeline) return;
+  // What the app starts has nothing to do with it.
+  delete process.env.BRIMLET_LIFELINE;
+  const held = connect(lifeline, () => held.once('close', leave));
+  held.on('error', () => {}).unref();
+}
+
+/** There may be nobody left to answer what the app asks before it quits. */
+function leave(): void {
+  app.quit();
+  setTimeout(() => quitUnasked(), ANSWER_MS).unref();
 }
 
 async function runAll(steps: readonly QuitStep[]): Promise<void> {

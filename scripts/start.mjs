@@ -2,8 +2,15 @@ import { spawn } from 'node:child_process';
 import { ensurePackages } from './tools/packages.mjs';
 import { main, root } from './tools/run.mjs';
 
+/** Longer than the app needs to end its agents and servers. */
+const LEAVE_MS = 20_000;
+
 /** `npm start`, and `npm run dev` with pages that follow every change to their sources. */
 await main(async () => {
+  let leave = () => process.exit(130);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => leave());
+  // A terminal that belongs to an Electron app may have it; Electron would run Brimlet as a plain script.
+  delete process.env.ELECTRON_RUN_AS_NODE;
   const development = process.argv.includes('--development');
   await ensurePackages();
 
@@ -12,6 +19,7 @@ await main(async () => {
   const { findElectron, hasDisplay } = await import('./tools/electron.mjs');
   const { ensureBrowser } = await import('./tools/browser.mjs');
   const { localCloudAddress, startLocalCloud } = await import('./tools/cloud.mjs');
+  const { openLifeline } = await import('./tools/lifeline.mjs');
 
   const env = { ...process.env, NODE_ENV: development ? 'development' : 'production' };
   // Whatever cloud the terminal names: the one on this computer.
@@ -21,7 +29,7 @@ await main(async () => {
   }
   // From the sources the app talks to the cloud on this computer unless it is told otherwise.
   env.BRIMLET_ENV ||= 'local';
-  const electron = findElectron();
+  const electron = await findElectron();
   if (!electron) env.DESKTOP_BROWSER = await ensureBrowser();
   await buildProcess();
   if (!development) env.BRIMLET_PAGES = await buildPages();
@@ -33,18 +41,27 @@ await main(async () => {
   }
   const address = localCloudAddress(env);
   const cloud = address && (await startLocalCloud(address, env));
-  const [program, args] = electron ? [electron, ['.']] : [process.execPath, ['dist/main/in-browser.js']];
+  const lifeline = await openLifeline();
+  env.BRIMLET_LIFELINE = lifeline.address;
+  // Under Wayland no app can place its small windows or keep them on top.
+  const onX11 = process.platform === 'linux' && env.DISPLAY ? ['--ozone-platform=x11'] : [];
+  const [program, args] = electron
+    ? [electron, [...onX11, '.']]
+    : [process.execPath, ['dist/main/in-browser.js']];
   const app = spawn(program, args, { cwd: root, env, stdio: 'inherit' });
 
-  // Ctrl+C reaches all three by itself; a signal to this one alone is handed on.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill('SIGTERM'));
+  // Asked once, and not by a signal: Ctrl+C sends the app one by itself, and a second ends it in the middle.
+  leave = () => {
+    lifeline.cut();
+    setTimeout(() => app.kill('SIGKILL'), LEAVE_MS).unref();
+  };
   // npm dies of a signal without a word to what it runs.
   const { ppid } = process;
-  const orphaned = () => process.ppid !== ppid && app.kill('SIGTERM');
-  if (process.env.npm_lifecycle_event) setInterval(orphaned, 500).unref();
+  if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== ppid && leave(), 500).unref();
   process.exitCode = await new Promise((done) => {
     app.once('error', () => done(1));
     app.once('exit', (code) => done(code ?? 1));
   });
+  lifeline.cut();
   cloud?.kill('SIGTERM');
 });

@@ -1,4 +1,5 @@
 import { copiedImages, readClipboardText, writeClipboardText } from './platform/desktop-services';
+import { toPng } from './platform/image-tools';
 import type { CapabilityModule } from './types';
 
 /** What the user has copied, or is to paste. */
@@ -14,20 +15,11 @@ export const clipboardCapability = {
 
   /** Always a PNG, whatever was copied. */
   async readImage() {
-    const { default: sharp } = await import('sharp');
     for await (const bytes of copiedImages()) {
-      const image = await sharp(bytes)
-        .png()
-        .toBuffer({ resolveWithObject: true })
-        .catch(() => undefined);
+      const image = toPng(bytes);
       if (!image) continue;
-      const { width, height } = image.info;
-      return {
-        hasImage: true,
-        data: image.data.toString('base64'),
-        format: 'png',
-        size: { width, height },
-      };
+      const { png, width, height } = image;
+      return { hasImage: true, data: png.toString('base64'), format: 'png', size: { width, height } };
     }
     return { hasImage: false, data: null };
   },

@@ -19,7 +19,9 @@ import { windowContext } from './window-context';
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 const soon = { timeout: 60_000, interval: 100 };
 const SCREEN = { x: 0, y: 0, width: 1000, height: 700 };
-vi.mock('@/main/desktop', () => ({}));
+vi.mock('@/main/desktop', async () => ({
+  nativeImage: (await import('@/stand-ins/desktop/native-image')).NativeImage,
+}));
 vi.mock('./platform/desktop-services', () => ({
   displayFacts: () => ({ primaryId: 7, displays: [{ id: 7, bounds: SCREEN, size: SCREEN }] }),
   pointerArea: () => SCREEN,
@@ -165,7 +167,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
       const shot = await call('window-context.focusAndCaptureWindow', { title: 'ORDER' });
       expect(shot.region).toEqual(region);
       // What hangs over the edge of the screen can't be pictured.
-      expect(await pngSize(Buffer.from(shot.data, 'base64'))).toEqual({ width: 500, height: 350 });
+      expect(pngSize(Buffer.from(shot.data, 'base64'))).toEqual({ width: 500, height: 350 });
     }, soon);
     await expect(call('screen-capture.captureRegion', { ...region, x: 1000 })).rejects.toThrow(
       'outside the screen',

@@ -50,7 +50,7 @@ export const screenCapture = {
   async getPixelColor(params) {
     assertScreenRecordingAllowed();
     const at = { x: requiredNumber(params, 'x'), y: requiredNumber(params, 'y') };
-    return { ...at, color: await firstPixel(await captureArea({ ...at, width: 1, height: 1 })) };
+    return { ...at, color: firstPixel(await captureArea({ ...at, width: 1, height: 1 })) };
   },
 
   async seeScreen() {

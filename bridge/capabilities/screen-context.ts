@@ -16,7 +16,7 @@ const thumbnails = ttlCache(THUMBNAIL_LIFETIME_MS, async (index: number) => {
   assertScreenRecordingAllowed();
   const display = displaysInOrder()[index];
   if (!display) throw new Error(`There is no display ${index}.`);
-  return base64(await resizePng(await captureArea(display.area), THUMBNAIL_WIDTH));
+  return base64(resizePng(await captureArea(display.area), THUMBNAIL_WIDTH));
 });
 
 /** A small picture of a display, by its place in the order. */
@@ -81,7 +81,7 @@ export async function captureAllDisplays(): Promise<DisplayCapture[]> {
       console.warn(`[Context] Display ${id} could not be captured:`, error);
       return undefined;
     });
-    captures.push({ area, png, scale: png ? (await pngSize(png)).width / area.width : 1 });
+    captures.push({ area, png, scale: png ? pngSize(png).width / area.width : 1 });
   }
   return captures;
 }

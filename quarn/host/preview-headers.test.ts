@@ -26,8 +26,8 @@ test('only frames that a page registered lose their lock', () => {
   expect(frame('http://localhost:3000/x', 'subFrame', 1)).toBe(true);
   expect(frame('http://localhost:3000/x', 'subFrame', 2)).toBe(false);
   expect(frame('http://localhost:3000/x', 'mainFrame', 1)).toBe(false);
-  expect(frame('http://localhost:3000/x', 'other')).toBe(true);
-  expect(frame('http://localhost:4000/x', 'other')).toBe(false);
+  expect(preview.isRegisteredPreview('http://localhost:3000/x')).toBe(true);
+  expect(preview.isRegisteredPreview('http://localhost:4000/x')).toBe(false);
   for (let port = 5000; port < 5128; port++) preview.registerQuarnPreviewUrl(1, `http://localhost:${port}`);
   expect(frame('http://localhost:3000/x', 'subFrame', 1)).toBe(false);
 });

@@ -4,8 +4,8 @@ import { waitForPort } from '@/system/loopback';
 
 /** Where apps made with Brimlet are published, and where the service that hosts them serves each deployment. */
 const HOSTED_DOMAINS = [
-  process.env.BRIMLET_APPS_DOMAIN || 'apps.brimlet.invalid',
-  process.env.BRIMLET_DEPLOYMENTS_DOMAIN || 'vercel.app',
+  process.env.NEXT_PUBLIC_BRIMLET_APPS_DOMAIN || 'apps.brimlet.invalid',
+  process.env.NEXT_PUBLIC_BRIMLET_HOSTING_DOMAIN || 'vercel.app',
 ];
 const MAX_REGISTERED_ORIGINS_PER_WEB_CONTENTS = 128;
 /** A dev server names its address a moment before it takes connections. */
@@ -53,19 +53,16 @@ export function installQuarnPreviewHeaderBridge(session: Session, desktopOrigin:
   session.webRequest.onHeadersReceived({ urls: ['http://*/*', 'https://*/*'] }, (details, done) => {
     const { responseHeaders } = details;
     done({
-      responseHeaders: isRegisteredFrame(details)
-        ? patchQuarnPreviewResponseHeaders(responseHeaders, desktopOrigin)
-        : responseHeaders,
+      responseHeaders:
+        responseHeaders && isRegisteredFrame(details)
+          ? patchQuarnPreviewResponseHeaders(responseHeaders, desktopOrigin)
+          : responseHeaders,
     });
   });
   return () => session.webRequest.onHeadersReceived(null);
 }
 
-export function patchQuarnPreviewResponseHeaders(
-  headers: Headers | undefined,
-  desktopOrigin: string,
-): Headers | undefined {
-  if (!headers) return headers;
+export function patchQuarnPreviewResponseHeaders(headers: Headers, desktopOrigin: string): Headers {
   const patched = Object.entries(headers)
     .filter(([name]) => name.toLowerCase() !== 'x-frame-options')
     .map(([name, values]): [string, string[]] => [
@@ -89,24 +86,21 @@ function patchFrameAncestors(policy: string, desktopOrigin: string): string {
     .join('; ');
 }
 
-/** Whether a response belongs to a frame that a page registered. */
+/** Whether an answer of the browser's network belongs to a frame that its own page registered. */
 export function isRegisteredFrame(details: {
   url: string;
   resourceType: string;
   webContentsId?: number;
 }): boolean {
   const url = webUrl(details.url);
-  if (!url) return false;
-  const { resourceType, webContentsId = -1 } = details;
-  if (resourceType === 'subFrame') return originsOfPage.get(webContentsId)?.has(url.origin) ?? false;
-  // The page server forwards foreign requests of its window itself; they reach the network without a page.
-  return (
-    resourceType === 'other' &&
-    webContentsId < 0 &&
-    url.protocol === 'http:' &&
-    isLoopbackHost(url.hostname) &&
-    [...originsOfPage.values()].some((origins) => origins.has(url.origin))
-  );
+  if (!url || details.resourceType !== 'subFrame') return false;
+  return originsOfPage.get(details.webContentsId ?? -1)?.has(url.origin) ?? false;
+}
+
+/** Whether any page registered an address. What is forwarded for a window names no page. */
+export function isRegisteredPreview(address: string): boolean {
+  const origin = webUrl(address)?.origin;
+  return origin !== undefined && [...originsOfPage.values()].some((origins) => origins.has(origin));
 }
 
 function webUrl(text: string): URL | undefined {

@@ -1,13 +1,14 @@
-import { createServer, request as httpRequest } from 'node:http';
+import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Session } from '@/main/desktop';
 import { cookieMutationsFor } from './cookies.pure';
 
-vi.mock('@/main/desktop', () => ({
-  net: { request: ({ url, method }: { url: string; method: string }) => httpRequest(url, { method }) },
-}));
+vi.mock('@/main/desktop', () => ({ net: {} }));
 const { forwardExternalHttp } = await import('./preview-http-forward');
+const { clearQuarnPreviewUrls, registerQuarnPreviewUrl } = await import('./preview-headers');
+
+const desktop = 'http://localhost:51733';
 
 const url = 'http://app-1.localhost:3000/sign-in';
 
@@ -53,10 +54,35 @@ const server = createServer(async (request, response) => {
     'brimlet-session=stolen',
   ]);
   if (request.url === '/sign-in') response.writeHead(303, { location: '/me' });
+  if (request.url === '/asker') {
+    const { referer, origin, 'accept-encoding': packing } = request.headers;
+    response.setHeader('x-frame-options', 'DENY');
+    return response.end(JSON.stringify({ referer, origin, packing }));
+  }
   response.end(`${request.method} ${body} as ${request.headers.cookie}`);
 });
 beforeAll(() => new Promise<void>((done) => server.listen(0, '127.0.0.1', done)));
 afterAll(() => server.close());
+
+const serverUrl = () => `http://app-1.localhost:${(server.address() as AddressInfo).port}`;
+
+test('an app in a preview hears who asks, and may be framed once its page has been registered', async () => {
+  const session = {
+    cookies: { get: async () => [], set: async () => {}, remove: async () => {} },
+  } as unknown as Session;
+  const ask = (init: RequestInit) =>
+    forwardExternalHttp(new Request(`${serverUrl()}/asker`, init), session, desktop);
+  const referrer = `${serverUrl()}/form`;
+  const read = await ask({ referrer });
+  expect(await read.json()).toEqual({ referer: referrer, packing: 'identity' });
+  expect(read.headers.get('x-frame-options')).toBe('DENY');
+
+  registerQuarnPreviewUrl(1, serverUrl());
+  const sent = await ask({ referrer, method: 'POST' });
+  expect(await sent.json()).toEqual({ referer: referrer, origin: serverUrl(), packing: 'identity' });
+  expect(sent.headers.get('x-frame-options')).toBe(null);
+  clearQuarnPreviewUrls(1);
+});
 
 test("an app in a preview signs its user in, and never touches the user's session with Brimlet", async () => {
   const jar = new Map([
@@ -74,8 +100,8 @@ test("an app in a preview signs its user in, and never touches the user's sessio
     remove: async (_: string, name: string) => void jar.delete(name),
   };
   const ask = (path: string, init?: RequestInit, jarOfSession: object = cookies) => {
-    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`;
-    return forwardExternalHttp(new Request(address, init), { cookies: jarOfSession } as unknown as Session);
+    const session = { cookies: jarOfSession } as unknown as Session;
+    return forwardExternalHttp(new Request(serverUrl() + path, init), session, desktop);
   };
 
   const answer = await ask('/sign-in', { method: 'POST', body: 'hello', redirect: 'manual' });

@@ -1,12 +1,16 @@
+import { lookup } from 'node:dns';
+import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { SESSION_COOKIE } from '@/common/session-cookie';
+import { isLoopbackHost } from '@/common/text/web-address.pure';
 import { net, type Session } from '@/main/desktop';
 import { cookiesFor, keepCookies } from './cookie-jar';
+import { isRegisteredPreview, patchQuarnPreviewResponseHeaders } from './preview-headers';
 
 /**
  * The app's own pages are answered inside the process, which for that takes every "http" request of their window, also
  * those of the apps that previews show. These go on to the network from here. What the browser does by itself for
- * requests that it sends has to be done by hand: cookies come along, and those of the answer are kept.
+ * requests that it sends has to be done by hand: it says who asks, cookies come along, and those of the answer are kept.
  */
 
 type Forward = (request: Request) => Promise<Response>;
@@ -14,8 +18,8 @@ type Forward = (request: Request) => Promise<Response>;
 const hook = globalThis as { __quarnForwardExternalHttp?: Forward };
 
 /** Forwards the foreign requests of a session from now on. Returns the function that ends it. */
-export function installExternalHttpForwarder(session: Session): () => void {
-  const forward: Forward = (request) => forwardExternalHttp(request, session);
+export function installExternalHttpForwarder(session: Session, desktopOrigin: string): () => void {
+  const forward: Forward = (request) => forwardExternalHttp(request, session, desktopOrigin);
   hook.__quarnForwardExternalHttp = forward;
   return () => {
     if (hook.__quarnForwardExternalHttp === forward) hook.__quarnForwardExternalHttp = undefined;
@@ -31,24 +35,99 @@ export const externalHttpForwarder = (): Forward | undefined => hook.__quarnForw
  */
 const isTheirs = (name: string) => !name.startsWith(SESSION_COOKIE);
 
-export async function forwardExternalHttp(request: Request, session: Session): Promise<Response> {
+export async function forwardExternalHttp(
+  request: Request,
+  session: Session,
+  desktopOrigin: string,
+): Promise<Response> {
+  const { url, method } = request;
   const headers = new Headers(request.headers);
   for (const name of SET_BY_NETWORK) headers.delete(name);
-  const cookies = headers.has('cookie') ? '' : await cookiesFor(session, request.url, isTheirs);
+  nameAsker(request, headers);
+  const cookies = headers.has('cookie') ? '' : await cookiesFor(session, url, isTheirs);
   if (cookies) headers.set('cookie', cookies);
-  const response = await send(request, headers, session);
-  await keepCookies(session, response.headers.getSetCookie(), request.url, isTheirs);
-  return response;
+
+  const body = request.body && Buffer.from(await request.arrayBuffer());
+  const answer = isLoopbackHost(new URL(url).hostname)
+    ? await askThisComputer(url, method, headers, body)
+    : await askNetwork(url, method, headers, body, session);
+  await keepCookies(session, answer.fields['set-cookie'] ?? [], url, isTheirs);
+
+  const fields = isRegisteredPreview(url)
+    ? patchQuarnPreviewResponseHeaders(answer.fields, desktopOrigin)
+    : answer.fields;
+  const given = Object.entries(fields).flatMap(([name, values]) =>
+    values.map((value): [string, string] => [name, value]),
+  );
+  const empty = method === 'HEAD' || WITHOUT_BODY.has(answer.status);
+  if (empty) answer.stream?.resume();
+  const content = empty || !answer.stream ? null : (Readable.toWeb(answer.stream) as unknown as BodyInit);
+  return new Response(content, { status: answer.status, statusText: answer.statusText, headers: given });
+}
+
+/** Apps refuse what is sent to them without saying from where: it could be another site's forgery. */
+function nameAsker({ method, referrer }: Request, headers: Headers): void {
+  if (!URL.canParse(referrer) || !/^https?:/.test(referrer)) return;
+  headers.set('referer', referrer);
+  if (method !== 'GET' && method !== 'HEAD' && !headers.has('origin')) {
+    headers.set('origin', new URL(referrer).origin);
+  }
 }
 
 const SET_BY_NETWORK = ['connection', 'content-length', 'host', 'keep-alive', 'transfer-encoding', 'upgrade'];
 const WITHOUT_BODY = new Set([204, 205, 304]);
 
+interface Answer {
+  status: number;
+  statusText: string;
+  /** By lower-case name. */
+  fields: Record<string, string[]>;
+  stream?: Readable;
+}
+
+/** Browsers find every name under "localhost" on this computer; the system may ask the network for it. */
+const lookupHere: typeof lookup = ((host: string, options: object, done: never) =>
+  lookup(host.endsWith('.localhost') ? 'localhost' : host, options, done)) as never;
+
 /**
- * A redirect is handed back: the browser follows it, so that a page knows its true address and cookies set on the way
- * count. The runtime's `fetch` can only follow it unseen or fail.
+ * Past the browser's network, which keeps files of its own and then tells only a part of their header fields. The browser
+ * itself follows a redirect, so that a page knows its true address and cookies set on the way count.
  */
-async function send({ method, url, body }: Request, headers: Headers, session: Session): Promise<Response> {
+function askThisComputer(
+  url: string,
+  method: string,
+  headers: Headers,
+  body: Buffer | null,
+): Promise<Answer> {
+  // Nothing has far to go, and the page takes it as it comes.
+  headers.set('accept-encoding', 'identity');
+  const options = { method, headers: Object.fromEntries(headers), lookup: lookupHere };
+  return new Promise((done, failed) => {
+    const answered = (incoming: IncomingMessage) => {
+      const fields: Answer['fields'] = {};
+      for (const [name, values = []] of Object.entries(incoming.headersDistinct)) fields[name] = values;
+      for (const name of SET_BY_NETWORK) delete fields[name];
+      done({
+        status: incoming.statusCode ?? 502,
+        statusText: incoming.statusMessage ?? '',
+        fields,
+        stream: incoming,
+      });
+    };
+    httpRequest(url, options, answered)
+      .once('error', failed)
+      .end(body ?? undefined);
+  });
+}
+
+/** The runtime's `fetch` can only follow a redirect unseen or fail. */
+async function askNetwork(
+  url: string,
+  method: string,
+  headers: Headers,
+  body: Buffer | null,
+  session: Session,
+): Promise<Answer> {
   const outgoing = net.request({
     method,
     url,
@@ -57,39 +136,21 @@ async function send({ method, url, body }: Request, headers: Headers, session: S
     bypassCustomProtocolHandlers: true,
   });
   for (const [name, value] of headers) outgoing.setHeader(name, value);
-  const answer = new Promise<Response>((done, failed) => {
+  const several = (fields: Record<string, string | string[]>) =>
+    Object.fromEntries(Object.entries(fields).map(([name, values]) => [name.toLowerCase(), [values].flat()]));
+  return new Promise((done, failed) => {
     outgoing.on('error', failed);
-    outgoing.on('redirect', (status, _method, location, fields) => {
-      const given = Object.entries(fields).flatMap(([name, values]) =>
-        [values].flat().map((value): [string, string] => [name, value]),
-      );
-      const answered = new Headers(given);
-      answered.set('location', location);
-      done(new Response(null, { status, headers: answered }));
-    });
+    outgoing.on('redirect', (status, _method, location, fields) =>
+      done({ status, statusText: '', fields: { ...several(fields), location: [location] } }),
+    );
     outgoing.on('response', (incoming) => {
-      const answered = new Headers();
-      const { rawHeaders, statusCode: status, statusMessage: statusText } = incoming;
-      for (let at = 0; at < rawHeaders.length; at += 2) {
-        answered.append(rawHeaders[at]!, rawHeaders[at + 1]!);
-      }
+      const { statusCode: status, statusMessage: statusText, headers: fields } = incoming;
       const stream = incoming as unknown as Readable;
-      const empty = method === 'HEAD' || WITHOUT_BODY.has(status);
-      if (empty) stream.resume();
       // A page that goes away ends what it was still being sent.
-      else stream.once('close', () => outgoing.abort());
-      const content = empty ? null : (Readable.toWeb(stream) as unknown as BodyInit);
-      done(new Response(content, { status, statusText, headers: answered }));
+      stream.once('close', () => outgoing.abort());
+      done({ status, statusText, fields: several(fields), stream });
     });
+    if (body) outgoing.write(body);
+    outgoing.end();
   });
-  // It can fail while there is still something to send.
-  answer.catch(() => {});
-  try {
-    if (body) for await (const part of body) outgoing.write(Buffer.from(part));
-  } catch (error) {
-    outgoing.abort();
-    throw error;
-  }
-  outgoing.end();
-  return answer;
 }

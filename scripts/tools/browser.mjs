@@ -44,7 +44,7 @@ function runnable(path) {
   }
 }
 
-function onPath(name) {
+export function onPath(name) {
   if (name.includes('/') || name.includes('\\')) return runnable(name);
   const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
   return folders.map((folder) => runnable(join(folder, name))).find(Boolean);

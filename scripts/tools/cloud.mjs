@@ -31,7 +31,10 @@ export async function startLocalCloud(address, env) {
     cwd: root,
     env,
     stdio: ['ignore', 'pipe', 'inherit'],
+    // Ctrl+C ends the app first, which still has something to tell it.
+    detached: process.platform !== 'win32',
   });
+  process.once('exit', () => cloud.kill('SIGTERM'));
   await new Promise((ready, fail) => {
     cloud.stdout.once('data', ready);
     cloud.once('exit', () => fail(new Obstacle('The local cloud did not start. The line above says why.')));

@@ -15,6 +15,7 @@ import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { compileModulesAhead } from './compile-ahead.mjs';
+import { releaseSettings } from './release-settings.mjs';
 import { Obstacle, root, run } from './run.mjs';
 
 /** Everything that the pages are made of. */
@@ -27,10 +28,12 @@ const SOURCES = [
   'tsconfig.json',
   'package-lock.json',
   'scripts/tools/compile-ahead.mjs',
+  'scripts/tools/release-settings.mjs',
 ];
 const BUILDS = 'dist/pages';
 /** How many builds stay: apps that run for long load parts of theirs late. */
 const KEPT = 20;
+
 function fingerprint() {
   const hash = createHash('sha256');
   const add = (path) => {
@@ -44,6 +47,9 @@ function fingerprint() {
     }
   };
   SOURCES.forEach(add);
+  // The build writes these into the pages.
+  const settings = Object.entries(process.env).filter(([name]) => name.startsWith('NEXT_PUBLIC_'));
+  hash.update(JSON.stringify([settings.sort(), releaseSettings()]));
   return hash.digest('hex').slice(0, 12);
 }
 

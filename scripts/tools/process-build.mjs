@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { releaseSettings } from './release-settings.mjs';
 import { root } from './run.mjs';
 
 const inRoot = (...path) => join(root, ...path);
@@ -34,6 +35,12 @@ const common = {
   write: false,
 };
 
+/** A release reads none of its settings from the computer that it runs on. */
+const settingsAsText = () =>
+  Object.fromEntries(
+    Object.entries(releaseSettings()).map(([name, value]) => [`process.env.${name}`, JSON.stringify(value)]),
+  );
+
 /**
  * Bundles everything that runs outside the pages: the desktop process for Electron and once more
  * for the browser that stands in for it, the script that every window starts with, the local cloud.
@@ -42,7 +49,7 @@ export async function buildProcess() {
   const { build, stop } = await import('esbuild');
   const esm = { ...common, format: 'esm', banner: { js: SURROUNDINGS } };
   const jobs = [
-    { ...esm, entryPoints: ['main/index.ts'], outfile: 'dist/main/index.js' },
+    { ...esm, entryPoints: ['main/index.ts'], outfile: 'dist/main/index.js', define: settingsAsText() },
     {
       ...esm,
       entryPoints: ['main/index.ts'],

@@ -13,8 +13,8 @@ Object.assign(process.env, {
 /** A fault that a person can mend: told as one sentence, without a stack. */
 export class Obstacle extends Error {}
 
-/** Runs a program to its end with this terminal. Answers its exit code. */
-export function run(command, args, { env = process.env, quiet = false } = {}) {
+/** Runs a program to its end with this terminal, or ends it after a time. Answers its exit code. */
+export function run(command, args, { env = process.env, quiet = false, timeoutMs } = {}) {
   return new Promise((done) => {
     const child = spawn(command, args, {
       cwd: root,
@@ -29,8 +29,18 @@ export function run(command, args, { env = process.env, quiet = false } = {}) {
         output += text;
       });
     }
+    const late = () => {
+      child.kill('SIGKILL');
+      // What it started may go on and hold them.
+      for (const stream of [child.stdout, child.stderr]) stream?.destroy();
+      done({ code: 1, output });
+    };
+    const timer = timeoutMs && setTimeout(late, timeoutMs);
     child.once('error', () => done({ code: 127, output }));
-    child.once('close', (code) => done({ code: code ?? 1, output }));
+    child.once('close', (code) => {
+      clearTimeout(timer);
+      done({ code: code ?? 1, output });
+    });
   });
 }
 

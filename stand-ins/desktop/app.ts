@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
 import type { App } from 'electron';
 import { Browser } from './browser';
 import { knownFolders } from './folders';
@@ -51,6 +51,8 @@ class Application extends EventEmitter implements Pick<App, Members> {
   #name: string;
   #ready = false;
   #quitting = false;
+  /** All windows have closed, and nobody objected. */
+  #leaving = false;
   #browser: Browser | undefined;
   #lock: InstanceLock | undefined;
   #announced: Promise<void> | undefined;
@@ -61,23 +63,30 @@ class Application extends EventEmitter implements Pick<App, Members> {
     this.#manifest = JSON.parse(readFileSync(join(this.#root, 'package.json'), 'utf8'));
     this.#name = this.#manifest.productName ?? this.#manifest.name ?? 'App';
     BrowserWindow.onAllClosed = () => {
-      if (this.#quitting) return;
-      if (this.listenerCount('window-all-closed') === 0) this.quit();
+      if (this.#leaving) return;
+      if (this.#quitting) this.#leave();
+      else if (this.listenerCount('window-all-closed') === 0) this.quit();
       else this.emit('window-all-closed');
+    };
+    BrowserWindow.onCloseRefused = () => {
+      this.#quitting = false;
     };
     process.once('exit', () => this.#lock?.release());
   }
 
-  /**
-   * Begins the application's life. The browser takes its time to start, so it does while the rest of
-   * the program still loads, with the switches of the last run.
-   */
+  /** Begins the application's life. The program's own first statements come before it is told that all is ready. */
   launch(): void {
+    setImmediate(() => this.#begin());
+  }
+
+  /**
+   * The browser takes its time to start. A program that names its data folder first has it started while the rest of
+   * it still loads, with the switches of the last run.
+   */
+  #startAhead(): void {
     const folder = this.getPath('userData');
     const switches = lastSwitches(folder);
     if (switches && !this.#obstacle(folder)) this.#browser = this.#startBrowser(folder, switches);
-    // The program's own first statements come before it is told that all is ready.
-    setImmediate(() => this.#begin());
   }
 
   /** What keeps the application from starting, as a sentence that names the next step. */
@@ -117,7 +126,9 @@ class Application extends EventEmitter implements Pick<App, Members> {
     interceptRequests(started);
     runtime.browserStarted(started);
     void watchPages();
+    this.#takeSignals();
     this.#ready = true;
+    runtime.ready = true;
     this.emit('ready', {}, {});
   }
 
@@ -149,28 +160,40 @@ class Application extends EventEmitter implements Pick<App, Members> {
   whenReady = () =>
     this.#ready ? Promise.resolve() : new Promise<void>((done) => this.once('ready', () => done()));
 
+  /**
+   * The first signal of a kind is an ordinary quit, the second ends the process at once. What the program registered
+   * for them while it loaded is replaced.
+   */
+  #takeSignals(): void {
+    if (process.platform === 'win32') return;
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+      process.removeAllListeners(signal);
+      process.once(signal, () => this.quit());
+    }
+  }
+
   quit(): void {
     if (this.#quitting) return;
     const before = preventable({});
     this.emit('before-quit', before);
     if (before.defaultPrevented) return;
     this.#quitting = true;
-    for (const window of BrowserWindow.getAllWindows()) window.close();
-    if (BrowserWindow.getAllWindows().length > 0) {
-      this.#quitting = false; // A window refused to close.
-      return;
-    }
+    const open = BrowserWindow.getAllWindows();
+    if (open.length === 0) this.#leave();
+    for (const window of open) window.close();
+  }
+
+  #leave(): void {
     const will = preventable({});
     this.emit('will-quit', will);
-    if (will.defaultPrevented) {
-      this.#quitting = false;
-      return;
-    }
-    void this.#end(Number(process.exitCode ?? 0));
+    this.#quitting = !will.defaultPrevented;
+    this.#leaving = this.#quitting;
+    if (this.#leaving) void this.#end(Number(process.exitCode ?? 0));
   }
 
   exit(code = 0): void {
     this.#quitting = true;
+    this.#leaving = true;
     for (const window of BrowserWindow.getAllWindows()) window.destroy();
     void this.#end(code);
   }
@@ -200,7 +223,10 @@ class Application extends EventEmitter implements Pick<App, Members> {
     return path;
   }
   setPath(name: string, path: string): void {
+    this.getPath(name); // Only what is known can be replaced.
+    if (!isAbsolute(path) || !existsSync(path)) throw new Error(`Failed to set path: ${path}`);
     this.#paths.set(name, path);
+    if (name === 'userData' && !this.#ready && !this.#browser) this.#startAhead();
   }
 
   getAppPath = () => this.#root;

@@ -47,10 +47,27 @@ const FLAGS = [
   '--metrics-recording-only',
   '--password-store=basic',
   '--use-mock-keychain',
-  // The app's pages are plain HTTP that only the process answers, and a window starts painted. What the process answers
-  // counts as foreign to this computer, so that a previewed app couldn't reach its own server.
-  '--disable-features=HttpsUpgrades,HttpsFirstBalancedModeAutoEnable,LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,MediaRouter,OptimizationHints,PreloadTopChromeWebUI,Translate',
 ];
+
+/** The app's pages are plain HTTP that only the process answers, and a window starts painted. */
+const WITHOUT = [
+  'HttpsUpgrades',
+  'HttpsFirstBalancedModeAutoEnable',
+  // Electron switches off this one and leaves the one for WebSockets to the app.
+  'LocalNetworkAccessChecks',
+  'MediaRouter',
+  'OptimizationHints',
+  'PreloadTopChromeWebUI',
+  'Translate',
+];
+const DISABLE = '--disable-features=';
+
+/** Chromium takes only the last list of features to switch off, so the app's joins the one here. */
+function withFeatures(switches: readonly string[]): string[] {
+  const isList = (text: string) => text.startsWith(DISABLE);
+  const given = switches.filter(isList).map((text) => text.slice(DISABLE.length));
+  return [...switches.filter((text) => !isList(text)), DISABLE + [...WITHOUT, ...given].join(',')];
+}
 
 /** Chromium's own sandbox refuses to run for root, the usual user of a container. */
 const AS_ROOT = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
@@ -112,7 +129,7 @@ export class Browser {
   constructor(options: BrowserOptions) {
     this.#options = options;
     prepareProfile(this.#profile);
-    const args = [...FLAGS, `--user-data-dir=${this.#profile}`, ...options.switches];
+    const args = [...FLAGS, `--user-data-dir=${this.#profile}`, ...withFeatures(options.switches)];
     if (options.headless) args.push(...HEADLESS);
     if (process.env.DESKTOP_DEBUG) args.push(...UNDER_TEST);
     args.push(...AS_ROOT);

@@ -37,6 +37,7 @@ export class ClientRequest extends EventEmitter {
 
   async #send(): Promise<void> {
     const { url = '', method, redirect = 'follow', bypassCustomProtocolHandlers } = this.#options;
+    if (RESTRICTED.some((name) => this.#headers.has(name))) throw new Error('net::ERR_INVALID_ARGUMENT');
     const session = (this.#options.session as unknown as Session) ?? Session.defaultSession;
     const request = new Request(url, {
       method,
@@ -45,12 +46,12 @@ export class ClientRequest extends EventEmitter {
       signal: this.#cancel.signal,
       body: this.#parts.length > 0 ? Buffer.concat(this.#parts) : undefined,
     });
-    const response = await session.fetch(request, { bypassCustomProtocolHandlers });
-    const { status, headers, body } = response;
-    const location = headers.get('location');
+    const { response, rawHeaders, headers } = await session.ask(request, { bypassCustomProtocolHandlers });
+    const { status, body } = response;
+    const location = headers.location?.[0];
     if (redirect === 'manual' && status >= 300 && status < 400 && location) {
-      const fields: Record<string, string[]> = {};
-      for (const [name, value] of headers) fields[name] = [...(fields[name] ?? []), value];
+      // Its cookies stay in the network.
+      const { 'set-cookie': _, ...fields } = headers;
       this.emit('redirect', status, method, new URL(location, url).href, fields);
       return;
     }
@@ -58,8 +59,26 @@ export class ClientRequest extends EventEmitter {
     const told = {
       statusCode: status,
       statusMessage: response.statusText,
-      rawHeaders: [...headers].flat(),
+      rawHeaders,
+      headers: Object.fromEntries(
+        Object.entries(headers).map(([name, values]) => [
+          name,
+          name === 'set-cookie' ? values : [values].flat().join(', '),
+        ]),
+      ),
     };
     this.emit('response', Object.assign(message, told));
   }
 }
+
+/** What only the network itself may say. */
+const RESTRICTED = [
+  'content-length',
+  'host',
+  'trailer',
+  'te',
+  'upgrade',
+  'cookie2',
+  'keep-alive',
+  'transfer-encoding',
+];

@@ -50,6 +50,7 @@ const control = {
         focused: window.isFocused(),
         fullScreen: window.isFullScreen(),
         onTop: window.alwaysOnTopLevel() ?? null,
+        hidesDock: window.hidesDock(),
       })),
     );
   },

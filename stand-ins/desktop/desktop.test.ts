@@ -1,7 +1,9 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { WebContents } from 'electron';
+import type { NativeImage, WebContents } from 'electron';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ensureBrowser } from '@/scripts/tools/browser.mjs';
 
@@ -14,6 +16,8 @@ const home = mkdtempSync(join(tmpdir(), 'desktop-'));
 const origin = 'http://localhost:4711';
 const exit = vi.spyOn(process, 'exit').mockImplementation((() => {}) as never);
 let desktop: Desktop;
+/** What came of using it before it was ready. */
+let early: unknown[];
 
 const PRELOAD = `
 const { contextBridge, ipcRenderer, webUtils } = require('electron');
@@ -22,6 +26,12 @@ contextBridge.exposeInMainWorld('api', {
   pathOf: (file) => webUtils.getPathForFile(file),
   heard: () => new Promise((done) => ipcRenderer.once('news', (_event, news) => done(news))),
 }); // Ends in a comment`;
+
+/** What a request tells of who sent it. */
+const heard = ({ headers, referrer }: Request) => ({
+  referrer,
+  headers: [...headers.keys()].filter((name) => /^(cookie|host|origin|referer|sec-fetch-.*)$/.test(name)),
+});
 
 /** The program's own pages, and nobody else's. */
 async function serve(request: Request): Promise<Response> {
@@ -33,9 +43,10 @@ async function serve(request: Request): Promise<Response> {
     return Response.json({
       name: form.get('name'),
       file: await (form.get('file') as File).text(),
-      host: request.headers.get('host'),
+      ...heard(request),
     });
   }
+  if (pathname === '/form') return Response.json(heard(request));
   if (pathname === '/favicon.ico') return new Response(null, { status: 404 });
   const headers = { 'content-type': 'text/html', 'set-cookie': `seen=${pathname.slice(1)}; Path=/` };
   return new Response(`<title>${pathname}</title><p>Hello`, { headers });
@@ -48,6 +59,19 @@ beforeAll(async () => {
   vi.stubEnv('DESKTOP_BROWSER', await ensureBrowser());
   writeFileSync(join(home, 'preload.cjs'), PRELOAD);
   desktop = await import('./index');
+  early = [
+    () => desktop.screen.getPrimaryDisplay(),
+    () => desktop.session.defaultSession,
+    () => desktop.session.fromPartition('a'),
+    () => desktop.globalShortcut.register('F1', () => {}),
+    () => new desktop.BrowserWindow(),
+  ].map((use) => {
+    try {
+      return use();
+    } catch (error) {
+      return (error as Error).message;
+    }
+  });
   await desktop.app.whenReady();
   desktop.app.on('window-all-closed', () => {}); // Without it the program would quit.
   desktop.session.defaultSession.protocol.handle('http', serve);
@@ -96,15 +120,22 @@ test('a page and the process understand each other, whatever they say', async ()
   window.close();
 });
 
-test('requests reach the program with their host, cookies and files', async () => {
+test('much is refused before the runtime is ready', () => {
+  expect(early).toEqual(Array(5).fill(expect.stringMatching(/ready/)));
+});
+
+test('requests reach the program as a page sends them, before the network adds who asks', async () => {
   const window = await open('/first');
+  const { cookies } = desktop.session.defaultSession;
+  await cookies.set({ url: origin, name: 'own', value: '1', httpOnly: true });
   const upload = `(async () => {
     const form = new FormData();
     form.set('name', 'Ada');
     form.set('file', new File(['content'], 'a.txt'));
     return (await fetch('/echo', { method: 'POST', body: form })).json();
   })()`;
-  expect(await run(window, upload)).toEqual({ name: 'Ada', file: 'content', host: 'localhost:4711' });
+  const sentByScript = { referrer: `${origin}/first`, headers: [] };
+  expect(await run(window, upload)).toEqual({ name: 'Ada', file: 'content', ...sentByScript });
 
   // A chosen file tells the page at once where it lies.
   const chosen = run(
@@ -120,13 +151,21 @@ test('requests reach the program with their host, cookies and files', async () =
   await session.send('DOM.setFileInputFiles', { nodeId, files: [join(home, 'preload.cjs')] });
   expect(await chosen).toBe(join(home, 'preload.cjs'));
 
-  const { cookies } = desktop.session.defaultSession;
-  await cookies.set({ url: origin, name: 'own', value: '1', httpOnly: true });
   await cookies.set({ url: 'http://elsewhere.example/', name: 'other', value: '1' });
   const names = async () => (await cookies.get({ url: origin })).map(({ name, value }) => `${name}=${value}`);
-  expect((await names()).sort()).toEqual(['own=1', 'seen=first']);
+  // The one that the program's answer sets is ignored.
+  expect(await names()).toEqual(['own=1']);
   await cookies.remove(origin, 'own');
-  expect(await names()).toEqual(['seen=first']);
+  expect(await names()).toEqual([]);
+
+  await run(
+    window,
+    `document.body.innerHTML = '<form method="post" action="/form">'; document.forms[0].submit()`,
+  );
+  const shown = () => run(window, 'document.body.innerText').catch(() => '');
+  await vi.waitFor(async () =>
+    expect(JSON.parse(String(await shown()))).toEqual({ ...sentByScript, headers: ['origin'] }),
+  );
 
   // A window with a session of its own shares neither cookies nor who answers.
   const apart = desktop.session.fromPartition('apart');
@@ -182,7 +221,63 @@ test('a page goes nowhere without leave, and opens no window', async () => {
   await run(window, `void open('/pay', 'pay', 'width=200,height=100')`);
   await vi.waitFor(() => expect(desktop.BrowserWindow.getAllWindows()).toHaveLength(before + 1));
   window.close();
-  expect(desktop.BrowserWindow.getAllWindows()).toHaveLength(before - 1);
+  await vi.waitFor(() => expect(desktop.BrowserWindow.getAllWindows()).toHaveLength(before - 1));
+});
+
+test('the process hears the raw header fields of the network only, and no cookies of a redirect', async () => {
+  const server = createServer(({ url, headers }, response) => {
+    response.setHeader('set-cookie', ['a=1', 'b=2']);
+    response.setHeader('etag', '"1"');
+    if (url === '/away') response.writeHead(302, { location: '/file' });
+    else if (headers['if-none-match']) response.writeHead(304);
+    else response.writeHead(200, { 'content-type': 'text/css', 'cache-control': 'no-cache' });
+    response.end();
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const ask = (path: string, headers = {}) =>
+    new Promise<{ rawHeaders?: string[]; headers?: Record<string, unknown> }>((done, fail) => {
+      const options = {
+        url: address + path,
+        headers,
+        redirect: 'manual',
+        bypassCustomProtocolHandlers: true,
+      };
+      desktop.net
+        .request(options as never)
+        .on('response', done)
+        .on('redirect', (_status, _method, _url, headers) => done({ headers }))
+        .on('error', fail)
+        .end();
+    });
+  for (const type of [['content-type', 'text/css'], []]) {
+    const answer = await ask('/file');
+    const at = answer.rawHeaders!.indexOf('content-type');
+    expect(at < 0 ? [] : answer.rawHeaders!.slice(at, at + 2)).toEqual(type);
+    expect(answer.headers).toMatchObject({ 'content-type': 'text/css' });
+  }
+  expect(Object.keys((await ask('/away')).headers!)).not.toContain('set-cookie');
+  await expect(ask('/file', { host: 'elsewhere' })).rejects.toThrow('ERR_INVALID_ARGUMENT');
+  server.close();
+});
+
+test('a window that was never shown has no picture, unless it is drawn without a screen', async () => {
+  const hidden = new desktop.BrowserWindow({ show: false });
+  await hidden.loadURL(origin);
+  await expect(hidden.capturePage()).rejects.toThrow();
+  hidden.close();
+
+  const webPreferences = { offscreen: true };
+  const drawn = new desktop.BrowserWindow({ width: 320, height: 200, show: false, webPreferences });
+  let last: NativeImage | undefined;
+  drawn.webContents.on('paint', (_event: unknown, _dirty: unknown, image: NativeImage) => {
+    last = image;
+  });
+  await drawn.loadURL(`data:text/html,<body style="background:%23f00">`);
+  // Blue, green, red.
+  await vi.waitFor(() => expect([...last!.toBitmap().subarray(0, 3)]).toEqual([0, 0, 255]));
+  expect(last!.getSize()).toEqual({ width: 320, height: 200 });
+  drawn.close();
 });
 
 test('windows keep their size, and quitting asks everyone in order', async () => {

@@ -103,10 +103,7 @@ export function interceptRequests({ cdp }: Browser): void {
       requestId,
       responseCode: response.status,
       responsePhrase: response.statusText || undefined,
-      responseHeaders: [...response.headers]
-        // The body is no longer packed, whatever its first sender did.
-        .filter(([name]) => name !== 'content-encoding' && name !== 'content-length')
-        .map(([name, value]) => ({ name, value })),
+      responseHeaders: toldHeaders(response),
       body: body.toString('base64'),
     });
   }
@@ -188,17 +185,31 @@ function describe(paused: Paused, page: WebContents | undefined): RequestDetails
   };
 }
 
+/** What Chromium adds only in its network, which a request that the process answers never reaches. */
+const ADDED_BY_NETWORK = /^(accept-encoding|connection|cookie|host|referer|sec-fetch-.*)$/i;
+
 function toRequest({ request, resourceType }: Paused, changed?: Record<string, string | string[]>): Request {
   const headers = new Headers();
-  for (const { name, value } of headerList(changed ?? request.headers)) headers.append(name, value);
-  if (!headers.has('host')) headers.set('host', new URL(request.url).host);
+  for (const { name, value } of headerList(changed ?? request.headers)) {
+    if (!ADDED_BY_NETWORK.test(name)) headers.append(name, value);
+  }
+  const sends = request.method !== 'GET' && request.method !== 'HEAD';
+  // Only a form that is sent names where it comes from.
+  if (resourceType !== 'Document' || !sends || headers.get('origin') === 'null') headers.delete('origin');
   const parts = (request.postDataEntries ?? []).map(({ bytes }) => Buffer.from(bytes ?? '', 'base64'));
-  const hasBody = request.method !== 'GET' && request.method !== 'HEAD' && parts.length > 0;
   return new Request(request.url, {
     method: request.method,
     headers,
-    body: hasBody ? Buffer.concat(parts) : undefined,
-    // The browser follows redirects of a page itself, so that its address is right.
-    redirect: resourceType === 'Document' ? 'manual' : 'follow',
+    referrer: request.headers.Referer ?? '',
+    body: sends && parts.length > 0 ? Buffer.concat(parts) : undefined,
   });
+}
+
+/** Cookies of such an answer are ignored, and without a type it is a page. */
+function toldHeaders({ headers }: Response): { name: string; value: string }[] {
+  const told = new Map(headers);
+  // The body is no longer packed, whatever its first sender did.
+  for (const name of ['content-encoding', 'content-length', 'set-cookie']) told.delete(name);
+  if (!told.has('content-type')) told.set('content-type', 'text/html');
+  return [...told].map(([name, value]) => ({ name, value }));
 }

@@ -31,6 +31,14 @@ export class NativeImage implements Pick<RuntimeImage, Members> {
       : NativeImage.createEmpty();
   }
 
+  /** From pixels in the runtime's order: blue, green, red, alpha. */
+  static createFromBitmap(bitmap: Buffer, size: { width: number; height: number }): NativeImage {
+    if (bitmap.length !== size.width * size.height * 4) throw new Error('invalid buffer size');
+    const image = new PNG({ ...size });
+    image.data = swapRedAndBlue(bitmap);
+    return new NativeImage(PNG.sync.write(image));
+  }
+
   static createFromPath(path: string): NativeImage {
     try {
       return NativeImage.createFromBuffer(readFileSync(path));
@@ -65,13 +73,7 @@ export class NativeImage implements Pick<RuntimeImage, Members> {
 
   /** Pixels in the runtime's order: blue, green, red, alpha. */
   toBitmap(): Buffer {
-    if (this.isEmpty()) return Buffer.alloc(0);
-    const bitmap = Buffer.from(this.#image.data);
-    for (let i = 0; i < bitmap.length; i += 4) {
-      bitmap.writeUInt8(this.#image.data[i + 2] ?? 0, i);
-      bitmap.writeUInt8(this.#image.data[i] ?? 0, i + 2);
-    }
-    return bitmap;
+    return this.isEmpty() ? Buffer.alloc(0) : swapRedAndBlue(this.#image.data);
   }
 
   crop(area: Rectangle): NativeImage {
@@ -126,4 +128,13 @@ export class NativeImage implements Pick<RuntimeImage, Members> {
   setTemplateImage(option: boolean): void {
     this.#template = option;
   }
+}
+
+function swapRedAndBlue(pixels: Buffer): Buffer {
+  const swapped = Buffer.from(pixels);
+  for (let at = 0; at < pixels.length; at += 4) {
+    swapped[at] = pixels[at + 2] ?? 0;
+    swapped[at + 2] = pixels[at] ?? 0;
+  }
+  return swapped;
 }

@@ -16,7 +16,13 @@ export const runtime = {
       ? !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
       : process.env.CI === 'true',
   browserStarted: (value: Browser) => started(value),
+  ready: false,
 };
+
+/** Much of a runtime can't be used before it has told that it is ready. */
+export function requireReady(refusal: string): void {
+  if (!runtime.ready) throw new Error(refusal);
+}
 if (process.env.DESKTOP_HEADLESS) runtime.headless = process.env.DESKTOP_HEADLESS === '1';
 
 /** An event whose default a listener can prevent, with the fields the runtime documents for it. */

@@ -1,7 +1,8 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { lookup } from 'node:dns';
 import { EventEmitter } from 'node:events';
 import type { Session as RuntimeSession } from 'electron';
-import { Agent } from 'undici';
+import { Agent, DecoratorHandler, type Dispatcher, interceptors } from 'undici';
 import { Cookies } from './cookies';
 import { browser } from './runtime';
 import { type ResponseDetails, WebRequest } from './web-request';
@@ -9,13 +10,40 @@ import { type ResponseDetails, WebRequest } from './web-request';
 type Handler = (request: Request) => Response | Promise<Response>;
 type FetchOptions = RequestInit & { bypassCustomProtocolHandlers?: boolean };
 
+/** The header fields of one answer as they came over the network, name and value by turns. */
+type Received = string[];
+const received = new AsyncLocalStorage<Received>();
+
+/** Notes what the network answers. It stands below the cache, so a file from there leaves no trace. */
+const noteReceived: Dispatcher.DispatcherComposeInterceptor = (dispatch) => (options, handler) => {
+  const fields = received.getStore();
+  return dispatch(options, fields ? new Noting(handler, fields) : handler);
+};
+
+class Noting extends DecoratorHandler {
+  readonly #fields: Received;
+  constructor(handler: Dispatcher.DispatchHandler, fields: Received) {
+    super(handler);
+    this.#fields = fields;
+  }
+  onResponseStart(...told: Parameters<NonNullable<Dispatcher.DispatchHandler['onResponseStart']>>) {
+    const [, , headers] = told;
+    const fields = Object.entries(headers).flatMap(([name, values]) =>
+      [values ?? []].flat().flatMap((value) => [name, value]),
+    );
+    this.#fields.splice(0, Number.POSITIVE_INFINITY, ...fields);
+    // @ts-expect-error The types of the base class leave its methods out.
+    super.onResponseStart(...told);
+  }
+}
+
 /** Browsers find every name under "localhost" on this computer; the system may ask the network for it. */
 const connections = new Agent({
   connect: {
     lookup: (host, options, done) =>
       lookup(host.endsWith('.localhost') ? 'localhost' : host, options, done as never),
   },
-});
+}).compose(noteReceived, interceptors.cache({ type: 'private' }));
 
 /** Who answers the requests of a scheme in place of the network. */
 class Protocols {
@@ -30,6 +58,15 @@ class Protocols {
   }
   isProtocolHandled = (scheme: string) => this.#handlers.has(scheme);
   handlerOf = (url: string) => this.#handlers.get(new URL(url).protocol.slice(0, -1));
+}
+
+/** What came back for a request of the process. */
+interface Answer {
+  response: Response;
+  /** As received: none for a file from the cache, and nothing that a hook changed. */
+  rawHeaders: string[];
+  /** Whole, by lower-case name. */
+  headers: Record<string, string[]>;
 }
 
 /** Cookies, storage and request hooks that a group of pages shares. */
@@ -81,20 +118,29 @@ export class Session
     this.#userAgent = userAgent;
   }
 
-  /** Requests of the process itself. They pass the same hooks as those of pages, as nobody's. */
+  /** As the runtime's own `fetch`: several fields of one name arrive as one. */
   async fetch(input: string | Request, options: FetchOptions = {}): Promise<Response> {
+    const { response, headers } = await this.ask(input, options);
+    const { status, statusText } = response;
+    const body = NO_BODY.has(status) ? null : response.body;
+    const told = new Response(body, { status, statusText, headers: joined(headers) });
+    Object.defineProperty(told, 'url', { value: response.url });
+    return told;
+  }
+
+  /** Requests of the process itself. They pass the same hooks as those of pages, as nobody's. */
+  async ask(input: string | Request, options: FetchOptions = {}): Promise<Answer> {
     const { bypassCustomProtocolHandlers, ...init } = options;
     const request = new Request(input, init);
     const handler = bypassCustomProtocolHandlers ? undefined : this.protocol.handlerOf(request.url);
+    const rawHeaders: Received = [];
     const response = await (handler
       ? handler(request)
-      : fetch(request, { dispatcher: connections } as RequestInit));
-    if (!this.webRequest.has('onHeadersReceived')) return response;
+      : received.run(rawHeaders, () => fetch(request, { dispatcher: connections } as RequestInit)));
+    const headers: Record<string, string[]> = {};
+    for (const [name, value] of response.headers) headers[name] = [...(headers[name] ?? []), value];
+    if (!this.webRequest.has('onHeadersReceived')) return { response, rawHeaders, headers };
 
-    const responseHeaders: Record<string, string[]> = {};
-    for (const [name, value] of response.headers) {
-      responseHeaders[name] = [...(responseHeaders[name] ?? []), value];
-    }
     const details: ResponseDetails = {
       id: 0,
       url: request.url,
@@ -104,17 +150,13 @@ export class Session
       timestamp: Date.now(),
       statusCode: response.status,
       statusLine: `HTTP/1.1 ${response.status} ${response.statusText}`,
-      responseHeaders,
+      responseHeaders: headers,
     };
-    const answer = await this.webRequest.ask<ResponseDetails>('onHeadersReceived', details);
-    if (!answer.responseHeaders) return response;
-    const headers = Object.entries(answer.responseHeaders).flatMap(([name, values]) =>
-      [values].flat().map((value) => [name, value] as [string, string]),
+    const { responseHeaders = headers } = await this.webRequest.ask<ResponseDetails>(
+      'onHeadersReceived',
+      details,
     );
-    const { status, statusText } = response;
-    const patched = new Response(NO_BODY.has(status) ? null : response.body, { status, statusText, headers });
-    Object.defineProperty(patched, 'url', { value: response.url });
-    return patched;
+    return { response, rawHeaders, headers: responseHeaders };
   }
 
   async clearStorageData(): Promise<void> {
@@ -137,3 +179,6 @@ export class Session
 }
 
 const NO_BODY = new Set([101, 204, 205, 304]);
+
+const joined = (headers: Record<string, string[]>) =>
+  Object.entries(headers).map(([name, values]): [string, string] => [name, [values].flat().join(', ')]);

@@ -13,7 +13,7 @@ import type {
 } from 'electron';
 import { dialogControl } from './dialogs';
 import { NativeImage } from './native-image';
-import { runtime } from './runtime';
+import { requireReady, runtime } from './runtime';
 import { screen } from './screen';
 import { BrowserWindow } from './windows';
 
@@ -21,6 +21,7 @@ const shortcuts = new Map<string, () => void>();
 
 export const globalShortcut = {
   register(accelerator, callback) {
+    requireReady('globalShortcut cannot be used before the app is ready');
     if (shortcuts.has(accelerator)) return false;
     shortcuts.set(accelerator, callback);
     return true;
@@ -167,12 +168,18 @@ class Theme extends EventEmitter {
 }
 export const nativeTheme = new Theme();
 
-/** What the system would allow the app; nobody is asked here. */
-export const systemPreferences = Object.assign(new EventEmitter(), {
-  getMediaAccessStatus: () => 'granted' as const,
-  askForMediaAccess: async () => true,
+/** What the person has allowed the app. Only macOS keeps account of it, and it begins with nothing. */
+const allowed = new Set(process.platform === 'darwin' ? [] : ['microphone', 'camera', 'screen']);
+const permissions = {
+  getMediaAccessStatus: (type: string) => (allowed.has(type) ? 'granted' : 'not-determined'),
+  askForMediaAccess: async (type: string) => Boolean(allowed.add(type)),
+  // The system itself asks for what the terminal's programs see and press.
   isTrustedAccessibilityClient: () => true,
-});
+};
+const { getMediaAccessStatus } = permissions;
+const offered = { darwin: permissions, win32: { getMediaAccessStatus } }[process.platform as 'darwin'];
+/** Some systems lack some of it, and a call fails there. */
+export const systemPreferences = Object.assign(new EventEmitter(), offered as typeof permissions);
 
 /** A browser doesn't tell when the user last touched anything outside it. */
 export const powerMonitor = Object.assign(new EventEmitter(), {

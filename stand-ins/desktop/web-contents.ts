@@ -39,6 +39,8 @@ export class WebContents extends EventEmitter {
   openHandler: OpenHandler = () => ({ action: 'allow' });
   /** The last `window.open` of this page, told before the new page exists. */
   lastOpen: Protocol.Page.WindowOpenEvent | undefined;
+  /** What never was can't be photographed. */
+  wasOnScreen = false;
 
   #mainFrame: Frame | undefined;
   readonly #frames = new Map<string, Frame>();
@@ -88,6 +90,7 @@ export class WebContents extends EventEmitter {
       session.send('Inspector.enable'),
     ];
     if (runtime.headless) start.push(session.send('Emulation.setFocusEmulationEnabled', { enabled: true }));
+    if (this.preferences.offscreen) start.push(this.#tellPaint(session));
     if (this.preferences.preload) {
       const setup = {
         platform: process.platform,
@@ -103,6 +106,16 @@ export class WebContents extends EventEmitter {
     start.push(session.send('Runtime.runIfWaitingForDebugger'));
     await Promise.all(start);
     return page;
+  }
+
+  /** A page that is drawn without a screen hands over each picture of it. */
+  #tellPaint(session: CdpSession): Promise<void> {
+    session.on('Page.screencastFrame', ({ data, sessionId }) => {
+      session.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+      const image = NativeImage.createFromBuffer(Buffer.from(data, 'base64'));
+      this.emit('paint', {}, { x: 0, y: 0, ...image.getSize() }, image);
+    });
+    return session.send('Page.startScreencast', { format: 'png' });
   }
 
   #addFrame(frame: Frame): void {
@@ -381,6 +394,7 @@ export class WebContents extends EventEmitter {
   }
 
   async capturePage(area?: Rectangle): Promise<NativeImage> {
+    if (!this.wasOnScreen) throw new Error('UnknownVizError');
     const { session } = await this.target;
     const clip = area && { ...area, scale: 1 };
     const { data } = await session.send('Page.captureScreenshot', { format: 'png', clip });
@@ -407,6 +421,8 @@ export class WebContents extends EventEmitter {
   closeDevTools = () => {};
   isDevToolsOpened = () => false;
   setBackgroundThrottling = () => {};
+  /** A picture comes whenever the page has changed. */
+  setFrameRate = () => {};
   /** The browser keeps a page silent until somebody has pressed something in it. */
   setAudioMuted = () => {};
 

@@ -3,11 +3,12 @@ import type {
   BrowserWindowConstructorOptions,
   Rectangle,
   BrowserWindow as RuntimeWindow,
+  VisibleOnAllWorkspacesOptions,
   WebPreferences,
 } from 'electron';
 import type { PageTarget } from './browser';
 import type { CdpSession } from './cdp';
-import { browser, preventable, runtime } from './runtime';
+import { browser, preventable, requireReady, runtime } from './runtime';
 import { screen } from './screen';
 import type { Session } from './session';
 import { WebContents } from './web-contents';
@@ -51,6 +52,8 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
     BrowserWindow.getAllWindows().find(({ webContents }) => webContents === page) ?? null;
   /** Called when the last window has closed. */
   static onAllClosed: () => void = () => {};
+  /** Called when a window that was to close stays. */
+  static onCloseRefused: () => void = () => {};
 
   readonly id = ++lastId;
   readonly webContents: WebContents;
@@ -61,24 +64,26 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   #least: [number, number];
   #greatest: [number, number];
   #visible: boolean;
+  /** It has a place of its own. Without one it stands in the middle of its display, however large that turns out. */
+  #hasPlace: boolean;
   #state: State = 'normal';
   #onTop: { flag: boolean; level: string };
   #everywhere = false;
+  #everywhereOptions: VisibleOnAllWorkspacesOptions = {};
   #parent: BrowserWindow | null;
   #destroyed = false;
   #painted = false;
 
   constructor(options: BrowserWindowConstructorOptions = {}, adopted?: PageTarget) {
     super();
+    requireReady('Cannot create BrowserWindow before app is ready');
     this.setMaxListeners(0);
     this.options = options;
     const { width = 800, height = 600, minWidth = 0, minHeight = 0, maxWidth = 0, maxHeight = 0 } = options;
-    const area = screen.getPrimaryDisplay().workArea;
-    const x = options.x ?? Math.round(area.x + Math.max(0, area.width - width) / 2);
-    const y = options.y ?? Math.round(area.y + Math.max(0, area.height - height) / 2);
     this.#least = [minWidth, minHeight];
     this.#greatest = [maxWidth, maxHeight];
-    this.#bounds = this.#within({ x, y, width, height });
+    this.#bounds = this.#within({ x: options.x ?? 0, y: options.y ?? 0, width, height });
+    this.#hasPlace = options.x !== undefined && options.y !== undefined;
     this.#title = options.title ?? 'Electron';
     this.#visible = options.show !== false;
     this.#onTop = { flag: options.alwaysOnTop ?? false, level: 'floating' };
@@ -89,6 +94,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
     this.webContents = new WebContents(preferences, (session) =>
       adopted ? Promise.resolve(adopted) : this.#open(session),
     );
+    this.webContents.wasOnScreen = this.#visible;
     openWindows.set(this.id, this);
     this.#listen();
     void this.webContents.target.then(({ info }) => {
@@ -164,7 +170,9 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
     if (this.#destroyed) return;
     const event = preventable({});
     this.emit('close', event);
-    if (!event.defaultPrevented) this.destroy();
+    // Its page goes first, which takes a moment.
+    if (event.defaultPrevented) BrowserWindow.onCloseRefused();
+    else setImmediate(() => this.destroy());
   }
 
   destroy(): void {
@@ -186,6 +194,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   showInactive(): void {
     if (this.#visible || this.#destroyed) return;
     this.#visible = true;
+    this.webContents.wasOnScreen = true;
     this.#place();
     this.emit('show');
   }
@@ -248,8 +257,9 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
-    const before = this.#bounds;
+    const before = this.getNormalBounds();
     this.#bounds = this.#within({ ...before, ...bounds });
+    this.#hasPlace = true;
     const { x, y, width, height } = this.#bounds;
     const moved = x !== before.x || y !== before.y;
     const resized = width !== before.width || height !== before.height;
@@ -258,20 +268,36 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
     // The system tells of a move after the call that caused it.
     setImmediate(() => {
       if (this.#destroyed) return;
-      if (resized) this.emit('resize');
-      if (resized) this.emit('resized');
-      if (moved) this.emit('move');
-      if (moved) this.emit('moved');
+      if (resized) this.#tell('resize', 'resized');
+      if (moved) this.#tell('move', 'moved');
     });
   }
 
+  /** Linux tells of every step of a move, and never that it was the last. */
+  #tell(step: string, end: string): void {
+    this.emit(step);
+    if (process.platform !== 'linux') this.emit(end);
+  }
+
   getBounds(): Rectangle {
-    const display = screen.getDisplayMatching(this.#bounds);
+    const display = screen.getDisplayMatching(this.getNormalBounds());
     if (this.#state === 'fullscreen') return { ...display.bounds };
     if (this.#state === 'maximized') return { ...display.workArea };
-    return { ...this.#bounds };
+    return this.getNormalBounds();
   }
-  getNormalBounds = () => ({ ...this.#bounds });
+  getNormalBounds(): Rectangle {
+    if (this.#hasPlace) return { ...this.#bounds };
+    const { width, height } = this.#bounds;
+    const { workArea } = screen.getPrimaryDisplay();
+    const middle = (from: number, room: number, size: number) =>
+      Math.round(from + Math.max(0, room - size) / 2);
+    return {
+      x: middle(workArea.x, workArea.width, width),
+      y: middle(workArea.y, workArea.height, height),
+      width,
+      height,
+    };
+  }
   getContentBounds = () => this.getBounds();
   getSize = () => [this.getBounds().width, this.getBounds().height];
   getContentSize = () => this.getSize();
@@ -280,7 +306,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   setContentSize = (width: number, height: number) => this.setBounds({ width, height });
   setPosition = (x: number, y: number) => this.setBounds({ x, y });
   center(): void {
-    const { workArea } = screen.getDisplayMatching(this.#bounds);
+    const { workArea } = screen.getDisplayMatching(this.getNormalBounds());
     const { width, height } = this.#bounds;
     this.setBounds({
       x: workArea.x + (workArea.width - width) / 2,
@@ -304,8 +330,14 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   isAlwaysOnTop = () => this.#onTop.flag;
   /** For tests: the level that `setAlwaysOnTop` asked for. */
   alwaysOnTopLevel = () => (this.#onTop.flag ? this.#onTop.level : undefined);
-  setVisibleOnAllWorkspaces(visible: boolean): void {
+  setVisibleOnAllWorkspaces(visible: boolean, options: VisibleOnAllWorkspacesOptions = {}): void {
     this.#everywhere = visible;
+    this.#everywhereOptions = options;
+  }
+  /** For tests: whether macOS would take the app's icon from the Dock, and its menu bar, for this window's sake. */
+  hidesDock(): boolean {
+    const { visibleOnFullScreen, skipTransformProcessType } = this.#everywhereOptions;
+    return this.#everywhere && visibleOnFullScreen === true && skipTransformProcessType !== true;
   }
   isVisibleOnAllWorkspaces = () => this.#everywhere;
 
@@ -354,13 +386,16 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   #place(): void {
     void this.webContents.target
       .then(async ({ session, info }) => {
-        const { x, y, width, height } = this.getBounds();
         if (runtime.headless) {
+          const { width, height } = this.getBounds();
           const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
           await session.send('Emulation.setDeviceMetricsOverride', metrics);
           return;
         }
-        await measureScreen(session);
+        // Only a page can tell how large the screen is that windows are on.
+        measured ??= measure(session);
+        await measured;
+        const { x, y, width, height } = this.getBounds();
         const { cdp } = await browser;
         const { windowId } = await cdp.send('Browser.getWindowForTarget', { targetId: info.targetId });
         const set = (bounds: object) => cdp.send('Browser.setWindowBounds', { windowId, bounds });
@@ -378,11 +413,14 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
     const { cdp } = await browser;
     const { bounds } = await cdp.send('Browser.getWindowForTarget', { targetId: info.targetId });
     const { left: x = 0, top: y = 0, width = 0, height = 0 } = bounds;
-    const before = this.#bounds;
+    const before = this.getNormalBounds();
     if (width === before.width && height === before.height && x === before.x && y === before.y) return;
+    const moved = x !== before.x || y !== before.y;
+    const resized = width !== before.width || height !== before.height;
     this.#bounds = { x, y, width, height };
-    this.emit('resize');
-    this.emit('resized');
+    this.#hasPlace = true;
+    if (resized) this.#tell('resize', 'resized');
+    if (moved) this.#tell('move', 'moved');
   }
 
   #paintBackground(): void {
@@ -399,12 +437,9 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   }
 }
 
-let measured = false;
+let measured: Promise<void> | undefined;
 
-/** Only a page can tell how large the screen is that windows are on. */
-async function measureScreen(session: CdpSession): Promise<void> {
-  if (measured) return;
-  measured = true;
+async function measure(session: CdpSession): Promise<void> {
   const expression = '[screen.width, screen.height, devicePixelRatio].join()';
   const { result } = await session.send('Runtime.evaluate', { expression });
   const [width, height, scaleFactor] = String(result.value).split(',').map(Number);

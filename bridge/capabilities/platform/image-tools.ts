@@ -1,59 +1,55 @@
+import { type NativeImage, nativeImage } from '@/main/desktop';
 import type { Area } from './desktop-types';
 
-/** Loaded when the first picture needs it. */
-const load = async () => (await import('sharp')).default;
+/**
+ * Pictures as the runtime itself draws them. A library with a GObject of its own would meet the system's in this process,
+ * and the app would crash.
+ */
 
 export interface RawImage {
+  /** Four bytes for each pixel: blue, green, red and something to ignore. */
   data: Uint8Array;
   width: number;
   height: number;
-  /** In the order blue, green, red and, with four, something to ignore. */
-  channels: 3 | 4;
 }
 
-export async function rawToPng({ data, width, height, channels }: RawImage): Promise<Buffer> {
-  const sharp = await load();
-  const swapRedAndBlue: [[number, number, number], [number, number, number], [number, number, number]] = [
-    [0, 0, 1],
-    [0, 1, 0],
-    [1, 0, 0],
-  ];
-  const opaque = await sharp(data, { raw: { width, height, channels } }).removeAlpha().raw().toBuffer();
-  return sharp(opaque, { raw: { width, height, channels: 3 } })
-    .recomb(swapRedAndBlue)
-    .png({ compressionLevel: 3 })
-    .toBuffer();
+export function rawToPng({ data, width, height }: RawImage): Buffer {
+  const pixels = Buffer.from(data);
+  for (let at = 3; at < pixels.length; at += 4) pixels[at] = 255;
+  return nativeImage.createFromBitmap(pixels, { width, height }).toPNG();
+}
+
+function read(picture: Uint8Array): NativeImage {
+  const image = nativeImage.createFromBuffer(Buffer.from(picture));
+  if (image.isEmpty()) throw new Error('The picture can’t be read.');
+  return image;
 }
 
 /** The part of a picture that lies in the area, or nothing when that is only `least` pixels wide or high. */
-export async function cropPng(png: Uint8Array, area: Area, least = 0): Promise<Buffer | undefined> {
-  const full = await pngSize(png);
-  const left = Math.max(0, Math.round(area.x));
-  const top = Math.max(0, Math.round(area.y));
-  const width = Math.min(full.width, Math.round(area.x + area.width)) - left;
-  const height = Math.min(full.height, Math.round(area.y + area.height)) - top;
+export function cropPng(png: Uint8Array, area: Area, least = 0): Buffer | undefined {
+  const full = read(png);
+  const size = full.getSize();
+  const x = Math.max(0, Math.round(area.x));
+  const y = Math.max(0, Math.round(area.y));
+  const width = Math.min(size.width, Math.round(area.x + area.width)) - x;
+  const height = Math.min(size.height, Math.round(area.y + area.height)) - y;
   if (width <= least || height <= least) return undefined;
-  return (await load())(png).extract({ left, top, width, height }).png().toBuffer();
+  return full.crop({ x, y, width, height }).toPNG();
 }
 
 /** As wide as said, with the height in proportion. */
-export async function resizePng(png: Uint8Array, width: number): Promise<Buffer> {
-  return (await load())(png).resize({ width }).png({ quality: 70 }).toBuffer();
-}
+export const resizePng = (png: Uint8Array, width: number): Buffer => read(png).resize({ width }).toPNG();
 
-export async function pngSize(png: Uint8Array): Promise<{ width: number; height: number }> {
-  const { width = 1, height = 1 } = await (await load())(png).metadata();
-  return { width, height };
+export const pngSize = (png: Uint8Array): { width: number; height: number } => read(png).getSize();
+
+/** A copied picture as a PNG, whatever it was. Nothing for what can't be read. */
+export function toPng(picture: Uint8Array): { png: Buffer; width: number; height: number } | undefined {
+  const image = nativeImage.createFromBuffer(Buffer.from(picture));
+  return image.isEmpty() ? undefined : { png: image.toPNG(), ...image.getSize() };
 }
 
 /** The colour of the first pixel. */
-export async function firstPixel(png: Uint8Array): Promise<{ r: number; g: number; b: number; a: number }> {
-  const sharp = await load();
-  const { data } = await sharp(png)
-    .extract({ left: 0, top: 0, width: 1, height: 1 })
-    .ensureAlpha()
-    .raw()
-    .toBuffer({ resolveWithObject: true });
-  const [r = 0, g = 0, b = 0, a = 255] = data;
+export function firstPixel(png: Uint8Array): { r: number; g: number; b: number; a: number } {
+  const [b = 0, g = 0, r = 0, a = 255] = read(png).crop({ x: 0, y: 0, width: 1, height: 1 }).toBitmap();
   return { r, g, b, a };
 }

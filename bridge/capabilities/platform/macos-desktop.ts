@@ -74,9 +74,9 @@ export async function peekabooScreenshotRegion({ x, y, width, height }: Area): P
   const png = await peekabooScreenshot();
   const { displays, primaryId } = displayFacts();
   const points = displays.find(({ id }) => id === primaryId)!.size.width;
-  const scale = (await pngSize(png)).width / points;
+  const scale = pngSize(png).width / points;
   const part = { x: x * scale, y: y * scale, width: width * scale, height: height * scale };
-  const crop = await cropPng(png, part);
+  const crop = cropPng(png, part);
   if (!crop) throw new Error('That area lies outside the screen.');
   return crop;
 }

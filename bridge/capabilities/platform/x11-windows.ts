@@ -140,6 +140,6 @@ export async function x11Picture(area?: Area): Promise<RawImage> {
     0xffffffff,
   );
   if (data.length < width * height * 4) throw new Error('This screen shows too few colours to be pictured.');
-  return { data: data.subarray(0, width * height * 4), width, height, channels: 4 };
+  return { data: data.subarray(0, width * height * 4), width, height };
 }
 const WHOLE_PIXELS = 2;

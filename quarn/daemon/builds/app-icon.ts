@@ -1,14 +1,17 @@
+import { PassThrough } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import { PNG } from 'pngjs';
 import type { IconProblem, ImageFacts, Platform } from '@/common/apps/builds';
 
 /**
  * What the stores want of an icon. They look at it long after the build has succeeded, so it is looked at here first.
  */
 
-const PNG = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
+const PNG_SIGNATURE = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
 
 /** From the head of the file alone. Null for what is neither PNG nor JPEG. */
 export function readImageFacts(bytes: Buffer): ImageFacts | null {
-  if (bytes.length >= 26 && bytes.subarray(0, 8).equals(PNG)) {
+  if (bytes.length >= 26 && bytes.subarray(0, 8).equals(PNG_SIGNATURE)) {
     const [width, height, colours] = [bytes.readUInt32BE(16), bytes.readUInt32BE(20), bytes[25]];
     return { width, height, hasAlpha: colours === 4 || colours === 6, format: 'png' };
   }
@@ -58,10 +61,11 @@ export function iconProblems(facts: ImageFacts | null, platform: Platform): Icon
   return found;
 }
 
-/** A model draws in whatever size it likes, often on nothing: its picture is laid on a square that both stores take. */
-export async function fitIcon(bytes: Buffer): Promise<Buffer> {
-  const { default: sharp } = await import('sharp');
-  return sharp(bytes).resize(1024, 1024).flatten({ background: '#fff' }).png().toBuffer();
+/** A page's pictures always have room for transparency, which Apple refuses even where nothing shows through. */
+export async function makeOpaque(bytes: Buffer): Promise<Buffer> {
+  const picture = new PNG({ colorType: 2, bgColor: { red: 255, green: 255, blue: 255 } });
+  await new Promise<void>((done, fail) => picture.parse(bytes, (error) => (error ? fail(error) : done())));
+  return buffer(picture.pack().pipe(new PassThrough()));
 }
 
 const DATA_ADDRESS = /^data:image\/(png|jpe?g);base64,([\da-z+/=\s]+)$/i;

@@ -74,10 +74,10 @@ describe('a phone app', () => {
     expect((await call('post', 'mobile/icon', { dataUrl: icon, platform: 'ios' })).data.saved).toBe(true);
     expect(appJson()).toMatchObject({ icon: './assets/icon.png', plugins: ['expo-router'] });
     expect((await call('get', 'mobile/icon')).data).toMatchObject({ preview: icon, problems: [] });
-    const onNothing = { create: { width: 300, height: 200, channels: 4 as const, background: '#a520' } };
+    const onNothing = { create: { width: 1024, height: 1024, channels: 4 as const, background: '#a520' } };
     const drawn = `data:image/png;base64,${(await sharp(onNothing).png().toBuffer()).toString('base64')}`;
     const fitted = await call('post', 'mobile/icon', { dataUrl: drawn, drawn: true, platform: 'ios' });
-    expect(fitted.data).toMatchObject({ saved: true, facts: { width: 1024, height: 1024 } });
+    expect(fitted.data).toMatchObject({ saved: true, facts: { width: 1024, hasAlpha: false } });
     const svg = { dataUrl: 'data:image/svg+xml;base64,PHN2Zz4=' };
     expect((await call('post', 'mobile/icon', svg)).status).toBe(400);
   });

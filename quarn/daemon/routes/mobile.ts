@@ -4,7 +4,7 @@ import type { AppIcon, IconProblem, MobileAppConfig, Platform } from '@/common/a
 import { textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { decodeIcon, fitIcon, iconProblems, readImageFacts } from '@/quarn/daemon/builds/app-icon';
+import { decodeIcon, iconProblems, makeOpaque, readImageFacts } from '@/quarn/daemon/builds/app-icon';
 import {
   type ExpoConfigPatch,
   missingForBoth,
@@ -62,8 +62,8 @@ const ROUTES: Record<string, MobileRoute> = {
     const body = await readFields(request);
     let picture = decodeIcon(body.dataUrl);
     if (picture && body.drawn === true) {
-      const fitting = await fitIcon(picture.bytes).catch(() => undefined);
-      picture = fitting && { bytes: fitting, extension: 'png' };
+      const bytes = await makeOpaque(picture.bytes).catch(() => undefined);
+      picture = bytes && { bytes, extension: 'png' };
     }
     if (!picture) return sendError(response, 'bad_request', "That wasn't an image we could read.");
     const facts = readImageFacts(picture.bytes);

@@ -3,7 +3,6 @@
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
-import { readAsDataUrl } from '@/src/components/common/file-upload';
 import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
 import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -86,9 +85,20 @@ export function DrawIcon({
   );
 }
 
-async function fetchPicture({ publicUrl, filename }: GeneratedImage): Promise<string> {
+/** As wide and high as the stricter store wants it. */
+const SIDE = 1024;
+
+/** A model draws in whatever size it likes, often on nothing: its picture is laid on a square that both stores take. */
+async function fetchPicture({ publicUrl }: GeneratedImage): Promise<string> {
   const reply = await fetch(publicUrl);
   if (!reply.ok) throw new Error('The picture was drawn, but couldn’t be fetched. Try again.');
-  const picture = await reply.blob();
-  return readAsDataUrl(new File([picture], filename, { type: picture.type }));
+  const picture = await createImageBitmap(await reply.blob());
+  const canvas = Object.assign(document.createElement('canvas'), { width: SIDE, height: SIDE });
+  const pen = canvas.getContext('2d')!;
+  pen.fillStyle = '#fff';
+  pen.fillRect(0, 0, SIDE, SIDE);
+  const side = Math.min(picture.width, picture.height);
+  const [left, top] = [(picture.width - side) / 2, (picture.height - side) / 2];
+  pen.drawImage(picture, left, top, side, side, 0, 0, SIDE, SIDE);
+  return canvas.toDataURL('image/png');
 }
