@@ -151,6 +151,7 @@ test('an unknown device keeps its sign-in and waits for a new one', async () => 
   expect(events.at(-1)).toEqual(['deviceNotRegistered']);
   expect(config.authToken).toBe('bridge-token-1');
   await vi.advanceTimersByTimeAsync(60_000);
+  expect(client.forceReconnect()).toEqual({ success: false, error: 'device_not_registered' });
   expect(FakeSocket.opened).toHaveLength(1);
 });
 

@@ -89,6 +89,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   private connectTimer: NodeJS.Timeout | undefined;
   private wakeCheckTimer: NodeJS.Timeout | undefined;
   private loginInProgress = false;
+  /** The cloud no longer knows this computer; the same token won't change that. */
+  private isForgotten = false;
 
   constructor(
     private config: BridgeConfig,
@@ -146,6 +148,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     this.cleanup();
     this.state = 'disconnected';
     if (!this.auth.isAuthenticated()) return { success: false, error: 'not_authenticated' };
+    if (this.isForgotten) return { success: false, error: 'device_not_registered' };
     this.connect();
     return { success: true };
   }
@@ -156,6 +159,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
       const result = await this.auth.login(userId, projectId, accessToken);
       if (result.success) {
         await this.reloadConfig();
+        this.isForgotten = false;
         if (this.config.enabled) this.connect();
       }
       return result;
@@ -302,6 +306,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     } else if (code === DEVICE_NOT_REGISTERED_CLOSE_CODE) {
       console.log('[BridgeClient] Device not registered (4002), need to login');
       this.shouldReconnect = false;
+      this.isForgotten = true;
       this.setState('disconnected');
       this.emit('deviceNotRegistered');
     } else {

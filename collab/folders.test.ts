@@ -94,6 +94,10 @@ test('tells a burst of changes as one, and none of heavy folders', async () => {
   writeFileSync(join(folder, '.git/index'), 'x');
   await sleep(500);
   expect(told).toHaveLength(1);
+  mkdirSync(join(folder, 'new/deep'), { recursive: true });
+  await expect.poll(() => told).toHaveLength(2);
+  writeFileSync(join(folder, 'new/deep/b.txt'), '');
+  await expect.poll(() => JSON.stringify(told.at(-1))).toContain('new/deep/b.txt');
   expect([stopWatching(), stopWatching()]).toEqual([true, false]);
   await expect(watchDirectory(home)).rejects.toThrow('Access denied');
   setPageChannels(undefined);

@@ -45,6 +45,8 @@ test('keeps the secret from the page, and forgets it with the first consume', as
   answer = json(201, { transactionId: 'a/b', clientSecret: 's3', verificationUri: 'http://x' });
   expect(await call('desktop-auth:start')).toEqual({ transactionId: 'a/b', verificationUri: 'http://x' });
 
+  answer = json(500, {});
+  expect(await call('desktop-auth:poll', 'a/b')).toEqual({ status: 'pending' });
   answer = json(200, { status: 'approved', consumeToken: 'c' });
   expect(await call('desktop-auth:poll', 'a/b')).toEqual({ status: 'approved', consumeToken: 'c' });
 
@@ -56,6 +58,7 @@ test('keeps the secret from the page, and forgets it with the first consume', as
   await call('desktop-auth:cancel', 'a/b');
   expect(seen).toEqual([
     'POST /desktop-auth/transactions ',
+    'GET /desktop-auth/transactions/a%2Fb s3',
     'GET /desktop-auth/transactions/a%2Fb s3',
     'POST /desktop-auth/transactions/a%2Fb/consume s3',
   ]);

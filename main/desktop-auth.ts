@@ -30,8 +30,11 @@ async function start(): Promise<DesktopAuthTransaction> {
   return transaction as DesktopAuthTransaction;
 }
 
+/** A service that can't answer right now has refused nothing: the page asks again until the sign-in expires. */
 async function poll(id: string): Promise<DesktopAuthPoll> {
-  return read(await ask(id, ''));
+  const response = await ask(id, '').catch(() => undefined);
+  if (!response || response.status === 429 || response.status >= 500) return { status: 'pending' };
+  return read(response);
 }
 
 async function consume(id: string, consumeToken: string): Promise<DesktopAuthTokens> {

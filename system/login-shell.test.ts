@@ -1,18 +1,31 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { loginShellPath } from './login-shell';
 
-const home = mkdtempSync(join(tmpdir(), 'shell-'));
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(home, { recursive: true });
-});
+afterEach(() => vi.unstubAllEnvs());
 
-test('reads the PATH that start-up files make, whatever else they print', async () => {
-  writeFileSync(join(home, '.profile'), 'echo Welcome\nPATH="$HOME/my tools:/usr/bin:/bin"\necho done\n');
+const UBUNTU_PROFILE = 'if [ -n "$BASH_VERSION" ]; then . "$HOME/.bashrc"; fi\n';
+const UBUNTU_BASHRC = 'case $- in *i*) ;; *) return;; esac\n';
+const OWN = 'PATH="$HOME/my tools:/usr/bin:/bin"\n';
+
+test.each([
+  ['whatever else they print', '/bin/sh', { '.profile': `echo Welcome\n${OWN}echo done\n` }],
+  [
+    'also where only a terminal would read them',
+    '/bin/bash',
+    { '.profile': UBUNTU_PROFILE, '.bashrc': UBUNTU_BASHRC + OWN },
+  ],
+  [
+    'also when they end where there is none',
+    '/bin/bash',
+    { '.profile': `${OWN}case $- in *i*) exit 1;; esac\n` },
+  ],
+])('reads the PATH that start-up files make, %s', async (_case, shell, files) => {
+  const home = mkdtempSync(join(tmpdir(), 'shell-'));
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(home, name), text);
   vi.stubEnv('HOME', home);
-  vi.stubEnv('SHELL', '/bin/sh');
+  vi.stubEnv('SHELL', shell);
   expect(await loginShellPath()).toBe(`${home}/my tools:/usr/bin:/bin`);
 });

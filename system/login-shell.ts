@@ -35,10 +35,16 @@ const MARK = '__brimlet_path__';
 export async function loginShellPath(timeoutMs = 5_000): Promise<string | undefined> {
   if (process.platform === 'win32') return undefined;
   // Apart from the marks, or the shell would take the second one for a part of the variable's name.
-  const { stdout } = await execLoginShell(`printf '%s' '${MARK}' "$PATH" '${MARK}'`, {
-    timeoutMs,
-    maxChars: 100_000,
-  });
-  const path = stdout.split(MARK)[1]?.trim();
-  return path === '' ? undefined : path;
+  const line = `printf '%s' '${MARK}' "$PATH" '${MARK}'`;
+  // Most set it in the file that only an interactive shell reads. Some such files don't get along without a terminal.
+  for (const flags of [['-l', '-i'], ['-l']]) {
+    const { stdout } = await runProcess(userShell(), [...flags, '-c', line], {
+      timeoutMs,
+      maxChars: 100_000,
+      endSignal: 'SIGHUP',
+    });
+    const path = stdout.split(MARK)[1]?.trim();
+    if (path) return path;
+  }
+  return undefined;
 }

@@ -11,6 +11,8 @@ let wanted = '';
 export function connectComputer(
   userId: string,
   projectId: string,
+  /** Also when it is signed in. */
+  anew = false,
 ): Promise<{ success: boolean; error?: string }> {
   const target = `${userId}/${projectId}`;
   wanted = target;
@@ -18,7 +20,7 @@ export function connectComputer(
     const desktop = desktopApi();
     if (!desktop || !userId || !projectId || wanted !== target) return { success: true };
     try {
-      const status = await desktop.bridgeGetStatus();
+      const status = anew ? null : await desktop.bridgeGetStatus();
       if (status?.isLoggedIn && status.userId === userId && status.projectId === projectId) {
         return { success: true };
       }
@@ -30,4 +32,18 @@ export function connectComputer(
     }
   });
   return latest;
+}
+
+/**
+ * For when the owner wants the connection back. Only then a computer that the cloud no longer knows is signed in again:
+ * they may have removed it themselves.
+ */
+export async function reconnectComputer(
+  userId: string,
+  projectId: string,
+): Promise<{ success: boolean; error?: string }> {
+  const outcome = await desktopApi()?.bridgeForceReconnect();
+  const forgotten = outcome?.success === false && outcome.error === 'device_not_registered';
+  if (forgotten) return connectComputer(userId, projectId, true);
+  return outcome ?? { success: false };
 }

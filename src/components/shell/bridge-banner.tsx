@@ -2,7 +2,7 @@
 
 import { CloudOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { connectComputer } from '@/src/auth/connect-computer';
+import { connectComputer, reconnectComputer } from '@/src/auth/connect-computer';
 import { Button, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -43,8 +43,8 @@ export function BridgeBanner() {
     setBusy(true);
     setError(null);
     try {
-      const outcome = await desktopApi()?.bridgeForceReconnect();
-      if (outcome?.success) await untilConnected();
+      const outcome = await reconnectComputer(userId, projectId);
+      if (outcome.success) await untilConnected();
     } catch {
       // The banner goes on saying that the computer is offline.
     }

@@ -3,7 +3,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import type { BridgeState } from '@/common/bridge/bridge-types';
-import { connectComputer } from '@/src/auth/connect-computer';
+import { connectComputer, reconnectComputer } from '@/src/auth/connect-computer';
 import {
   Button,
   Mono,
@@ -122,7 +122,7 @@ export function StatusTab() {
             <Button
               variant={isLoggedIn ? 'default' : 'secondary'}
               disabled={busy || !isLoggedIn || !enabled}
-              onClick={() => void run(async () => desktopApi()?.bridgeConnect())}
+              onClick={() => void run(() => reconnectComputer(userId, projectId))}
             >
               {busy ? 'Connecting...' : 'Connect'}
             </Button>

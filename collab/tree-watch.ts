@@ -1,0 +1,78 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { lstat, readdir, realpath } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import { HEAVY_DIRS } from '@/common/files/heavy-folders.pure';
+
+type Tell = (eventType: string, fileName: string) => void;
+
+export interface TreeWatch {
+  close(): void;
+}
+
+/**
+ * Tells of changes anywhere below a folder, but in the heavy ones. Other systems watch a whole tree by themselves. On
+ * Linux each folder has a watch of its own, and Node would stand still until every single one had it, packages too.
+ */
+export async function watchTree(
+  folder: string,
+  tell: Tell,
+  failed: (error: Error) => void,
+): Promise<TreeWatch> {
+  const root = await realpath(folder);
+  const told: Tell = (eventType, fileName) => {
+    if (!fileName.split(sep).some((name) => HEAVY_DIRS.has(name))) tell(eventType, fileName);
+  };
+  if (process.platform === 'linux') {
+    const tree = new FolderWatches(root, told, failed);
+    await tree.add(root);
+    return tree;
+  }
+  const watcher = watch(root, { recursive: true }, (eventType, name) => name && told(eventType, name));
+  return watcher.on('error', failed);
+}
+
+class FolderWatches implements TreeWatch {
+  readonly #watches = new Map<string, FSWatcher>();
+  #closed = false;
+
+  constructor(
+    readonly root: string,
+    readonly tell: Tell,
+    readonly failed: (error: Error) => void,
+  ) {}
+
+  /** Watches a folder with all below it. What isn't one, or is gone by now, is left. */
+  async add(folder: string): Promise<void> {
+    const found = await lstat(folder).catch(() => undefined);
+    if (this.#closed || this.#watches.has(folder) || !found?.isDirectory()) return;
+    const watcher = watch(folder, (eventType, name) => {
+      if (!name) return;
+      const path = join(folder, name);
+      this.tell(eventType, relative(this.root, path));
+      if (eventType !== 'rename' || HEAVY_DIRS.has(name)) return;
+      // It came, went, or was replaced by another of that name.
+      this.#drop(path);
+      this.add(path).catch(this.failed);
+    });
+    this.#watches.set(folder, watcher);
+    watcher.on('error', folder === this.root ? this.failed : () => this.#drop(folder));
+    // Only now: what comes meanwhile is told, and added by that.
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    for (const entry of entries) {
+      if (entry.isDirectory() && !HEAVY_DIRS.has(entry.name)) await this.add(join(folder, entry.name));
+    }
+  }
+
+  #drop(gone: string): void {
+    for (const [folder, watcher] of this.#watches) {
+      if (folder !== gone && !folder.startsWith(gone + sep)) continue;
+      watcher.close();
+      this.#watches.delete(folder);
+    }
+  }
+
+  close(): void {
+    this.#closed = true;
+    this.#drop(this.root);
+  }
+}
