@@ -8,6 +8,7 @@ import { applicationMenu } from './application-menu';
 import { push } from './channels/register';
 import type { BrowserWindow, Session } from './desktop';
 import { app, dialog, Menu, shell } from './desktop';
+import { pageKey } from './page-interceptor';
 import { publicFile } from './public-files';
 import { isQuitting } from './quit';
 import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
@@ -34,6 +35,7 @@ export function closeMainWindow(): void {
 export function registerMainWindowChannels(): void {
   const { handle } = pageChannels();
   handle('window:is-full-screen', () => mainWindow?.isFullScreen() ?? false);
+  handle('window:page-key', () => pageKey);
   handle('window:set-unsaved', ({ pageId }, now) => {
     if (pageId === mainWindow?.webContents.id) unsaved = now;
   });

@@ -1,9 +1,14 @@
+import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
+import { PAGE_KEY_HEADER } from '@/common/session-cookie';
 import { cookiesFor, keepCookies } from '@/quarn/host/cookie-jar';
 import { externalHttpForwarder } from '@/quarn/host/preview-http-forward';
 import type { Session } from './desktop';
+
+/** Known to this process and, through their window objects, to the app's own pages. */
+export const pageKey = randomUUID();
 
 /**
  * Answers a session's requests for the app's own pages and lets all others through to the network.
@@ -24,14 +29,16 @@ export function interceptPages(
     }
     const file = await builtFile(built, url.pathname);
     if (file) return file;
-    // Cookies are the network's business, which this request never reaches. A framed app asks without the user's.
-    const asker = request.headers.get('origin') ?? origin;
-    if (asker === origin && !request.headers.has('cookie')) {
-      const cookies = await cookiesFor(session, request.url);
-      if (cookies) request.headers.set('cookie', cookies);
+    // Cookies and who asks are the network's business, which this request never reaches. Only what shows the key asks
+    // as the signed-in user.
+    const isOwn = request.headers.get(PAGE_KEY_HEADER) === pageKey;
+    for (const name of ['cookie', 'sec-fetch-site']) request.headers.delete(name);
+    if (isOwn) {
+      request.headers.set('sec-fetch-site', 'same-origin');
+      request.headers.set('cookie', await cookiesFor(session, request.url));
     }
     const response = await handle(request);
-    await keepCookies(session, response.headers.getSetCookie(), request.url);
+    if (isOwn) await keepCookies(session, response.headers.getSetCookie(), request.url);
     return response;
   });
   return () => session.protocol.unhandle('http');

@@ -121,6 +121,8 @@ export interface ShellRequests {
   'dark-mode:system': () => void;
 
   'window:is-full-screen': () => boolean;
+  /** What a request to the page server carries as `PAGE_KEY_HEADER`. */
+  'window:page-key': () => string;
   /** What would be lost with the page. */
   'window:set-unsaved': (unsaved: readonly Unsaved[]) => void;
   /** Opens an http, https or mailto address in the system browser. */

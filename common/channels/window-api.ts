@@ -75,6 +75,7 @@ const WINDOW_API = {
 
   desktopApi: {
     isFullScreen: request('window:is-full-screen'),
+    getPageKey: request('window:page-key'),
     setUnsaved: request('window:set-unsaved'),
     onFullScreenChanged: push('window:full-screen-changed'),
     openExternalUrl: request('shell:openExternal'),

@@ -1,6 +1,7 @@
 import { failureInWords } from '@/common/text/error-message.pure';
 import { renewRefusedSession } from '@/src/auth/browser-session';
 import { CloudError } from './cloud-error';
+import { askPageServer } from './page-server';
 
 // biome-ignore lint/suspicious/noExplicitAny: any action fits, whatever it takes
 type ActionModule = Record<string, (...args: any[]) => Promise<any>>;
@@ -26,7 +27,7 @@ export function pageActions<M>(family: string): ActionsOf<M> {
 async function call(name: string, args: unknown[], renewed = false): Promise<unknown> {
   let reply: { result?: unknown; error?: { message: string; status?: number | null; code?: string } };
   try {
-    const answer = await fetch(`/api/actions/${name}`, {
+    const answer = await askPageServer(`/api/actions/${name}`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify(args),

@@ -13,13 +13,9 @@ function find(name: string): Action | undefined {
     : undefined;
 }
 
-/** Only pages of this server may act for the signed-in user. */
-export function fromOwnPage(request: Pick<NextRequest, 'headers'>): boolean {
-  const site = request.headers.get('sec-fetch-site');
-  if (site && site !== 'same-origin') return false;
-  const origin = request.headers.get('origin');
-  return !origin || URL.parse(origin)?.host === request.headers.get('host');
-}
+/** Only pages of this server may act for the signed-in user. A request that doesn't say where it is from is refused. */
+export const fromOwnPage = (request: Pick<NextRequest, 'headers'>): boolean =>
+  request.headers.get('sec-fetch-site') === 'same-origin';
 
 /** Runs one action for a page and carries its result, or its failure with the words for the user. */
 export async function runAction(

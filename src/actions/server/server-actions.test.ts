@@ -80,14 +80,15 @@ test('only a page of this server runs actions, and only exported ones', async ()
   const run = async (name: string, headers: Record<string, string> = {}) => {
     const request = new NextRequest(`http://localhost:3333/api/actions/${name}`, {
       method: 'POST',
-      headers: { host: 'localhost:3333', 'content-type': 'application/json', ...headers },
+      headers: { 'sec-fetch-site': 'same-origin', 'content-type': 'application/json', ...headers },
       body: '["p"]',
     });
     return (await runAction(request, { params: Promise.resolve({ name }) })).status;
   };
   expect(await run('projects.getProject')).toBe(200);
-  expect(await run('projects.getProject', { origin: 'http://evil.test' })).toBe(403);
-  expect(await run('projects.getProject', { 'sec-fetch-site': 'cross-site' })).toBe(403);
+  for (const site of ['', 'same-site', 'cross-site']) {
+    expect(await run('projects.getProject', { 'sec-fetch-site': site })).toBe(403);
+  }
   expect(await run('projects.getProject', { 'content-type': 'text/plain' })).toBe(403);
   expect(await run('projects.constructor')).toBe(404);
   expect(await run('__proto__.toString')).toBe(404);

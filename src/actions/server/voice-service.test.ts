@@ -52,7 +52,13 @@ test('nobody else spends the keys, and a missing or refused one is said in a sen
 
 test('a picture of the screen is described in answer to a question', async () => {
   const look = (body: object) =>
-    describeScreen(new Request('http://app.test/', { method: 'POST', body: JSON.stringify(body) }));
+    describeScreen(
+      new Request('http://app.test/', {
+        method: 'POST',
+        headers: { 'sec-fetch-site': 'same-origin' },
+        body: JSON.stringify(body),
+      }),
+    );
   fetch.mockResolvedValue(Response.json({ choices: [{ message: { content: 'A cat.' } }] }));
   expect(await answer(look({ screenshot: 'QUJD', query: 'What is it?' }))).toEqual([
     200,

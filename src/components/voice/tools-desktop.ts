@@ -1,3 +1,4 @@
+import { askPageServer } from '@/src/actions/page-server';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { orSay, textOf } from './tool-host';
@@ -32,7 +33,7 @@ const look = (query: string, words: Sight) =>
     await permit('takeScreenshot', {});
     const picture = await desktopApi()?.captureScreenshotLight();
     if (!picture?.screenshot) return words.noPicture;
-    const answer = await fetch('/api/vision/describe-screen', {
+    const answer = await askPageServer('/api/vision/describe-screen', {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ screenshot: picture.screenshot, query, activeWindow: null }),

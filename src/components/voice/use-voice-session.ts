@@ -3,6 +3,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
+import { askPageServer } from '@/src/actions/page-server';
 import { addVoiceMessage, createVoiceConversation, linkVoiceTask } from '@/src/actions/voice';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import type { VoiceHost } from './tool-host';
@@ -294,7 +295,9 @@ async function checkMicrophone(): Promise<void> {
 }
 
 async function signedUrl(): Promise<string> {
-  const answer = await fetch(`/api/elevenlabs/signed-url?agent_id=${encodeURIComponent(VOICE_AGENT_ID)}`);
+  const answer = await askPageServer(
+    `/api/elevenlabs/signed-url?agent_id=${encodeURIComponent(VOICE_AGENT_ID)}`,
+  );
   const reply = await answer.json().catch(() => null);
   if (!answer.ok || !reply?.signedUrl) throw new Error(reply?.error || 'Failed to connect to voice service');
   return reply.signedUrl;
