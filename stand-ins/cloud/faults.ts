@@ -11,6 +11,8 @@ export interface Fault {
   delayMs?: number;
   /** Cuts the connection instead of answering. */
   drop?: boolean;
+  /** Carries the request out all the same: only its sender doesn't learn of it. */
+  carriesOut?: boolean;
   /** How many requests it meets; all, when absent. */
   times?: number;
 }

@@ -133,7 +133,8 @@ export function cloudServer(cloud: Cloud, find: Find): Server {
     if (method === 'OPTIONS') return void response.writeHead(204).end();
 
     const seen: { body: unknown } = { body: null };
-    const reply = (await planned(request, path)) ?? (await answer(request, path, query, seen));
+    const carryOut = () => answer(request, path, query, seen);
+    const reply = (await planned(request, path, carryOut)) ?? (await carryOut());
     if (!path.includes('/__dev/'))
       cloud.requests.add({
         at,
@@ -152,11 +153,17 @@ export function cloudServer(cloud: Cloud, find: Find): Server {
   }
 
   /** What a test wants this request to meet instead of its route; status 0 cuts the connection. */
-  async function planned(request: IncomingMessage, path: string): Promise<Reply | null> {
+  async function planned(
+    request: IncomingMessage,
+    path: string,
+    carryOut: () => Promise<unknown>,
+  ): Promise<Reply | null> {
     const fault = cloud.faults.take(request.method ?? 'GET', path);
+    const isAnswer = fault?.drop || fault?.status !== undefined || fault?.body !== undefined;
+    if (isAnswer && fault.carriesOut) await carryOut();
     if (fault?.delayMs) await sleep(fault.delayMs);
-    if (fault?.drop) return new Reply(0, null);
-    if (fault?.status === undefined && fault?.body === undefined) return null;
+    if (!isAnswer) return null;
+    if (fault.drop) return new Reply(0, null);
     request.resume();
     return new Reply(fault.status ?? 200, fault.body ?? null);
   }

@@ -20,6 +20,7 @@ function addFault(call: Call) {
       body: anything(),
       delayMs: number(),
       drop: flag(),
+      carriesOut: flag(),
       times: number(),
     },
     call.body,
