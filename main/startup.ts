@@ -12,6 +12,7 @@ import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
+import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { askDaemon, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
@@ -37,6 +38,7 @@ import { registerDesktopAuthChannels } from './desktop-auth';
 import { createMainWindow, onMainWindowOpened, registerMainWindowChannels } from './main-window';
 import { registerDialogChannels } from './native-dialogs';
 import { registerNativeServiceChannels } from './native-services';
+import { createNotificationWindow } from './notification-window';
 import { isQuitting, type QuitStep } from './quit';
 import { createTray, destroyTray } from './tray';
 import { registerVoiceHudChannels } from './voice-hud';
@@ -64,6 +66,8 @@ export function registerOwnChannels(localhostUrl: string): void {
   registerVoiceHudChannels(localhostUrl);
   registerApprovalHudChannels();
   setApprovalPresenter(approvalPresenter(localhostUrl));
+  outbox.onRefused = (reason) =>
+    createNotificationWindow(localhostUrl, 'Some of the team’s work couldn’t be saved', reason);
 }
 
 let daemonStart: Promise<void> | undefined;

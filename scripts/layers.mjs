@@ -16,6 +16,7 @@ export const floors = {
   ],
   'quarn/daemon': [
     'server',
+    'outbox',
     'apps',
     'shipping',
     'agents',

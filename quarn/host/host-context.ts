@@ -11,6 +11,7 @@ export function buildHostContext(): QuarnHostContext {
   const project = () => bridge()?.projectId || undefined;
   return {
     getBridgeJwt: () => bridge()?.authToken || undefined,
+    getUserId: () => bridge()?.userId || undefined,
     getCoreApiUrl: () =>
       bridge()?.coreApiUrl || process.env.BRIMLET_CORE_API_SERVICE_BASE_URL || coreApiBaseUrl(),
     getWorkspaceId: project,

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { endOwnLeftovers } from '@/quarn/daemon/runs/leftovers';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
@@ -62,6 +63,7 @@ export async function stopQuarn(): Promise<void> {
   daemon = undefined;
   forgetHandshake(session);
   await endAllRuns();
+  await outbox.kept();
   await endOwnLeftovers();
   await servers;
 }

@@ -1,5 +1,7 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { warmAgentPath } from '@/quarn/cli/agent-path';
 import { reapOrphanDevServers, startIdleSweep } from '@/quarn/daemon/apps/dev-servers';
+import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { resumeLivePlans } from '@/quarn/daemon/planning/project-task-runner';
 import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { tellInterrupted } from '@/quarn/daemon/runs/interrupted-turns';
@@ -9,6 +11,7 @@ import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
 import { keepSending } from '@/quarn/daemon/runs/unsent-work';
 import { getUpstream, UpstreamClient } from '@/quarn/daemon/server/upstream';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
+import { brimletFile } from '@/system/home-paths';
 import { isAnotherAppRunning } from './handshake';
 import { buildHostContext } from './host-context';
 
@@ -25,6 +28,8 @@ const beforeDaemon: Step[] = [
   // Before anything starts in their folders again.
   ['end the agents of an app that died', endAbandonedAgents],
   ['end the dev servers of an app that died', () => isAlone && reapOrphanDevServers()],
+  // What has ended is told before anything counts as interrupted.
+  ['go on with what waits for the cloud', () => outbox.open(brimletFile('outbox'), { isAlone })],
   ['close interrupted work', closeInterruptedWork],
 ];
 
@@ -71,6 +76,8 @@ function resumePlans(): void {
 }
 
 const RETRY_MS = 60_000;
+/** What the start waits for the cloud to learn how earlier work ended. */
+const CATCH_UP_MS = 2_000;
 
 /**
  * Closes records of work whose process died. Without a network or an account that has to wait, until a moment when
@@ -87,6 +94,8 @@ async function closeInterruptedWork(): Promise<void> {
 /** Whether it was the moment for it. */
 async function closeRecords(): Promise<boolean> {
   if (!mayTakeOver() || activeRuns.size > 0) return false;
+  const isLate = sleep(CATCH_UP_MS, false, { ref: false });
+  if (!(await Promise.race([outbox.caughtUp(), isLate])) || activeRuns.size > 0) return false;
   let closed = 0;
   try {
     closed += await reconcileInterruptedJobs();

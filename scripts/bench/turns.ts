@@ -7,6 +7,7 @@ import { delimiter, join, resolve } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
+import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { controls } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { initUpstream, UpstreamClient } from '@/quarn/daemon/server/upstream';
@@ -57,6 +58,7 @@ export async function measureTurns(): Promise<Figure[]> {
       getCoreApiUrl: () => `http://127.0.0.1:${port}`,
     }),
   );
+  await outbox.open(join(home, 'outbox'), { isAlone: true });
   try {
     const turn = (key: string) => runStructuredTurn({ conversationId: key, prompt: 'Work', cwd: home });
     const starts: number[] = [];

@@ -14,11 +14,10 @@ import {
 } from '@/quarn/daemon/runs/conversation-capture';
 import { formatProjectChannelHistory } from '@/quarn/daemon/runs/project-channel-turn';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
-import { patiently } from '@/quarn/daemon/runs/run-sink';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendData } from '@/quarn/daemon/server/respond';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext } from '@/quarn/daemon/server/types';
 import { appendWorkspaces, foldersMentioned } from './turn-folders';
 import { existingFolder, folderForTurn, refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
@@ -30,8 +29,6 @@ import { canRunHere, teamForTurn, teamOf } from './turn-team';
  */
 
 const DEFAULT_AGENT = 'claude_code';
-/** Later it still comes before the answer. */
-const MESSAGE_MS = 5_000;
 
 export const startTurn = (
   request: IncomingMessage,
@@ -92,8 +89,11 @@ async function prepare(
 
   // The thread shows the request before anything the agent says to it.
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
-  const message = { role: 'user', sender: 'user', content: prompt, mentions } as const;
-  await patiently(() => conversationCapture.createMessage(conversationId, message), MESSAGE_MS);
+  const refusal = await conversationCapture.takeFromOwner(conversationId, prompt, mentions);
+  if (refusal) {
+    sendError(response, 'bad_request', refusal);
+    return undefined;
+  }
   const otherFolders = await foldersMentioned(context, { projectId, cwd, mentions });
   const attached = mentions?.filter(
     (mention) => !otherFolders.some(({ folder }) => folder === mention?.value),

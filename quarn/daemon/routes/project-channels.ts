@@ -133,7 +133,6 @@ async function prepare(
     missedTalk: missed && `What others said in this channel since your last turn:\n\n${missed}`,
     verify: false,
     sink: makeProjectChannelSink({
-      upstream,
       channelId,
       messageId,
       role,

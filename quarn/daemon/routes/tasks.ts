@@ -73,7 +73,7 @@ async function prepare(
   const backup = team?.backupAgent;
   return {
     taskId,
-    sink: makeAiAgentTaskSink({ taskId, upstream, sessionTaskId: thread }),
+    sink: makeAiAgentTaskSink({ taskId, sessionTaskId: thread }),
     prompt,
     projectId,
     cwd,

@@ -58,9 +58,13 @@ export async function dispatchWorkItem(
   }
 
   const prompt = `Work item: ${title}${description ? `\n\n${description}` : ''}`;
+  const refusal = await conversationCapture.takeFromOwner(conversationId, prompt);
+  if (refusal) {
+    sendError(response, 'bad_request', refusal);
+    return true;
+  }
   // Before the turn: if it can't be noted, nothing runs that nobody knows of.
   await updateWorkItem(workItemId, { status: 'in-progress' });
-  await conversationCapture.createMessage(conversationId, { role: 'user', sender: 'user', content: prompt });
   void runStructuredTurn({
     ...runsOn,
     conversationId,

@@ -1,16 +1,13 @@
 import { extname } from 'node:path';
 import type { RunArtifactKind, RunStepStatus } from '@/common/steps/run-records';
+import { type Handed, idOf, write } from '@/quarn/daemon/outbox/lasting';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { Upstream } from '@/quarn/daemon/server/upstream';
-import { serialQueue } from '@/system/serial-queue';
 import { grantArtifactRead, usableArtifactPath } from './artifact-location';
-import { lastingWrite } from './lasting-write';
 import { isOpenStatus, type RunSink, settledStatus } from './run-sink';
 
 export interface AiTaskSinkOptions {
   taskId: string;
-  upstream: Pick<Upstream, 'callAbsolute'>;
   /** The first task of the thread, which keeps the agent's session for all that follow. */
   sessionTaskId?: string;
 }
@@ -19,29 +16,18 @@ export interface AiTaskSinkOptions {
  * Where an agent of this computer reports that works on one of the account's AI tasks. Those have no messages: what an
  * agent says is a finished step. Everything an agent wrote is masked, the words this app chose are not.
  */
-export function makeAiAgentTaskSink({
-  taskId,
-  upstream,
-  sessionTaskId = taskId,
-}: AiTaskSinkOptions): RunSink {
+export function makeAiAgentTaskSink({ taskId, sessionTaskId = taskId }: AiTaskSinkOptions): RunSink {
   const openSteps = new Set<string>();
 
-  const inOrder = serialQueue();
-  const send = (method: 'POST' | 'PUT', body: unknown, ...parts: string[]): Promise<unknown> => {
+  const send = (method: 'POST' | 'PUT', body: unknown, ...parts: string[]): Handed => {
     const path = `/v1${upstreamPath('ai-agent-tasks', ...parts)}`;
-    const write = (signal: AbortSignal) => upstream.callAbsolute(path, { method, body, signal });
-    return inOrder(taskId, () => lastingWrite(write));
+    return write(`AI task ${taskId}`, { path, absolute: true, method, body });
   };
-  const addStep = async (step: object) => {
-    const row = (await send('POST', { category: 'local-agent', ...step }, taskId, 'steps')) as {
-      id?: string;
-    };
-    return row?.id;
-  };
+  const addStep = (step: object) => idOf(send('POST', { category: 'local-agent', ...step }, taskId, 'steps'));
 
   return {
     async onRunStart() {
-      await send('PUT', { status: 'in_progress' }, taskId);
+      await send('PUT', { status: 'in_progress' }, taskId).answer;
     },
 
     async createMessage({ sender, role, content }) {
@@ -70,7 +56,8 @@ export function makeAiAgentTaskSink({
       const sent = mapStepStatus(status);
       if (!isOpenStatus(sent)) openSteps.delete(stepId);
       const errors = error ? { message: redact(error) } : undefined;
-      await send('PUT', { status: sent, results: redactValue(output), errors }, taskId, 'steps', stepId);
+      const body = { status: sent, results: redactValue(output), errors };
+      await send('PUT', body, taskId, 'steps', stepId).answer;
     },
 
     async createArtifact({ kind, location, title, localPath, url, description, refType }) {
@@ -93,21 +80,20 @@ export function makeAiAgentTaskSink({
           file_extension: extname(path ?? '').slice(1) || undefined,
         },
       };
-      await send('POST', body, taskId, 'artifacts');
+      await send('POST', body, taskId, 'artifacts').answer;
     },
 
     async setSession(agent, id) {
-      await send('PUT', { metadata: { local_agent_session: { agent, id } } }, sessionTaskId);
+      await send('PUT', { metadata: { local_agent_session: { agent, id } } }, sessionTaskId).answer;
     },
 
     /** The steps first: whoever sees the task finished never finds one still at work. */
     async onRunEnd(outcome, errorMessage) {
       const left = [...openSteps];
       openSteps.clear();
-      for (const stepId of left)
-        await send('PUT', { status: settledStatus(outcome) }, taskId, 'steps', stepId);
+      for (const stepId of left) send('PUT', { status: settledStatus(outcome) }, taskId, 'steps', stepId);
       const error_message = errorMessage ? redact(errorMessage) : undefined;
-      await send('PUT', { status: outcome, error_message }, taskId);
+      await send('PUT', { status: outcome, error_message }, taskId).answer;
     },
   };
 }

@@ -6,6 +6,7 @@ import { makeAiAgentTaskSink } from './ai-task-sink';
 import { setArtifactReadGrant, usableArtifactPath } from './artifact-location';
 import { ConversationCapture, conversationCapture } from './conversation-capture';
 import { makeConversationSink } from './conversation-sink';
+import { startTrace } from './subtask-trace';
 import {
   bindTerminal,
   clean,
@@ -25,8 +26,7 @@ async function call(request: UpstreamRequest) {
   sent.push(request);
   return { ok: true, status: 201, data: { id: `row${sent.length}` } };
 }
-const callAbsolute = (path: string, request: object) => call({ path, ...request });
-const cloud = { call, callAbsolute } as never;
+const cloud = { call } as never;
 const bodies = (end: string) => sent.filter(({ path }) => path.endsWith(end)).map(({ body }) => body);
 
 beforeEach(() => {
@@ -64,21 +64,20 @@ describe('a conversation', () => {
   it('waits for a network that is gone, and keeps the order', async () => {
     let isOffline = true;
     const offline = { ok: false, status: 502, errorCode: 'not_connected', errorMessage: 'gone' };
-    const flaky = {
-      call: async (request: Sent) => (isOffline ? offline : call(request)),
-      callAbsolute: async (path: string, request: object) => flaky.call({ path, ...request }),
-    };
-    const capture = new ConversationCapture(() => flaky as never);
+    initUpstream({ call: async (request: Sent) => (isOffline ? offline : call(request)) } as never);
     const said = ['One', 'Two'].map((content) =>
-      capture.createMessage('c1', { role: 'assistant', sender: 'codex', content }),
+      conversationCapture.createMessage('c1', { role: 'assistant', sender: 'codex', content }),
     );
-    const task = makeAiAgentTaskSink({ taskId: 't1', upstream: flaky as never }).onRunEnd?.('completed');
-    setTimeout(() => {
-      isOffline = false;
-    }, 50);
-    await Promise.all([...said, task]);
-    expect(bodies('/messages').map(({ content }) => content)).toEqual(['One', 'Two']);
-    expect(bodies('/t1')).toMatchObject([{ status: 'completed' }]);
+    await makeAiAgentTaskSink({ taskId: 't1' }).onRunEnd?.('completed');
+    // Nobody waits for it.
+    expect(await Promise.all(said)).toEqual([expect.any(String), expect.any(String)]);
+    expect(sent).toEqual([]);
+    isOffline = false;
+    await vi.waitFor(() => {
+      const posted = sent.filter(({ method }) => method === 'POST');
+      expect(posted.map(({ body }) => body.content)).toEqual(['One', 'Two']);
+      expect(bodies('/t1')).toMatchObject([{ status: 'completed' }]);
+    });
   });
 
   it('names files where they will be found again, and lets pages read exactly those', async () => {
@@ -113,24 +112,24 @@ describe('a conversation', () => {
 
   it('keeps the session of every agent, also of two that end together', async () => {
     const stored: Record<string, unknown> = { agentSessions: { opencode: { sessionId: 'o' } } };
-    const slow = {
+    initUpstream({
       async call({ method, body }: UpstreamRequest) {
         const before = structuredClone(stored);
         await new Promise((done) => setTimeout(done, 5));
         if (method === 'PATCH') Object.assign(stored, (body as { metadata: object }).metadata);
         return { ok: true, status: 200, data: { metadata: before } };
       },
-    };
-    const capture = new ConversationCapture(() => slow as never);
+    } as never);
     await Promise.all([
-      capture.setConversationSession('c1', 'codex', 'hunter2-secret'),
-      capture.setConversationSession('c1', 'role:qa:codex', 'q'),
+      conversationCapture.setConversationSession('c1', 'codex', 'hunter2-secret'),
+      conversationCapture.setConversationSession('c1', 'role:qa:codex', 'q'),
     ]);
     expect(stored.agentSessions).toMatchObject({
       opencode: { sessionId: 'o' },
       codex: { sessionId: 'hunter2-secret' },
       'role:qa:codex': { sessionId: 'q' },
     });
+    initUpstream(cloud);
     refused = ({ method }) => method === 'GET';
     await conversationCapture.setConversationSession('c1', 'codex', 's');
     expect(sent).toEqual([]);
@@ -138,49 +137,56 @@ describe('a conversation', () => {
 });
 
 describe('a step of a plan', () => {
-  const trace = { step: vi.fn(), settle: vi.fn(), artifact: vi.fn() };
   const step = { type: 'command', title: 'Build', status: 'in_progress' } as const;
-  beforeEach(() => {
-    vi.resetAllMocks();
-    trace.settle.mockResolvedValue(true);
-    activeTraces.set('s1', trace as never);
+  const run = '/project-subtasks/runs/row1';
+  beforeEach(async () => {
+    const trace = await startTrace({ subtaskId: 's1' });
+    if (trace) activeTraces.set('s1', trace);
+    sent = [];
   });
+  const paths = () => sent.map(({ method, path }) => `${method} ${path}`);
 
   it('keeps its work in its own record, and what that refuses in the conversation', async () => {
     const sink = makeConversationSink('c1', { subtaskId: 's1' });
-    trace.step.mockResolvedValueOnce('t1').mockResolvedValueOnce('t2').mockResolvedValueOnce(null);
-    const ids = [await sink.createStep(step), await sink.createStep(step), await sink.createStep(step)];
-    expect(ids).toEqual(['t1', 't2', 'row1']);
-    trace.settle.mockResolvedValueOnce(false);
-    await sink.patchStep('t1', { status: 'completed', output: { token: 'x' } });
+    const first = await sink.createStep(step);
+    const second = await sink.createStep(step);
+    refused = ({ path }) => path === `${run}/steps` || path === `${run}/steps/${first}`;
+    await sink.createStep({ ...step, status: 'completed' });
+    await sink.patchStep(String(first), { status: 'completed', output: { token: 'x' } });
     await sink.onRunEnd?.('completed');
-    expect(trace.settle.mock.calls).toEqual([
-      ['t1', { status: 'completed', output: { token: '[redacted]' }, error: null }],
-      ['t2', { status: 'cancelled' }],
-    ]);
-    expect(sent.map(({ method, path }) => `${method} ${path}`)).toEqual([
+    expect(paths()).toEqual([
+      `POST ${run}/steps`,
+      `POST ${run}/steps`,
       'POST /conversations/c1/steps',
-      'PATCH /conversations/c1/steps/t1',
+      `PATCH /conversations/c1/steps/${first}`,
+      `PATCH ${run}/steps/${second}`,
+    ]);
+    expect(sent.slice(-2).map(({ body }) => body)).toEqual([
+      { status: 'completed', output: { token: '[redacted]' } },
+      { status: 'cancelled' },
     ]);
   });
 
   it('hands over what it made for the owner', async () => {
     const sink = makeConversationSink('c1', { subtaskId: 's1' });
-    trace.artifact.mockResolvedValue('a1');
     for (const refType of ['agent_declared', 'page_check'])
       await sink.createArtifact({ kind: 'image', location: 'local', title: 'x', refType });
-    expect(trace.artifact.mock.calls.map(([{ promote }]) => promote)).toEqual([{}, undefined]);
+    expect(bodies('/artifacts').map(({ promote }) => promote)).toEqual([true, false]);
     // Two pages of one name are two results: pages tell results apart by their data.
-    const paths = ['/site/index.html', '/site/fr/index.html'];
-    for (const localPath of paths)
+    const files = ['/site/index.html', '/site/fr/index.html'];
+    for (const localPath of files)
       await sink.createArtifact({ kind: 'html', location: 'local', title: 'index.html', localPath });
-    expect(trace.artifact.mock.calls.slice(2).map(([{ data }]) => data.localPath)).toEqual(paths);
-    expect(sent).toEqual([]);
+    expect(
+      bodies('/artifacts')
+        .slice(2)
+        .map(({ data }) => data.localPath),
+    ).toEqual(files);
+    expect(new Set(paths())).toEqual(new Set([`POST ${run}/artifacts`]));
   });
 });
 
 it('tells a task of the account of its steps before its end', async () => {
-  const sink = makeAiAgentTaskSink({ taskId: 't2', upstream: cloud, sessionTaskId: 't1' });
+  const sink = makeAiAgentTaskSink({ taskId: 't2', sessionTaskId: 't1' });
   await sink.onRunStart?.();
   await sink.createMessage({ role: 'assistant', sender: 'codex', content: 'hunter2-secret' });
   const open = await sink.createStep({ type: 'tool_call', title: 'Look', status: 'in_progress' });
@@ -210,7 +216,7 @@ it('tells a task of the account of its steps before its end', async () => {
 
 describe('work that names no conversation', () => {
   it('goes to one of its own project, or to one of none', () => {
-    const capture = new ConversationCapture(() => cloud);
+    const capture = new ConversationCapture();
     expect(capture.getActive('p1')).toBeUndefined();
     capture.setActive('c1', 'p1');
     expect([capture.getActive(), capture.getActive('p1'), capture.getActive('p2')]).toEqual([

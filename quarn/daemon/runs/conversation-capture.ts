@@ -6,15 +6,12 @@ import type {
   RunStep,
   RunStepPatch,
 } from '@/common/steps/run-records';
+import { idOf, lasting, type Write, write } from '@/quarn/daemon/outbox/lasting';
 import { redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { getUpstream, type UpstreamLike, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { getUpstream, type UpstreamLike, type UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { serialQueue } from '@/system/serial-queue';
 import { grantArtifactRead, usableArtifactPath } from './artifact-location';
-import { lastingWrite } from './lasting-write';
-
-/** What the owner wrote keeps what it pointed at. */
-export type CapturedMessage = RunMessage & { mentions?: unknown };
 
 /** Routes also record what only the owner can do next, such as signing in to an app. */
 export interface CapturedArtifact extends Omit<RunArtifact, 'kind'> {
@@ -25,17 +22,12 @@ export interface CapturedArtifact extends Omit<RunArtifact, 'kind'> {
 
 /**
  * The one way by which records of what agents did reach a conversation in the cloud. They may hold anything an agent
- * saw, so they are redacted here. Nothing in it fails a route or a run: what the backend refuses is lost. What can't
- * reach it waits for the network, with everything that follows in the same conversation.
+ * saw, so they are redacted here. Nothing in it fails a route or a run: what the cloud can't take now, it gets later.
  */
 export class ConversationCapture {
   private readonly activeByProject = new Map<string, string>();
   private readonly projectOf = new Map<string, string>();
   private lastActive?: string;
-  private readonly inTurn = serialQueue();
-  private readonly inOrder = serialQueue();
-
-  constructor(private readonly upstream: () => UpstreamLike = getUpstream) {}
 
   /** Work that names no conversation belongs to this one from now on. */
   setActive(conversationId: string | undefined, projectId?: string): void {
@@ -54,26 +46,35 @@ export class ConversationCapture {
     return projectId && belongsTo && belongsTo !== projectId ? undefined : this.lastActive;
   }
 
+  /** What the owner wrote. Gives the reason when the cloud refuses it. */
+  async takeFromOwner(
+    conversationId: string,
+    content: string,
+    mentions?: unknown,
+  ): Promise<string | undefined> {
+    const message = { role: 'user', sender: 'user', content, mentions };
+    const sent = write(laneOf(conversationId), recordIn(conversationId, 'messages', redactValue(message)), {
+      isAsked: true,
+    });
+    const answer = await sent.answer;
+    return answer && !answer.ok ? answer.errorMessage : undefined;
+  }
+
   /** The id of the written message, or null. */
-  createMessage(conversationId: string, message: CapturedMessage): Promise<string | null> {
-    return this.create(conversationId, 'messages', redactValue(message));
+  createMessage(conversationId: string, message: RunMessage): Promise<string | null> {
+    return idOf(write(laneOf(conversationId), recordIn(conversationId, 'messages', redactValue(message))));
   }
 
   createStep(conversationId: string, step: RunStep): Promise<string | null> {
-    return this.create(conversationId, 'steps', redactValue(step));
+    return idOf(write(laneOf(conversationId), stepIn(conversationId, step)));
   }
 
   async patchStep(conversationId: string, stepId: string, patch: RunStepPatch): Promise<void> {
-    const path = upstreamPath('conversations', conversationId, 'steps', stepId);
-    await this.keep({ path, method: 'PATCH', body: redactValue(patch) });
+    await write(laneOf(conversationId), stepPatchIn(conversationId, stepId, patch)).answer;
   }
 
   createArtifact(conversationId: string, artifact: CapturedArtifact): Promise<string | null> {
-    grantArtifactRead(artifact.localPath);
-    // A path is no secret, and one that was masked names a file that doesn't exist.
-    const localPath = usableArtifactPath(artifact.localPath) ?? undefined;
-    const record = { ...(redactValue(artifact) as object), localPath };
-    return this.create(conversationId, 'artifacts', record);
+    return idOf(write(laneOf(conversationId), artifactIn(conversationId, artifact)));
   }
 
   /** A step that a route took on behalf of a project; nothing when the owner has no conversation open there. */
@@ -89,53 +90,88 @@ export class ConversationCapture {
 
   /** Keeps an agent's own session to be resumed; sent as it is, or the agent would not know it again. */
   async setConversationSession(conversationId: string, key: string, sessionId: string): Promise<void> {
-    await this.changeMetadata(conversationId, ({ metadata }) => ({
-      agentSessions: {
-        ...agentSessionsOf(metadata),
-        [key]: { sessionId, updatedAt: new Date().toISOString() },
-      },
-    }));
+    const session = { sessionId, updatedAt: new Date().toISOString() };
+    await keepSession(laneOf(conversationId), { conversationId, key, session }).answer;
   }
 
-  /**
-   * Changes a conversation's metadata from what it is now; false when it didn't land. The backend replaces whole
-   * entries, so one session changes by writing all of them: in turn, and never from a read that failed.
-   */
-  changeMetadata(
-    conversationId: string,
-    change: (conversation: StoredConversation) => Record<string, unknown>,
-  ): Promise<boolean> {
-    const path = upstreamPath('conversations', conversationId);
-    return this.inTurn(conversationId, async () => {
-      const conversation = await this.send({ path, method: 'GET' });
-      if (!isRecord(conversation)) return false;
-      const metadata = change(conversation as StoredConversation);
-      return (await this.send({ path, method: 'PATCH', body: { metadata } })) !== undefined;
-    });
-  }
-
-  private async create(conversationId: string, kind: string, body: unknown): Promise<string | null> {
-    const path = upstreamPath('conversations', conversationId, kind);
-    const row = await this.inOrder(conversationId, () => this.keep({ path, method: 'POST', body }));
-    return isRecord(row) && typeof row.id === 'string' ? row.id : null;
-  }
-
-  private keep(request: UpstreamRequest): Promise<unknown> {
-    return lastingWrite((signal) => this.upstream().call({ ...request, signal }));
-  }
-
-  /** What the backend answered, or nothing when it refused or there is none yet. */
-  private async send(request: UpstreamRequest): Promise<unknown> {
-    try {
-      const result = await this.upstream().call(request);
-      return result.ok ? (result.data ?? null) : undefined;
-    } catch {
-      return undefined;
-    }
+  /** Changes a conversation's metadata at once, for somebody who waits for it; false when it didn't land. */
+  async changeMetadata(conversationId: string, change: MetadataChange): Promise<boolean> {
+    return (await changeMetadata(getUpstream(), conversationId, change)).ok;
   }
 }
 
 export const conversationCapture = new ConversationCapture();
+
+/** Everything of one conversation arrives in order. */
+const laneOf = (conversationId: string) => `conversation ${conversationId}`;
+
+const recordIn = (conversationId: string, list: string, body: unknown): Write => ({
+  path: upstreamPath('conversations', conversationId, list),
+  method: 'POST',
+  body,
+});
+
+export const stepIn = (conversationId: string, step: RunStep): Write =>
+  recordIn(conversationId, 'steps', redactValue(step));
+
+export const stepPatchIn = (conversationId: string, stepId: string, patch: RunStepPatch): Write => ({
+  path: upstreamPath('conversations', conversationId, 'steps', stepId),
+  method: 'PATCH',
+  body: redactValue(patch),
+});
+
+export function artifactIn(conversationId: string, artifact: CapturedArtifact): Write {
+  grantArtifactRead(artifact.localPath);
+  // A path is no secret, and one that was masked names a file that doesn't exist.
+  const localPath = usableArtifactPath(artifact.localPath) ?? undefined;
+  return recordIn(conversationId, 'artifacts', { ...(redactValue(artifact) as object), localPath });
+}
+
+type MetadataChange = (conversation: StoredConversation) => Record<string, unknown>;
+
+const inTurn = serialQueue();
+
+const UNREADABLE: UpstreamResult = {
+  ok: false,
+  status: 502,
+  errorCode: 'upstream_error',
+  errorMessage: "The conversation couldn't be read.",
+};
+
+/**
+ * Changes a conversation's metadata from what it is now. The cloud replaces whole entries, so one session changes by
+ * writing all of them: in turn, and never from a read that failed.
+ */
+const changeMetadata = (
+  cloud: UpstreamLike,
+  conversationId: string,
+  change: MetadataChange,
+): Promise<UpstreamResult> =>
+  inTurn(conversationId, async () => {
+    const path = upstreamPath('conversations', conversationId);
+    const conversation = await cloud.call({ path, method: 'GET' });
+    if (!conversation.ok) return conversation;
+    if (!isRecord(conversation.data)) return UNREADABLE;
+    const metadata = change(conversation.data as StoredConversation);
+    return cloud.call({ path, method: 'PATCH', body: { metadata } });
+  });
+
+interface KeptSession {
+  conversationId: string;
+  key: string;
+  session: AgentSession;
+}
+
+const keepSession = lasting<KeptSession>('agent session', ({ conversationId, key, session }, cloud) =>
+  changeMetadata(cloud, conversationId, ({ metadata }) => ({
+    agentSessions: { ...agentSessionsOf(metadata), [key]: session },
+  })),
+);
+
+interface AgentSession {
+  sessionId?: string;
+  updatedAt?: string;
+}
 
 /** The fields of a conversation that decide about its agent. */
 export interface StoredConversation {
@@ -143,7 +179,7 @@ export interface StoredConversation {
   web_app_id?: string | null;
   agent_type?: string | null;
   metadata?: {
-    agentSessions?: Record<string, { sessionId?: string; updatedAt?: string }> | null;
+    agentSessions?: Record<string, AgentSession> | null;
     /** From before there was one session for each agent. */
     agentSession?: { agent?: string; sessionId?: string } | null;
     /** The oldest form: always one of Claude Code. */

@@ -1,11 +1,12 @@
 import { messageTypeFor } from '@/common/cards/message-type.pure';
+import type { RunArtifact } from '@/common/steps/run-records';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { activeTraces } from './active-runs';
-import { grantArtifactRead, usableArtifactPath } from './artifact-location';
-import { conversationCapture } from './conversation-capture';
+import { usableArtifactPath } from './artifact-location';
+import { artifactIn, conversationCapture, stepIn, stepPatchIn } from './conversation-capture';
 import { conversationSessionKey } from './run-identity.pure';
 import { isOpenStatus, type RunSink, settledStatus } from './run-sink';
-import { type SubtaskTrace, shouldPromote } from './subtask-trace';
+import { type SubtaskTrace, shouldPromote, type TraceArtifact } from './subtask-trace';
 
 /** Who speaks. Read anew for each record: a turn can go over to another agent. */
 export interface Speaker {
@@ -47,8 +48,9 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
 
     async createStep(step) {
       const owner = trace();
+      if (!owner) return conversationCapture.createStep(conversationId, step);
       const { type, title, status, input, output, error, refType = null, refId = null } = step;
-      const id = await owner?.step({
+      const record = {
         type,
         title: redact(title) || null,
         status,
@@ -57,45 +59,31 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
         ...(error && { error: redact(error) }),
         refType,
         refId,
-      });
-      if (!owner || !id) return conversationCapture.createStep(conversationId, step);
-      if (isOpenStatus(status)) traced.set(id, owner);
+      };
+      const id = await owner.step(record, stepIn(conversationId, step));
+      if (id && isOpenStatus(status)) traced.set(id, owner);
       return id;
     },
 
     async patchStep(stepId, patch) {
       const owner = traced.get(stepId);
-      if (owner) {
-        if (!isOpenStatus(patch.status)) traced.delete(stepId);
-        const { status, output, error } = patch;
-        const settled = { status, output: masked(output), error: error ? redact(error) : null };
-        if (await owner.settle(stepId, settled)) return;
-      }
-      await conversationCapture.patchStep(conversationId, stepId, patch);
+      if (!owner) return conversationCapture.patchStep(conversationId, stepId, patch);
+      if (!isOpenStatus(patch.status)) traced.delete(stepId);
+      const { status, output, error } = patch;
+      const settled = { status, output: masked(output), error: error ? redact(error) : null };
+      await owner.settle(stepId, settled, stepPatchIn(conversationId, stepId, patch));
     },
 
     async createArtifact(artifact) {
-      const { kind, title, description, location, url, refType, data, promote } = artifact;
-      grantArtifactRead(artifact.localPath);
-      const localPath = usableArtifactPath(artifact.localPath);
-      if (artifact.localPath && !localPath) {
+      const { localPath, title, kind } = artifact;
+      if (localPath && !usableArtifactPath(localPath)) {
         console.warn(
-          `[quarn] "${redact(title) || kind}" was written to a temporary path and cannot be kept: ${artifact.localPath}`,
+          `[quarn] "${redact(title) || kind}" was written to a temporary path and cannot be kept: ${localPath}`,
         );
       }
-      const id = await trace()?.artifact({
-        kind,
-        title: redact(title) || null,
-        description: redact(description) || null,
-        location: location === 'cloud' ? 'cloud' : 'local',
-        localPath,
-        cloudUrl: url ? redact(url) : null,
-        refType: refType ?? null,
-        // Pages tell by it that two records are of one file, or that two files of one name aren't.
-        data: localPath ? { localPath, ...masked(data) } : masked(data),
-        promote: promote || shouldPromote(kind, refType) ? {} : undefined,
-      });
-      if (!id) await conversationCapture.createArtifact(conversationId, artifact);
+      const owner = trace();
+      if (owner) await owner.artifact(ofAttempt(artifact), artifactIn(conversationId, artifact));
+      else await conversationCapture.createArtifact(conversationId, artifact);
     },
 
     setSession: (agentId, sessionId) =>
@@ -112,6 +100,32 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
     },
 
     lastMessageId: () => lastMessage,
+  };
+}
+
+function ofAttempt({
+  kind,
+  title,
+  description,
+  location,
+  localPath,
+  url,
+  refType,
+  data,
+  promote,
+}: RunArtifact): TraceArtifact {
+  const path = usableArtifactPath(localPath);
+  return {
+    kind,
+    title: redact(title) || null,
+    description: redact(description) || null,
+    location: location === 'cloud' ? 'cloud' : 'local',
+    localPath: path,
+    cloudUrl: url ? redact(url) : null,
+    refType: refType ?? null,
+    // Pages tell by it that two records are of one file, or that two files of one name aren't.
+    data: path ? { localPath: path, ...masked(data) } : masked(data),
+    promote: promote || shouldPromote(kind, refType) ? {} : undefined,
   };
 }
 

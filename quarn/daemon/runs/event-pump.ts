@@ -39,18 +39,17 @@ interface OpenStep {
   call: ParsedToolCall;
   tag: SubagentCommand | null;
   result?: ParsedToolResult;
-  /** Set once it is recorded. */
-  stepId?: string | null;
+  /** Resolves once it is recorded. */
+  stepId?: Promise<string | null | undefined>;
   settled?: boolean;
 }
 
-/** How far the records may fall behind before the agent has to wait for them. */
+/** How many records may be on their way before the agent has to wait. */
 const MAX_WAITING = 2_000;
 
 /**
- * Turns what an agent reports into messages, steps and artifacts. What is known of the attempt changes at once;
- * the records follow one after another in the order of the events, however slow the backend is. A call whose result
- * is there before the call was written is written once, finished.
+ * Turns what an agent reports into messages, steps and artifacts, in the order of the events. They are handed over at
+ * once, so that nothing is lost with the app. A call that comes with its result is written once, finished.
  */
 export class EventPump {
   readonly record: AttemptRecord = {
@@ -99,22 +98,25 @@ export class EventPump {
 
   /** Closes the steps whose result never came, and resolves when everything is recorded. */
   async settle(status: RunStepStatus): Promise<void> {
-    for (const step of this.steps.values()) {
-      this.queue(async () => {
-        if (step.stepId) await this.turn.sink.patchStep(step.stepId, { status });
-      });
-    }
+    for (const step of this.steps.values()) this.queue(() => this.patch(step, { status }));
     await this.tail;
   }
 
+  /** Writes once the event has been taken whole. */
   private queue(write: () => Promise<unknown>): void {
     this.waiting++;
-    this.tail = this.tail
+    const written = Promise.resolve()
       .then(write)
       .catch(() => {})
       .then(() => {
         this.waiting--;
       });
+    this.tail = this.tail.then(() => written);
+  }
+
+  private async patch(step: OpenStep, patch: RunStepPatch): Promise<void> {
+    const stepId = await step.stepId;
+    if (stepId) await this.turn.sink.patchStep(stepId, patch);
   }
 
   private say(content: string): void {
@@ -134,14 +136,11 @@ export class EventPump {
     this.seen.add(id);
     const step: OpenStep = { call, tag: delegationIn(call) };
     this.steps.set(id, step);
-    this.queue(async () => {
+    this.queue(() => {
       const end = step.result && this.endOf(step, step.result);
-      if (end) step.settled = true;
-      step.stepId = await this.turn.sink.createStep({
-        ...this.describe(step),
-        status: 'in_progress',
-        ...end,
-      });
+      step.settled = end !== undefined;
+      step.stepId = this.turn.sink.createStep({ ...this.describe(step), status: 'in_progress', ...end });
+      return step.stepId;
     });
   }
 
@@ -151,7 +150,7 @@ export class EventPump {
     this.steps.delete(result.id ?? '');
     step.result = result;
     this.queue(async () => {
-      if (step.stepId && !step.settled) await this.turn.sink.patchStep(step.stepId, this.endOf(step, result));
+      if (!step.settled) await this.patch(step, this.endOf(step, result));
     });
     if (!result.isError) this.deliver(step.call);
   }

@@ -6,25 +6,21 @@ import { makeConversationSink } from './conversation-sink';
 import { latestInterrupted } from './job-runs';
 import { tellEnd } from './live-turn';
 import { type ChannelSinkOptions, makeProjectChannelSink } from './project-channel-sink';
-import { isOpenStatus, patiently, type RunSink } from './run-sink';
+import { isOpenStatus, type RunSink } from './run-sink';
 import type { TurnSnapshot } from './turn-options';
 
 const INTERRUPTED =
   'Interrupted: Brimlet was closed while this was running. What was done stays; ask again to go on from there.';
-/** The app starts once it is told. */
-const PATIENCE_MS = 5_000;
 
 /** Says so where the turns reported that ended with an app that died. `count`: how many were closed just now. */
 export async function tellInterrupted(upstream: Upstream, count: number): Promise<void> {
   const jobs = count > 0 ? await latestInterrupted(count) : [];
   const sinks = jobs.flatMap(({ optsSnapshot }) => sinkOf(upstream, JSON.parse(optsSnapshot ?? '{}')) ?? []);
   await Promise.all(
-    sinks.map((sink) =>
-      patiently(async () => {
-        await tellEnd({ sink }, INTERRUPTED);
-        await sink.onRunEnd?.('failed', INTERRUPTED);
-      }, PATIENCE_MS),
-    ),
+    sinks.map(async (sink) => {
+      await tellEnd({ sink }, INTERRUPTED);
+      await sink.onRunEnd?.('failed', INTERRUPTED);
+    }),
   );
 }
 
@@ -33,15 +29,15 @@ function sinkOf(upstream: Upstream, turn: TurnSnapshot): RunSink | undefined {
   const { subtaskId, taskId, conversationId, role, model, agentType: agentId = 'claude_code' } = turn;
   const { projectChannelId: channelId, projectChannelMessageId: messageId } = turn;
   if (subtaskId) return undefined;
-  if (channelId && messageId) return channelSink({ upstream, channelId, messageId, agentId, model, role });
+  if (channelId && messageId) return channelSink(upstream, { channelId, messageId, agentId, model, role });
   // Such a task shows why it failed.
-  if (taskId) return { ...makeAiAgentTaskSink({ taskId, upstream }), createMessage: async () => {} };
+  if (taskId) return { ...makeAiAgentTaskSink({ taskId }), createMessage: async () => {} };
   return conversationId ? makeConversationSink(conversationId, {}) : undefined;
 }
 
 /** Nobody else closes the steps of a channel, which would seem to be under way for ever. */
-function channelSink(options: ChannelSinkOptions): RunSink {
-  const { upstream, channelId, messageId } = options;
+function channelSink(upstream: Upstream, options: ChannelSinkOptions): RunSink {
+  const { channelId, messageId } = options;
   const sink = makeProjectChannelSink(options);
   return {
     ...sink,

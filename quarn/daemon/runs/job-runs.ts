@@ -1,9 +1,10 @@
+import { type Handed, lasting, write } from '@/quarn/daemon/outbox/lasting';
 import { getUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
 import type { TurnSnapshot } from './turn-options';
 
 /**
  * One lasting row for each piece of work that ran on this device, so that what became of it is known after a restart
- * and on the user's other devices. Failures are thrown: the turn goes on without its row, a page is told.
+ * and on the user's other devices. A turn never waits for its row; what pages ask for fails with its reason.
  */
 export interface JobRunRow {
   id: string;
@@ -54,37 +55,42 @@ export interface JobStart {
 
 const LIST_LIMIT = 200;
 
-/** Records that a run has started and gives the row's id: a new row, or the one this device has for that key. */
-export async function createJobRun(job: JobStart): Promise<string> {
-  const created = await call<StoredRow>({
+const laneOf = (runKey: string) => `run ${runKey}`;
+
+/** Records that a run has started: in a new row, or in the one that this device has for that key. */
+export const createJobRun = (job: JobStart): Handed => recordStart(laneOf(job.runKey), job);
+
+const recordStart = lasting<JobStart>('start of a run', async (job, cloud) => {
+  const created = await cloud.call({
     path: '/job-runs',
     method: 'POST',
     body: { ...job, status: 'running' },
   });
-  if (created.ok && created.data?.id) return created.data.id;
-  if (created.status === 409) {
-    const known = await ownRow(job.runKey);
-    if (known) {
-      const { optsSnapshot } = job;
-      // Why the run before it failed says nothing about this one.
-      const body = { status: 'running', error: null, optsSnapshot };
-      await call({ path: pathOf(known.id), method: 'PATCH', body });
-      return known.id;
-    }
-  }
-  throw failure(created, 'Could not record job run');
-}
+  if (created.status !== 409) return created;
+  const list = await cloud.call({
+    path: '/job-runs',
+    query: { limit: LIST_LIMIT, runKey: job.runKey, own: 1 },
+  });
+  // The same conversation may have run on another device, whose row isn't ours to change.
+  const known = rowsOf(list).find((row) => row.run_key === job.runKey);
+  if (!known) return list.ok ? created : list;
+  // Why the run before it failed says nothing about this one.
+  const body = { status: 'running', error: null, optsSnapshot: job.optsSnapshot };
+  const changed = await cloud.call({ path: pathOf(known.id), method: 'PATCH', body });
+  return changed.ok ? { ...changed, data: known } : changed;
+});
 
-/** The same conversation may have run on another device, whose row isn't ours to change. */
-async function ownRow(runKey: string): Promise<StoredRow | undefined> {
-  const query = { limit: LIST_LIMIT, runKey, own: 1 };
-  const list = await call<StoredRow[]>({ path: '/job-runs', method: 'GET', query });
-  return list.ok && Array.isArray(list.data) ? list.data.find((row) => row.run_key === runKey) : undefined;
-}
+const rowsOf = ({ data }: UpstreamResult): StoredRow[] => (Array.isArray(data) ? data : []);
 
-export async function markJobStatus(id: string, status: JobStatus, error?: string): Promise<void> {
-  const result = await call({ path: pathOf(id), method: 'PATCH', body: { status, error } });
-  if (!result.ok) throw failure(result, `Could not update job run ${id}`);
+/** `job` is what its start gave. */
+export async function markJobStatus(
+  job: Pick<Handed, 'id'>,
+  runKey: string,
+  status: JobStatus,
+  error?: string,
+): Promise<void> {
+  const id = job.id();
+  if (id) await write(laneOf(runKey), { path: pathOf(id), method: 'PATCH', body: { status, error } }).answer;
 }
 
 export async function getJobRun(id: string): Promise<JobRunRow | undefined> {

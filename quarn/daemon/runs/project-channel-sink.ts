@@ -1,9 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { idOf, type Write, write } from '@/quarn/daemon/outbox/lasting';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
-import { serialQueue } from '@/system/serial-queue';
-import { lastingWrite } from './lasting-write';
 import { conversationSessionKey } from './run-identity.pure';
 import type { RunSink } from './run-sink';
 
@@ -31,7 +29,6 @@ export const channelResumeSession = (
 ): ChannelSession | undefined => sessions.get(channelId)?.get(channelSessionKey(agentId, role));
 
 export interface ChannelSinkOptions {
-  upstream: UpstreamLike;
   channelId: string;
   /** The message that started the turn. */
   messageId: string;
@@ -42,10 +39,8 @@ export interface ChannelSinkOptions {
 }
 
 export function makeProjectChannelSink(options: ChannelSinkOptions): RunSink {
-  const { upstream, channelId, messageId, agentId, model, role } = options;
-  const inOrder = serialQueue();
-  const send = (request: UpstreamRequest): Promise<unknown> =>
-    inOrder(channelId, () => lastingWrite((signal) => upstream.call({ ...request, signal })));
+  const { channelId, messageId, agentId, model, role } = options;
+  const send = (record: Write) => write(`channel ${channelId}`, record);
 
   return {
     async createMessage({ content, sender, context }) {
@@ -64,22 +59,19 @@ export function makeProjectChannelSink(options: ChannelSinkOptions): RunSink {
           agentType,
           agentModel: named || own || 'Agent default',
         },
-      });
+      }).answer;
     },
 
     async createStep({ type, title, status, agent, refType, refId, input, output }) {
       const step = { type, title, status, agent, refType, refId, input, output };
-      const row = await send({
-        path: upstreamPath('project-channels', channelId, 'steps'),
-        method: 'POST',
-        body: { messageId, ...(redactValue(step) as object) },
-      });
-      return isRecord(row) && typeof row.id === 'string' ? row.id : undefined;
+      const body = { messageId, ...(redactValue(step) as object) };
+      const path = upstreamPath('project-channels', channelId, 'steps');
+      return idOf(send({ path, method: 'POST', body }));
     },
 
     async patchStep(stepId, patch) {
       const path = upstreamPath('project-channels', channelId, 'steps', stepId);
-      await send({ path, method: 'PATCH', body: redactValue(patch) });
+      await send({ path, method: 'PATCH', body: redactValue(patch) }).answer;
     },
 
     // What is made for the owner belongs to the tasks that are filed here.

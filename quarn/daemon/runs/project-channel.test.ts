@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { channelResumeSession, makeProjectChannelSink } from './project-channel-sink';
 import {
   appendProjectChannelPmInstructions,
@@ -74,7 +75,8 @@ it('speaks in the channel as who really answers, and keeps a session for each', 
     sent.push(request);
     return { ok: true, status: 201, data: { id: 's/1' } };
   });
-  const options = { upstream: { call }, channelId: 'c/1', messageId: 'm1', agentId: 'claude_code' } as never;
+  initUpstream({ call } as never);
+  const options = { channelId: 'c/1', messageId: 'm1', agentId: 'claude_code' } as never;
   const sink = makeProjectChannelSink({ ...(options as object), model: 'opus' } as never);
   await sink.createMessage({ role: 'assistant', sender: 'claude_code', content: ' On it. ' });
   await sink.createMessage({

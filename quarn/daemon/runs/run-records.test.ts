@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { conversationSessionKey, resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { noteTurnSpend, recentSpend, summarizeSpend } from './spend-ledger';
 import { shouldPromote, startTrace } from './subtask-trace';
@@ -52,7 +53,8 @@ it('records an attempt, and goes on without a record when the backend refuses', 
     status: 201,
     data: path.endsWith('/runs') ? { id: 'r1' } : { step: { id: 'st' } },
   }));
-  const trace = await startTrace({ call } as never, { subtaskId: 's1', agentModel: 'm' });
+  initUpstream({ call } as never);
+  const trace = await startTrace({ subtaskId: 's1', agentModel: 'm' });
   expect(
     await trace?.step({ type: 'command', title: 'x', status: 'completed', refType: 'http', refId: ':4000' }),
   ).toBe('st');
@@ -62,9 +64,9 @@ it('records an attempt, and goes on without a record when the backend refuses', 
     { path: '/project-subtasks/runs/r1/steps', body: { refId: ':4000' } },
     { path: '/project-subtasks/runs/r1', method: 'PATCH', body: { status: 'passed' } },
   ]);
-  const down = { call: async () => Promise.reject(new Error('down')) } as never;
-  expect(await startTrace(down, { subtaskId: 's1' })).toBeNull();
-  expect(await startTrace(down, {})).toBeNull();
+  initUpstream({ call: async () => ({ ok: false, status: 404 }) } as never);
+  expect(await startTrace({ subtaskId: 's1' })).toBeNull();
+  expect(await startTrace({})).toBeNull();
 });
 
 it('hands over what a step made for the owner', () => {

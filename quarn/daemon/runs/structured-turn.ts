@@ -2,8 +2,8 @@ import { stat } from 'node:fs/promises';
 import type { RunOutcome, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
+import type { Handed } from '@/quarn/daemon/outbox/lasting';
 import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
-import { getUpstream } from '@/quarn/daemon/server/upstream';
 import { type ActiveRun, activeRuns, activeTraces, controls, endAgent, type RunControl } from './active-runs';
 import { cancelAsksForRun } from './agent-asks';
 import { warmUp } from './agent-spawn';
@@ -15,7 +15,6 @@ import { type LiveTurn, tellEnd } from './live-turn';
 import { settleFinishReason } from './run-errors.pure';
 import { resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { withAgentRequestNotifications } from './run-notices.pure';
-import { patiently, steadySink } from './run-sink';
 import { startTrace } from './subtask-trace';
 import { TurnAgent } from './turn-attempts';
 import { prepareBriefing, slotFor } from './turn-briefing';
@@ -79,7 +78,7 @@ function register(key: string, opts: RunTurnOpts): LiveTurn {
     origin: opts.origin,
   } as ActiveRun;
   // The records name who speaks from this entry, which changes with the agent.
-  const sink = steadySink(opts.sink ?? makeConversationSink(opts.conversationId ?? '', run));
+  const sink = opts.sink ?? makeConversationSink(opts.conversationId ?? '', run);
   run.sink = withAgentRequestNotifications(sink, opts, notifyAgentRequest);
   const control: RunControl = { abort: new AbortController() };
   activeRuns.set(key, run);
@@ -107,7 +106,7 @@ async function work(turn: LiveTurn): Promise<Ending> {
   const [before, agent] = await Promise.all([
     openFolder(turn),
     prepareBriefing(turn).then((briefing) => TurnAgent.choose(turn, main, briefing)),
-    patiently(() => openTrace(turn)),
+    openTrace(turn),
     sink.onRunStart?.(),
   ]);
   if (control.stopped) return { outcome: 'cancelled' };
@@ -134,26 +133,14 @@ async function openTrace({ opts, run }: LiveTurn): Promise<void> {
   const { subtaskId, conversationId } = opts;
   if (!subtaskId) return;
   const { agent: agentType, model: agentModel, effort: agentEffort } = run;
-  const trace = await startTrace(getUpstream(), {
-    subtaskId,
-    agentType,
-    agentModel,
-    agentEffort,
-    conversationId,
-  }).catch(() => null);
+  const trace = await startTrace({ subtaskId, agentType, agentModel, agentEffort, conversationId });
   if (trace) activeTraces.set(subtaskId, trace);
 }
 
-/** The row's id, or nothing: a turn goes on without its row. */
-function recordJob({ key, opts, run }: LiveTurn): Promise<string | undefined> {
+function recordJob({ key, opts, run }: LiveTurn): Handed {
   const { conversationId, taskId, webAppId, cwd } = opts;
   const start = { runKey: key, conversationId, taskId, webAppId, agentType: run.agent, cwd };
-  return Promise.resolve()
-    .then(() => createJobRun({ ...start, optsSnapshot: snapshotOf(opts) }))
-    .catch((error) => {
-      console.warn(`[Brimlet Code] The run ${key} has no job row:`, (error as Error).message);
-      return undefined;
-    });
+  return createJobRun({ ...start, optsSnapshot: snapshotOf(opts) });
 }
 
 function snapshotOf(opts: RunTurnOpts): TurnSnapshot {
@@ -164,7 +151,7 @@ function snapshotOf(opts: RunTurnOpts): TurnSnapshot {
 
 const JOB_STATUS = { completed: 'completed', failed: 'failed', cancelled: 'interrupted' } as const;
 
-async function finish(turn: LiveTurn, ending: Ending, job: Promise<string | undefined>): Promise<TurnEnd> {
+async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<TurnEnd> {
   const { key, opts, run, control, sink } = turn;
   const { error, ...end } = ending;
   const { outcome, completionSummary } = end;
@@ -183,13 +170,8 @@ async function finish(turn: LiveTurn, ending: Ending, job: Promise<string | unde
     ? 'Stopped by the owner.'
     : [error?.summary, error?.detail].filter(Boolean).join('\n');
   await Promise.all([
-    patiently(async () => {
-      const id = await job;
-      if (id) await markJobStatus(id, JOB_STATUS[outcome], why || undefined);
-    }),
-    patiently(async () =>
-      trace?.finish(outcome === 'completed' ? 'passed' : 'failed', completionSummary ?? (why || null)),
-    ),
+    markJobStatus(job, key, JOB_STATUS[outcome], why || undefined),
+    trace?.finish(outcome === 'completed' ? 'passed' : 'failed', completionSummary ?? (why || null)),
   ]);
   noteOutcome(run.agent, outcome, error);
 

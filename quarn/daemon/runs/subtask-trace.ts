@@ -1,53 +1,47 @@
 import type { RunStepStatus } from '@/common/steps/run-records';
-import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { type Handed, idOf, type Write, write } from '@/quarn/daemon/outbox/lasting';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 
 /**
- * Records one attempt at a step of a plan: what it did, what it made, how it ended. Each attempt is a run of its
- * own in the backend. Recording never makes the work fail: whatever can't be recorded is answered with nothing,
- * and the caller writes it to the conversation instead.
+ * Records one attempt at a step of a plan: what it did, what it made, how it ended. Each attempt is a run of its own in
+ * the backend. What it refuses goes where `instead` says, to the conversation.
  */
 export class SubtaskTrace {
   constructor(
-    private readonly upstream: UpstreamLike,
-    readonly run: { id: string; subtask_id?: string; attempt?: number },
+    private readonly lane: string,
+    private readonly run: Pick<Handed, 'id'>,
   ) {}
 
   get runId(): string {
-    return this.run.id;
+    return this.run.id() ?? '';
   }
 
-  async step(step: TraceStep): Promise<string | null> {
-    const answer = await send<{ step?: { id?: string } }>(this.upstream, {
-      path: `${this.path}/steps`,
-      body: step,
-    });
-    return answer?.step?.id ?? null;
+  /** The id of the step, wherever it went. */
+  step(step: TraceStep, instead?: Write): Promise<string | null> {
+    return idOf(this.write('POST', '/steps', step, instead));
   }
 
-  /** Closes a recorded step; false when that didn't reach the record. */
+  /** Closes a recorded step. */
   async settle(
     stepId: string,
     patch: { status: RunStepStatus; output?: Record<string, unknown>; error?: string | null },
-  ): Promise<boolean> {
-    const path = `${this.path}/steps/${encodeURIComponent(stepId)}`;
-    const answer = await send<{ settled?: boolean }>(this.upstream, { path, method: 'PATCH', body: patch });
-    return answer?.settled === true;
+    instead?: Write,
+  ): Promise<void> {
+    await this.write('PATCH', `/steps/${encodeURIComponent(stepId)}`, patch, instead).answer;
   }
 
-  async artifact({ promote, ...artifact }: TraceArtifact): Promise<string | null> {
-    const answer = await send<{ artifact?: { id?: string } }>(this.upstream, {
-      path: `${this.path}/artifacts`,
-      body: { ...artifact, promote: promote !== undefined, promoteNote: promote?.note },
-    });
-    return answer?.artifact?.id ?? null;
+  async artifact({ promote, ...artifact }: TraceArtifact, instead?: Write): Promise<void> {
+    const body = { ...artifact, promote: promote !== undefined, promoteNote: promote?.note };
+    await this.write('POST', '/artifacts', body, instead).answer;
   }
 
   async finish(status: 'passed' | 'failed', resultSummary: string | null = null): Promise<void> {
-    await send(this.upstream, { path: this.path, method: 'PATCH', body: { status, resultSummary } });
+    await this.write('PATCH', '', { status, resultSummary }).answer;
   }
 
-  private get path(): string {
-    return `/project-subtasks/runs/${encodeURIComponent(this.run.id)}`;
+  private write(method: Write['method'], place: string, body: unknown, instead?: Write): Handed {
+    const path = `/project-subtasks/runs/${encodeURIComponent(this.runId)}${place}`;
+    return write(this.lane, { path, method, body, instead });
   }
 }
 
@@ -76,39 +70,27 @@ export interface TraceArtifact {
 }
 
 /** Opens an attempt. A run without a step has none, and neither has one the backend refused. */
-export async function startTrace(
-  upstream: UpstreamLike,
-  options: {
-    subtaskId?: string;
-    agentType?: string;
-    agentModel?: string;
-    agentEffort?: string;
-    conversationId?: string;
-  },
-): Promise<SubtaskTrace | null> {
+export async function startTrace(options: {
+  subtaskId?: string;
+  agentType?: string;
+  agentModel?: string;
+  agentEffort?: string;
+  conversationId?: string;
+}): Promise<SubtaskTrace | null> {
   const { subtaskId, ...body } = options;
   if (!subtaskId) return null;
+  const lane = `attempt at ${subtaskId}`;
   const path = `/project-subtasks/${encodeURIComponent(subtaskId)}/runs`;
-  const run = await send<{ id?: string }>(upstream, { path, body });
-  return run?.id ? new SubtaskTrace(upstream, { ...run, id: run.id }) : null;
+  const run = write(lane, { path, method: 'POST', body });
+  return (await idOf(run)) ? new SubtaskTrace(lane, run) : null;
 }
 
 /** Closes the attempts a previous process left open; otherwise their steps could never be sent back. */
 export async function reconcileOpenRuns(upstream: UpstreamLike): Promise<number> {
-  const answer = await send<{ reconciled?: number }>(upstream, {
-    path: '/project-subtasks/runs/reconcile',
-    method: 'POST',
-  });
-  return answer?.reconciled ?? 0;
-}
-
-async function send<T>(upstream: UpstreamLike, request: UpstreamRequest): Promise<T | null> {
-  try {
-    const answer = await upstream.call({ method: 'POST', ...request });
-    return answer.ok ? ((answer.data as T) ?? null) : null;
-  } catch {
-    return null;
-  }
+  const path = '/project-subtasks/runs/reconcile';
+  const answer = await upstream.call<{ reconciled?: number }>({ path, method: 'POST' });
+  if (!answer.ok) throw new Error(answer.errorMessage);
+  return answer.data?.reconciled ?? 0;
 }
 
 /** Deliverables by definition, whatever made them. */

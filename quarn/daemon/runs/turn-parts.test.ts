@@ -166,15 +166,22 @@ it('keeps one row for a piece of work on this device', async () => {
     },
     { ok: true, data: {} },
   );
-  expect(await createJobRun({ runKey: 'c1', optsSnapshot: { prompt: 'Work' } })).toBe('r2');
+  const job = createJobRun({ runKey: 'c1', optsSnapshot: { prompt: 'Work' } });
+  await job.taken;
+  expect(job.id()).toBe('r2');
   expect(calls.slice(1)).toMatchObject([
     { path: '/job-runs', query: { own: 1, runKey: 'c1' } },
     { path: '/job-runs/r2', method: 'PATCH', body: { status: 'running', optsSnapshot: { prompt: 'Work' } } },
   ]);
 
-  answers.push({ ok: false, status: 409 }, { ok: true, data: [] }, { ok: false, status: 503 });
-  await expect(createJobRun({ runKey: 'c1' })).rejects.toThrow('Could not record job run (upstream 409).');
-  await expect(markJobStatus('r2', 'failed')).rejects.toThrow('Could not update job run r2 (upstream 503).');
+  // A busy cloud is told later how it ended.
+  answers.push({ ok: false, status: 503 }, { ok: true, data: {} });
+  await markJobStatus(job, 'c1', 'failed');
+  await vi.waitFor(() =>
+    expect(calls.slice(-2)).toMatchObject(
+      Array(2).fill({ path: '/job-runs/r2', method: 'PATCH', body: { status: 'failed' } }),
+    ),
+  );
   answers.push(
     { ok: false, status: 404 },
     { ok: true, data: { id: 'r2', opts_snapshot: { prompt: 'Work' } } },

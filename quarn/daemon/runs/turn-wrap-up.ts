@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
@@ -9,10 +10,12 @@ import { isHalted } from './active-runs';
 import { addDiffs, type DiffStat, diffStat, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
 import { type LiveTurn, tell } from './live-turn';
-import { patiently } from './run-sink';
 import type { TurnAgent } from './turn-attempts';
 import type { TurnEnd } from './turn-options';
 import { turnServices } from './turn-services';
+
+/** The summary of a turn does without it if need be. */
+const DECISION_MS = 2_000;
 
 /** A repository as it was before the agent touched it. */
 interface Restorable {
@@ -175,7 +178,10 @@ async function emitChangeSummary(
   if (main) {
     const { conversationId, projectId } = opts;
     const decision = conversationId
-      ? await patiently(async () => turnServices.latestDecision?.(conversationId, projectId))
+      ? await Promise.race([
+          turnServices.latestDecision?.(conversationId, projectId).catch(() => undefined),
+          sleep(DECISION_MS, undefined, { ref: false }),
+        ])
       : undefined;
     await recordChangeSummary(sink, main.folder, { point: main.point, diff, verify, page, decision });
   }

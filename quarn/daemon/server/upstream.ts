@@ -6,11 +6,17 @@ import { messageOf } from '@/common/text/error-message.pure';
 /** Where the cloud is, and as whom it is called. */
 export interface CloudAccess {
   getBridgeJwt(): string | undefined;
+  /** Whose token that is. */
+  getUserId?(): string | undefined;
   getCoreApiUrl(): string;
 }
 
 export interface UpstreamRequest {
   path: string;
+  /** The path lies outside the daemon's part of the cloud API. */
+  absolute?: boolean;
+  /** From `account`: the request never goes out in the name of anybody else. */
+  account?: string;
   /** POST when there is something to send, else GET. */
   method?: string;
   /** Absent values are left out. */
@@ -27,14 +33,22 @@ export interface UpstreamRequest {
 export type UpstreamResult<T = unknown> =
   /** `data` is the cloud's body as it came: a `data` field in it belongs to the payload. */
   | { ok: true; status: number; data: T; errorCode?: undefined; errorMessage?: undefined }
-  | { ok: false; status: number; data?: undefined; errorCode: QuarnErrorCode; errorMessage: string };
+  | {
+      ok: false;
+      status: number;
+      data?: undefined;
+      errorCode: QuarnErrorCode;
+      errorMessage: string;
+      /** When the cloud wants to be asked again. */
+      retryAfterMs?: number;
+    };
 
 export type UpstreamStreamResult =
   { ok: true; body: Dispatcher.ResponseData['body'] } | { ok: false; status: number; message: string };
 
 /** The part of the client that routes and stores use; tests hand in their own. */
 export type Upstream = Pick<UpstreamClient, 'call' | 'callAbsolute' | 'stream'>;
-export type UpstreamLike = Pick<UpstreamClient, 'call'>;
+export type UpstreamLike = Pick<UpstreamClient, 'call'> & Partial<Pick<UpstreamClient, 'account'>>;
 
 const USER_AGENT = 'brimlet-quarn-daemon';
 /** Codes that say "the same call would fail again": only the caller can act on them. */
@@ -53,9 +67,14 @@ const READ_TIMEOUT_MS = 60_000;
 export class UpstreamClient {
   constructor(private readonly access: CloudAccess) {}
 
+  /** Who is signed in; nothing when nobody is. */
+  account(): string | undefined {
+    return this.access.getBridgeJwt() && (this.access.getUserId?.() ?? '');
+  }
+
   /** Calls the daemon's part of the cloud API: `path` is what follows `/quarn`. */
   call<T = unknown>(request: UpstreamRequest): Promise<UpstreamResult<T>> {
-    return this.request<T>(`/quarn${request.path}`, request);
+    return this.request<T>(request.absolute ? request.path : `/quarn${request.path}`, request);
   }
 
   /** Calls a path outside the daemon's part, with the same credential. */
@@ -69,6 +88,8 @@ export class UpstreamClient {
   ): Promise<UpstreamResult<T>> {
     const token = this.access.getBridgeJwt();
     if (!token) return failure(401, 'unauthorized', 'Not signed in to Brimlet (no bridge JWT).');
+    if (request.account !== undefined && request.account !== this.account())
+      return failure(401, 'unauthorized', 'Somebody else is signed in to Brimlet.');
     if (DOT_SEGMENT.test(pathOf(fullPath))) {
       return failure(400, 'bad_request', 'An id can\'t be "." or "..". Check the id and try again.');
     }
@@ -101,7 +122,8 @@ export class UpstreamClient {
     const payload = jsonOrText(text);
     const status = response.statusCode;
     if (status >= 200 && status <= 299) return { ok: true, status, data: payload as T };
-    return refusal(status, payload);
+    const retryAfterMs = pauseIn(response.headers['retry-after']);
+    return { ...refusal(status, payload), ...(retryAfterMs !== undefined && { retryAfterMs }) };
   }
 
   /**
@@ -158,7 +180,10 @@ export function getUpstream(): UpstreamLike {
 
 /** The same client, whose calls are all given up when the signal ends. */
 export function upstreamUntil(signal: AbortSignal, upstream: UpstreamLike): UpstreamLike {
-  return { call: (request) => upstream.call({ signal, ...request }) };
+  return {
+    call: (request) => upstream.call({ signal, ...request }),
+    account: upstream.account && (() => upstream.account?.()),
+  };
 }
 
 function failure(status: number, errorCode: QuarnErrorCode, errorMessage: string) {
@@ -179,6 +204,13 @@ function contentOf(request: Omit<UpstreamRequest, 'path'>) {
     return { body: JSON.stringify(request.body), contentType: 'application/json' };
   }
   return {};
+}
+
+/** The header names seconds or a date. */
+function pauseIn(retryAfter: string | string[] | undefined): number | undefined {
+  const text = String(retryAfter ?? '');
+  const pause = /^\d+$/.test(text) ? Number(text) * 1000 : Date.parse(text) - Date.now();
+  return pause > 0 ? pause : undefined;
 }
 
 /** Reads either form of failure the cloud answers: its own envelope or its framework's exception. */

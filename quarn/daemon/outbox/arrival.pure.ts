@@ -1,0 +1,38 @@
+import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+
+/** The id of a record in the answer to its creation. */
+export function idIn(answer: unknown): string | undefined {
+  const { id, step, artifact } = recordOf(answer);
+  return textOf(id) ?? textOf(recordOf(step ?? artifact).id);
+}
+
+/** Where to look for a record of which nobody knows whether it has arrived. */
+export interface Doubt {
+  /** The last record of the same list that is known. */
+  after?: string;
+  /** For a list of which none is: when this one was sent, in milliseconds since 1970. */
+  since: number;
+}
+
+/** The clocks of this computer and of the cloud may differ. */
+const CLOCKS_MS = 60_000;
+
+/** The record that was sent as `body`, if a list has it that the cloud answers, the oldest first. */
+export function findArrived(answer: unknown, body: unknown, { after, since }: Doubt): string | undefined {
+  const list = Array.isArray(answer) ? answer : recordOf(answer).data;
+  const rows = Array.isArray(list) ? list.filter(isRecord) : [];
+  const known = rows.findIndex(({ id }) => id === after);
+  const isNew = ({ created_at, createdAt, started_at }: Record<string, unknown>) =>
+    Date.parse(String(created_at ?? createdAt ?? started_at)) > since - CLOCKS_MS;
+  const newer = known >= 0 ? rows.slice(known + 1) : rows.filter(isNew);
+  return textOf(newer.find((row) => says(row, recordOf(body)))?.id);
+}
+
+/** What may have changed since, or isn't shown in lists, tells nothing. */
+function says(row: Record<string, unknown>, body: Record<string, unknown>): boolean {
+  return Object.entries(body).every(([key, sent]) => {
+    const shown = row[key] ?? row[key.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)];
+    if (key === 'status' || typeof sent !== 'string' || typeof shown !== 'string') return true;
+    return shown.trim() === sent.trim();
+  });
+}

@@ -1,0 +1,51 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import { getUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { idIn } from './arrival.pure';
+import { type Delivery, type HandOverOptions, mustWait, Outbox, type Road } from './outbox';
+import type { Handed } from './waiting';
+
+export type { Handed } from './waiting';
+
+export const deliveries = new Map<string, Delivery>();
+
+/** The outbox of this app. */
+export const outbox = new Outbox(deliveries, getUpstream);
+
+/**
+ * Makes something last until the cloud has taken it. `kind` stands in files, so it stays as it is, and the data must
+ * survive as JSON. What has to arrive in order shares a lane.
+ *
+ *     const rename = lasting('rename', ({ id, name }, road) => road.call({ path: …, method: 'PATCH', body: { name } }));
+ *     rename(`board ${id}`, { id, name });
+ */
+export function lasting<T>(kind: string, deliver: (data: T, road: Road) => Promise<UpstreamResult>) {
+  deliveries.set(kind, deliver as Delivery);
+  return (lane: string, data: T, options?: HandOverOptions): Handed =>
+    outbox.handOver(kind, lane, data, options);
+}
+
+/** The id of a new record, or what stands for it while the cloud can't take it; null when the cloud refuses it. */
+export async function idOf(handed: Handed): Promise<string | null> {
+  await handed.answer;
+  return handed.id();
+}
+
+/** A record that is made or changed with one request. */
+export interface Write extends Pick<UpstreamRequest, 'path' | 'absolute' | 'body'> {
+  /** POST makes a new record, at the path of the list in which it will stand. */
+  method: 'POST' | 'PUT' | 'PATCH';
+  /** Where it goes when this place refuses it. */
+  instead?: Write;
+}
+
+export const write = lasting<Write>('write', deliverWrite);
+
+async function deliverWrite({ instead, ...request }: Write, road: Road): Promise<UpstreamResult> {
+  const isNew = request.method === 'POST';
+  const result = await (isNew ? road.create(request) : road.call(request));
+  return instead && !mustWait(result) && !hasTaken(result, isNew) ? deliverWrite(instead, road) : result;
+}
+
+/** Some places answer politely that they have nothing to do with it. */
+const hasTaken = ({ ok, data }: UpstreamResult, isNew: boolean) =>
+  ok && (isNew ? idIn(data) !== undefined : !isRecord(data) || data.settled !== false);

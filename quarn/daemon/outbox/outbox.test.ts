@@ -1,0 +1,126 @@
+import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { UpstreamClient, type UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { startCloud } from '@/stand-ins/cloud';
+import type { Fault } from '@/stand-ins/cloud/faults';
+import { signUp } from '@/stand-ins/cloud/test-account';
+import { deliveries } from './lasting';
+import { Outbox } from './outbox';
+
+const cloud = await startCloud({ port: 0, dataFolder: mkdtempSync(join(tmpdir(), 'cloud-')), testing: true });
+const account = await signUp(cloud.url, 'jane@example.com');
+afterAll(() => cloud.close());
+
+let user = 'jane';
+const upstream = new UpstreamClient({
+  getBridgeJwt: () => account.bridgeToken,
+  getUserId: () => user,
+  getCoreApiUrl: () => cloud.url,
+});
+
+/** An app that has just been started on this computer, until it is killed. */
+async function start() {
+  let call: UpstreamLike['call'] = (request) => upstream.call(request);
+  const outbox = new Outbox(deliveries, () => ({ call, account: () => upstream.account() }));
+  await outbox.open(folder, { isAlone: true });
+  const kill = () => {
+    call = () => new Promise(() => {});
+  };
+  const post = (list: string, body: object) =>
+    outbox.handOver('write', path, { path: `${path}/${list}`, method: 'POST', body });
+  const say = (content: string) => post('messages', { role: 'assistant', sender: 'codex', content });
+  const end = (step: string | null, output: string) => {
+    const body = { status: 'completed', output: { output } };
+    return outbox.handOver('write', path, { path: `${path}/steps/${step}`, method: 'PATCH', body });
+  };
+  return { outbox, post, say, end, kill };
+}
+
+let path: string;
+let folder: string;
+beforeEach(async () => {
+  user = 'jane';
+  cloud.faults.remove();
+  path = `/conversations/${(await account.page('POST /conversations', {})).id}`;
+  folder = mkdtempSync(join(tmpdir(), 'outbox-'));
+});
+const said = async () =>
+  (await account.page(`GET ${path}/messages`)).map(({ content }: { content: string }) => content);
+
+test.each<[string, Omit<Fault, 'id' | 'path'>]>([
+  ['is busy', { status: 503 }],
+  ['has had enough', { status: 429 }],
+  ['breaks off before it has taken a record', { drop: true }],
+  ['breaks off after that', { drop: true, carriesOut: true }],
+  ['loses the answer on the way', { status: 502, carriesOut: true }],
+])('everything stands there once and in order although the cloud %s', async (_, fault) => {
+  const { post, say, end } = await start();
+  await say('Same.').taken;
+  cloud.faults.add({ ...fault, path: `*${path}*`, times: 3 });
+  const first = say('Same.');
+  const step = post('steps', { type: 'command', title: 'Build', status: 'in_progress' });
+  // Nobody waits for the cloud, and what isn't there yet can be changed all the same.
+  expect(await Promise.all([first.answer, step.answer])).toEqual([undefined, undefined]);
+  const ended = end(step.id(), 'built');
+  await Promise.all([say('Same.'), say('Last.'), ended].map(({ taken }) => taken));
+  expect(await said()).toEqual(['Same.', 'Same.', 'Same.', 'Last.']);
+  const { data: steps } = await account.page(`GET ${path}/steps`);
+  expect(steps).toMatchObject([{ title: 'Build', status: 'completed' }]);
+  expect((await account.page(`GET ${path}/steps/${steps[0].id}`)).output).toEqual({ output: 'built' });
+});
+
+test('the next start goes on with what was left, in the name of its owner alone', async () => {
+  const first = await start();
+  await first.say('Same.').taken;
+  cloud.faults.add({ method: 'POST', path: `*${path}/messages`, drop: true, carriesOut: true, times: 1 });
+  cloud.faults.add({ path: `*${path}*`, status: 503 });
+  for (const text of ['Same.', 'Same.', 'Last.']) first.say(text);
+  const step = first.post('steps', { type: 'command', title: 'Build', status: 'in_progress' });
+  await first.end(step.id(), 'built').answer;
+  await first.outbox.kept();
+  const [file = ''] = readdirSync(folder);
+  expect(statSync(join(folder, file)).mode & 0o777).toBe(0o600);
+  expect(readFileSync(join(folder, file), 'utf8')).toContain('Last.');
+  first.kill();
+
+  user = 'joe';
+  cloud.faults.remove();
+  const { n: before = 0 } = cloud.requests.list().at(-1) ?? {};
+  const second = await start();
+  expect(await second.outbox.caughtUp()).toBe(true);
+  expect(cloud.requests.list({ after: before })).toEqual([]);
+  second.kill();
+
+  user = 'jane';
+  const third = await start();
+  await third.outbox.caughtUp();
+  expect(await said()).toEqual(['Same.', 'Same.', 'Same.', 'Last.']);
+  expect((await account.page(`GET ${path}/steps`)).data).toMatchObject([{ status: 'completed' }]);
+  await third.outbox.kept();
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test('what the cloud refuses for good goes where else it belongs, or is told', async () => {
+  const { outbox, say } = await start();
+  const refused = vi.fn();
+  outbox.onRefused = refused;
+  const body = { type: 'command', title: 'Build', status: 'in_progress' };
+  const instead = { path: `${path}/steps`, method: 'POST', body };
+  const attempt = '/project-subtasks/runs/gone/steps';
+  const step = outbox.handOver('write', 'attempt', { path: attempt, method: 'POST', body, instead });
+  await step.taken;
+  expect((await account.page(`GET ${path}/steps`)).data).toMatchObject([{ id: step.id(), title: 'Build' }]);
+  expect(refused).not.toHaveBeenCalled();
+
+  const unknown = outbox.handOver('write', path, {
+    path: `${path}/messages`,
+    method: 'POST',
+    body: { role: 'x' },
+  });
+  expect(await unknown.answer).toMatchObject({ ok: false, status: 400 });
+  expect(refused.mock.calls).toEqual([[expect.stringContaining('"role" must be one of')]]);
+  expect(unknown.id()).toBeNull();
+  expect(await say('Goes on.').answer).toMatchObject({ ok: true });
+});

@@ -1,0 +1,266 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '@/common/text/error-message.pure';
+import type { UpstreamLike, UpstreamRequest, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { findArrived, idIn } from './arrival.pure';
+import { Journal, readJournals } from './journal';
+import { type Handed, Waiting } from './waiting';
+
+/** The requests of one delivery. All of them may be made again, also by the next start of the app. */
+export interface Road {
+  call: UpstreamLike['call'];
+  /** For what makes a new record: one that may have arrived already is looked for first. */
+  create(request: UpstreamRequest): Promise<UpstreamResult>;
+}
+
+export type Delivery = (data: never, road: Road) => Promise<UpstreamResult>;
+
+export interface HandOverOptions {
+  /** Its sender waits for the answer and tells the owner himself why it was refused. */
+  isAsked?: boolean;
+}
+
+/** What is to be done, as it stands in the file. */
+interface Errand {
+  /** Stands for the id of its record until there is one. */
+  name: string;
+  /** By which of the deliveries. */
+  kind: string;
+  lane: string;
+  /** Who was signed in: it goes out in nobody else's name. */
+  account: string;
+  /** Milliseconds since 1970. */
+  at: number;
+  data: unknown;
+}
+
+/** The other lines of the file: what came of an errand, and the last known record of lists by their paths. */
+interface Outcome {
+  done?: string;
+  record?: string | null;
+  latest?: Record<string, string>;
+}
+
+interface Lane {
+  waiting: Waiting[];
+  isStuck: boolean;
+}
+
+const REQUEST_MS = 30_000;
+const FIRST_PAUSE_MS = 500;
+const LONGEST_PAUSE_MS = 30_000;
+const NAME_IN_TEXT = /record~[\da-f-]{36}/g;
+/** The same, also as a whole text. */
+const NAME = /"(record~[\da-f-]{36})"|record~[\da-f-]{36}/g;
+
+/** The cloud will take it later: it is busy, out of reach, or waits for a new sign-in. */
+const LATER: ReadonlySet<number> = new Set([401, 423, 429, 502, 503, 504]);
+/** After these it is certain that nothing was done. */
+const UNTOUCHED: ReadonlySet<number> = new Set([401, 423, 429]);
+
+export const mustWait = ({ ok, status }: UpstreamResult): boolean => !ok && LATER.has(status);
+
+const refusal = (status: number, errorMessage: string): UpstreamResult => ({
+  ok: false,
+  status,
+  errorCode: 'upstream_error',
+  errorMessage,
+});
+const failed = (error: unknown) => refusal(500, messageOf(error));
+/** Its part of the app isn't loaded yet, or a newer version has left it. */
+const UNKNOWN = refusal(503, "This version of Brimlet can't send it.");
+
+/**
+ * What must reach the cloud, however long that takes and whatever becomes of the app meanwhile. It stands in a private
+ * file until the cloud has taken it, goes out in the order of its lane, and never twice. Nobody waits for a cloud that is
+ * busy or away.
+ */
+export class Outbox {
+  /** Hears why the cloud will never take something: once for each reason, however much it refuses. */
+  onRefused?: (reason: string) => void;
+  private readonly toldRefusals = new Set<string>();
+  private journal?: Journal;
+  private readonly lanes = new Map<string, Lane>();
+  /** Records that somebody knows by name. */
+  private readonly named = new Map<string, { record?: string | null; taken?: Promise<unknown> }>();
+  private readonly latest: NonNullable<Outcome['latest']> = {};
+  /** What an earlier start has left. */
+  private inherited: { account: string; taken: Promise<unknown> }[] = [];
+
+  constructor(
+    private readonly deliveries: ReadonlyMap<string, Delivery>,
+    private readonly cloud: () => UpstreamLike,
+  ) {}
+
+  handOver(kind: string, lane: string, data: unknown, { isAsked = false }: HandOverOptions = {}): Handed {
+    const account = this.account();
+    const name = `record~${randomUUID()}`;
+    const waiting = this.waitingOf({ name, kind, lane, account: account ?? '', at: Date.now(), data });
+    waiting.isAsked = isAsked;
+    if (account === undefined) waiting.finish(refusal(401, 'Nobody is signed in to Brimlet.'));
+    else {
+      waiting.kept = this.journal?.add(waiting.line);
+      this.queue(lane, waiting);
+    }
+    return waiting;
+  }
+
+  /** Keeps everything in this folder from now on, and goes on with what is there unless another app does. */
+  async open(folder: string, { isAlone }: { isAlone: boolean }): Promise<void> {
+    const left = await readJournals(folder);
+    this.journal = new Journal(folder, `${Date.now()}-${randomUUID()}`);
+    if (isAlone) this.inherit(left.lines as (Errand | Outcome)[]);
+    await this.journal.replace(() => this.lines());
+    if (isAlone) await left.remove();
+  }
+
+  /** Resolves when the cloud has all that an earlier start had left for whoever is signed in. */
+  async caughtUp(): Promise<true> {
+    const account = this.account();
+    await Promise.all(this.inherited.filter((one) => one.account === account).map(({ taken }) => taken));
+    return true;
+  }
+
+  /** Resolves when all that was handed over is safe on the disk. */
+  kept = async (): Promise<void> => this.journal?.kept();
+
+  /** Before there is a cloud, there is nobody to send anything for. */
+  private account(): string | undefined {
+    try {
+      const cloud = this.cloud();
+      return cloud.account ? cloud.account() : '';
+    } catch {
+      return undefined;
+    }
+  }
+
+  private waitingOf(errand: Errand): Waiting {
+    const line = this.fillIn(JSON.stringify(errand));
+    return new Waiting(errand.name, line, (waiting) => this.named.set(errand.name, waiting));
+  }
+
+  private queue(name: string, waiting: Waiting): void {
+    const known = this.lanes.get(name);
+    const lane = known ?? { waiting: [], isStuck: false };
+    lane.waiting.push(waiting);
+    if (lane.isStuck) waiting.waitNoLonger();
+    if (known) return;
+    this.lanes.set(name, lane);
+    void this.work(name, lane);
+  }
+
+  private async work(name: string, lane: Lane): Promise<void> {
+    for (let next = lane.waiting[0]; next; next = lane.waiting[0]) {
+      await next.kept;
+      const result = await this.deliver(next, lane);
+      if (!result.ok && !(next.isAsked && next.isAwaited)) this.tellRefusal(name, result.errorMessage);
+      lane.waiting.shift();
+      if (lane.waiting.length === 0) this.lanes.delete(name);
+      next.finish(result);
+      this.strikeOff(next);
+    }
+  }
+
+  private tellRefusal(lane: string, reason: string): void {
+    const refusal = `${lane}: ${reason}`;
+    if (this.toldRefusals.has(refusal)) return;
+    this.toldRefusals.add(refusal);
+    console.warn(`[Brimlet Code] The cloud refused a record of ${refusal}`);
+    this.onRefused?.(reason);
+  }
+
+  /** Tries until the cloud has taken it or refuses it for good. */
+  private async deliver(waiting: Waiting, lane: Lane): Promise<UpstreamResult> {
+    const others = (waiting.line.match(NAME_IN_TEXT) ?? []).filter((name) => name !== waiting.name);
+    for (const name of others) await this.named.get(name)?.taken;
+    const errand: Errand = JSON.parse(this.fillIn(waiting.line));
+    const road = this.roadOf(errand, waiting, lane);
+    for (let pause = FIRST_PAUSE_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
+      const delivery = this.deliveries.get(errand.kind);
+      const result = (await delivery?.(errand.data as never, road).catch(failed)) ?? UNKNOWN;
+      lane.isStuck = mustWait(result);
+      if (!lane.isStuck) return result;
+      for (const one of lane.waiting) one.waitNoLonger();
+      await sleep((!result.ok && result.retryAfterMs) || pause, undefined, { ref: false });
+    }
+  }
+
+  private roadOf({ account, at }: Errand, waiting: Waiting, lane: Lane): Road {
+    const call: Road['call'] = async <T>(request: UpstreamRequest) => {
+      const signal = AbortSignal.timeout(REQUEST_MS);
+      const result = await this.cloud().call<T>({ ...request, account, signal });
+      waiting.isInDoubt ||= mustWait(result) && !UNTOUCHED.has(result.status);
+      return result;
+    };
+    const create = async (request: UpstreamRequest) => {
+      const { path, absolute, body } = request;
+      let result: UpstreamResult | undefined;
+      if (waiting.isInDoubt) {
+        const list = await call({ path, absolute, method: 'GET' });
+        if (mustWait(list)) return list;
+        const id = findArrived(list.data, body, { after: this.latest[path], since: at });
+        if (id) result = { ok: true, status: 200, data: { id } };
+        // What comes after it in its lane was never sent either.
+        else for (const one of lane.waiting) one.isInDoubt = false;
+      }
+      result ??= await call({ ...request, method: 'POST' });
+      const id = result.ok && idIn(result.data);
+      if (id) {
+        this.latest[path] = id;
+        waiting.list = path;
+      }
+      return result;
+    };
+    return { call, create };
+  }
+
+  /** Puts in the ids of the records that are named. One that was never taken has none. */
+  private fillIn(line: string): string {
+    return line.replace(NAME, (found, whole) => {
+      const record = this.named.get(whole ?? found)?.record;
+      if (record === undefined) return found;
+      if (whole) return JSON.stringify(record);
+      return record === null ? found : encodeURIComponent(record);
+    });
+  }
+
+  /** The file goes with the last thing in it. */
+  private strikeOff({ name, record, list }: Waiting): void {
+    if (this.named.has(name)) this.named.set(name, { record });
+    const { journal } = this;
+    if (this.lanes.size === 0 || journal?.isFull()) void journal?.replace(() => this.lines());
+    else {
+      const latest = list && record ? { [list]: record } : undefined;
+      void journal?.add(JSON.stringify({ done: name, record, latest } satisfies Outcome));
+    }
+  }
+
+  private lines(): string[] {
+    if (this.lanes.size === 0) return [];
+    const waiting = [...this.lanes.values()].flatMap((lane) => lane.waiting);
+    const { latest } = this;
+    return [JSON.stringify({ latest } satisfies Outcome), ...waiting.map(({ line }) => this.fillIn(line))];
+  }
+
+  /** Goes on with what the lines of earlier starts leave to be done. */
+  private inherit(lines: readonly (Outcome | Errand)[]): void {
+    const errands = new Map<string, Errand>();
+    for (const line of lines) {
+      if ('name' in line) errands.set(line.name, line);
+      else {
+        const { done, record = null, latest } = line;
+        Object.assign(this.latest, latest);
+        if (done && errands.delete(done)) this.named.set(done, { record });
+      }
+    }
+    for (const errand of errands.values()) {
+      const waiting = this.waitingOf(errand);
+      waiting.isInDoubt = true;
+      waiting.waitNoLonger();
+      // Those that follow may name it.
+      waiting.id();
+      this.inherited.push({ account: errand.account, taken: waiting.taken });
+      this.queue(errand.lane, waiting);
+    }
+  }
+}
