@@ -5,7 +5,7 @@ import { pageChannels } from '@/system/page-channels';
 import { configManager } from './config-manager';
 import type { BrowserWindow } from './desktop';
 import { screen } from './desktop';
-import { createFloatingWindow } from './floating-window';
+import { createFloatingWindow, keepOverEverything } from './floating-window';
 
 const WIDTH = 420;
 const MIN_HEIGHT = 148;
@@ -95,8 +95,7 @@ function createHudWindow(localhostUrl: string): void {
   });
   hudWindow = window;
   painted = false;
-  window.setAlwaysOnTop(true, 'screen-saver');
-  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+  keepOverEverything(window);
   window.once('ready-to-show', () => {
     if (hudWindow !== window) return;
     painted = true;

@@ -2,6 +2,7 @@ import type { UpdateState } from '@/common/channels/shell';
 import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 import { app } from './desktop';
+import { quitAndLeaveTo } from './quit';
 
 const FIRST_CHECK_MS = 10_000;
 const CHECK_INTERVAL_MS = 60 * 60_000;
@@ -76,9 +77,19 @@ export async function downloadUpdate(): Promise<{ success: true } | { success: f
   }
 }
 
-/** Shows the installer and starts the app again after it. */
+/**
+ * Shows the installer and starts the app again after it. What still runs ends first: the installer gives the app a
+ * second, and the new one would hand over to the old one and leave.
+ */
 export function quitAndInstall(): void {
-  facility?.quitAndInstall(false, true);
+  const installer = facility;
+  if (!installer) return;
+  quitAndLeaveTo(() => {
+    app.releaseSingleInstanceLock();
+    // An update that can't be installed doesn't keep an app open in which nothing works any more.
+    installer.on('error', () => app.quit());
+    installer.quitAndInstall(false, true);
+  });
 }
 
 async function checkForUpdates(): Promise<unknown> {

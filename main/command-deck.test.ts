@@ -3,6 +3,9 @@ import { boundsFor, isOnScreen, MIN_HEIGHT, nearestAnchor } from './command-deck
 import { FakeWindow } from './testing/fake-window';
 
 const area = { x: 0, y: 25, width: 1920, height: 1055 };
+/** To its right. */
+const second = { ...area, x: 1920 };
+const pointer = { x: 0, y: 0 };
 
 test('places the sheet and its large sizes inside the free area', () => {
   const sheet = (anchor: 'top-left' | 'top-center' | 'top-right', height = 300, on = area) =>
@@ -52,8 +55,9 @@ vi.mock('./desktop', () => ({
   screen: {
     on() {},
     off() {},
-    getCursorScreenPoint: () => ({ x: 0, y: 0 }),
-    getDisplayNearestPoint: () => ({ workArea: area }),
+    getCursorScreenPoint: () => pointer,
+    getDisplayNearestPoint: ({ x }: { x: number }) => ({ workArea: x < second.x ? area : second }),
+    getDisplayMatching: ({ x }: { x: number }) => ({ workArea: x < second.x ? area : second }),
   },
 }));
 
@@ -61,7 +65,8 @@ const handlers: Record<string, (...args: unknown[]) => unknown> = {};
 const ask = (channel: string, argument?: unknown, pageId = 7) =>
   handlers[channel]!({ pageId, url: '' }, argument);
 
-async function openDeck() {
+async function openDeck({ panel = true } = {}) {
+  vi.stubEnv('BRIMLET_QUICK_PANEL', panel ? '1' : '');
   vi.resetModules();
   windows.length = 0;
   config.commandDeck = {};
@@ -135,6 +140,40 @@ test('the panel opens at once with the focus, and goes when another window takes
   expect(window!.visible).toBe(true);
   await ask('deck:toggle');
   expect(window!.visible).toBe(false);
+});
+
+test('a build without the panel shows cards alone, and the shortcut takes them away', async () => {
+  const deck = await openDeck({ panel: false });
+  await ask('deck:toggle');
+  await deck.revealCommandDeck('http://localhost', { reason: 'tray' });
+  expect(windows).toHaveLength(0);
+  await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
+  await ask('deck:ready');
+  await ask('deck:resize', { mode: 'notification', height: 200 });
+  expect(windows[0]!.visible).toBe(true);
+  expect(await ask('deck:setMode', 'deck')).toEqual({ ok: false });
+  await ask('deck:toggle');
+  expect(windows[0]!.visible).toBe(false);
+});
+
+test('the panel stays on its display, and settles in the nearest corner after a drag', async () => {
+  await openDeck();
+  await ask('deck:toggle');
+  const window = windows[0]!;
+  pointer.x = 2_000;
+  await ask('deck:resize', { mode: 'deck', height: 700 });
+  expect(window.bounds).toMatchObject({ x: 1344, height: 700 });
+
+  for (const x of [2_100, 2_400, 2_000]) {
+    window.bounds = { ...window.bounds, x, y: 300 };
+    window.emit('move');
+    vi.advanceTimersByTime(200);
+  }
+  expect(window.bounds).toMatchObject({ x: 2_000, y: 300 });
+  vi.advanceTimersByTime(50);
+  expect(window.bounds).toMatchObject({ x: 1_936, y: 37 });
+  await vi.waitFor(() => expect(config.commandDeck).toMatchObject({ anchor: 'top-left' }));
+  pointer.x = 0;
 });
 
 test('settings can switch cards and panel off', async () => {

@@ -13,17 +13,19 @@ import {
   OPEN_HEIGHT,
 } from './command-deck-layout.pure';
 import { configManager } from './config-manager';
-import type { BrowserWindow } from './desktop';
+import type { BrowserWindow, Rectangle } from './desktop';
 import { screen } from './desktop';
-import { createFloatingWindow } from './floating-window';
+import { createFloatingWindow, keepOverEverything } from './floating-window';
 import { openInMainWindow } from './main-window';
 import { playFloatingNotificationTick } from './notification-window';
 import { isAppRoute } from './window-open.pure';
 
-/** A build that offers no panel sets this to false; then only notification cards show. */
-export const QUICK_PANEL_ENABLED: boolean = true;
+/** Only a build that asks for it has the panel; others show notification cards alone. */
+export const QUICK_PANEL_ENABLED = process.env.BRIMLET_QUICK_PANEL === '1';
 
 const NOTIFICATION_MS = 12_000;
+/** A drag is over when nothing has moved for this long: not every system tells. */
+const DROPPED_MS = 250;
 /** The engine's code for a load that was given up, not one that failed. */
 const LOAD_ABORTED = -3;
 
@@ -49,8 +51,9 @@ let requested = false;
 /** The page has asked for its state since it last began to load. */
 let rendererReady = false;
 let lastContentHeight = MIN_HEIGHT;
-/** Our own moves are told like the user's; these are not to be taken for a drag. */
-let repositioning = false;
+/** Where we put the window. Our own moves are told like the user's, and are no drag. */
+let placed: Rectangle | undefined;
+let dropped: NodeJS.Timeout | undefined;
 /** A show whose number is no longer the latest is abandoned. */
 let requestVersion = 0;
 let focusOnShow = false;
@@ -249,8 +252,7 @@ function createDeckWindow(localhostUrl: string): BrowserWindow {
     // Its clock is watched while another application has the focus.
     webPreferences: { backgroundThrottling: false },
   });
-  window.setAlwaysOnTop(true, 'screen-saver');
-  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+  keepOverEverything(window);
 
   window.webContents.on('did-start-loading', () => {
     rendererReady = false;
@@ -262,7 +264,10 @@ function createDeckWindow(localhostUrl: string): BrowserWindow {
     closeCommandDeck();
   });
   window.on('blur', () => deckMode !== 'notification' && hideCommandDeck());
-  window.on('moved', snapToAnchor);
+  window.on('move', () => {
+    clearTimeout(dropped);
+    dropped = setTimeout(snapToAnchor, DROPPED_MS);
+  });
   window.on('show', () => whenSeenOrHidden());
   window.on('hide', () => whenSeenOrHidden());
   const stopDisplayWatch = startDisplayWatch();
@@ -270,6 +275,7 @@ function createDeckWindow(localhostUrl: string): BrowserWindow {
     stopDisplayWatch();
     if (deckWindow !== window) return;
     clearTimeout(autoHide);
+    clearTimeout(dropped);
     requested = false;
     rendererReady = false;
     deckWindow = undefined;
@@ -281,21 +287,18 @@ function createDeckWindow(localhostUrl: string): BrowserWindow {
 
 function applyBounds(height = lastContentHeight): void {
   if (!deckWindow || deckWindow.isDestroyed()) return;
-  repositioning = true;
-  try {
-    deckWindow.setBounds(boundsFor(activeWorkArea(), deckMode, layout, height));
-  } finally {
-    // The move is told later; with the guard gone by then it would count as a drag.
-    setTimeout(() => {
-      repositioning = false;
-    }, 0);
-  }
+  placed = boundsFor(activeWorkArea(), deckMode, layout, height);
+  deckWindow.setBounds(placed);
 }
 
 /** A drag never leaves the window where it was dropped, but at the nearest anchor. */
 function snapToAnchor(): void {
-  if (repositioning || !deckWindow || deckWindow.isDestroyed()) return;
-  const anchor = nearestAnchor(activeWorkArea(), deckWindow.getBounds());
+  if (!deckWindow || deckWindow.isDestroyed()) return;
+  const bounds = deckWindow.getBounds();
+  // Displays that aren't counted in whole pixels round a little.
+  const isWhereWePutIt = placed && Math.hypot(bounds.x - placed.x, bounds.y - placed.y) < 3;
+  if (isWhereWePutIt) return;
+  const anchor = nearestAnchor(activeWorkArea(), bounds);
   if (anchor !== layout.anchor) {
     layout = { ...layout, anchor };
     void saveLayout();
@@ -319,8 +322,13 @@ function startDisplayWatch(): () => void {
   };
 }
 
-function activeWorkArea() {
-  return screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea;
+/** It comes to the display that the user is on, and stays on its own from then on. */
+function activeWorkArea(): Rectangle {
+  const display =
+    deckWindow && isCommandDeckVisible()
+      ? screen.getDisplayMatching(deckWindow.getBounds())
+      : screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
+  return display.workArea;
 }
 
 function armAutoHide(): void {

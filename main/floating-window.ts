@@ -5,6 +5,8 @@ import type { BrowserWindow, BrowserWindowConstructorOptions } from './desktop';
 export const createFloatingWindow = (options: BrowserWindowConstructorOptions): BrowserWindow =>
   createAppWindow({
     show: false,
+    // Only such a window may lie over the full screen of another application on macOS.
+    ...(process.platform === 'darwin' && { type: 'panel' }),
     frame: false,
     transparent: true,
     backgroundColor: '#00000000',
@@ -14,3 +16,11 @@ export const createFloatingWindow = (options: BrowserWindowConstructorOptions): 
     alwaysOnTop: true,
     ...options,
   });
+
+/** Wherever the user is: on every workspace, and over applications that fill the screen. */
+export function keepOverEverything(window: BrowserWindow): void {
+  window.setAlwaysOnTop(true, 'screen-saver');
+  // Otherwise macOS takes the app for one without windows of its own, and its icon and menus away.
+  const options = { visibleOnFullScreen: true, skipTransformProcessType: true };
+  window.setVisibleOnAllWorkspaces(true, options);
+}

@@ -5,7 +5,6 @@ import { app } from './desktop';
 
 /** Longer than a step should need; the app must not hang on a server that doesn't answer. */
 const STEP_LIMIT_MS = 3_000;
-
 /** Whoever started the app waits no longer than 20 s for it. */
 const ANSWER_MS = 8_000;
 
@@ -15,8 +14,11 @@ export interface QuitStep {
 }
 
 let state: 'running' | 'quitting' | 'done' = 'running';
-/** Quits without asking anybody. */
-let quitUnasked = () => app.quit();
+let asking = false;
+let steps: () => readonly QuitStep[] = () => [];
+let mayQuit: () => true | Promise<boolean> = () => true;
+/** The last thing that happens here. It has to quit the app. */
+let finish = () => app.quit();
 
 export function isQuitting(): boolean {
   return state !== 'running';
@@ -27,33 +29,48 @@ export function isQuitting(): boolean {
  * then ends every process that the app started. Only then the quit goes on.
  */
 export function quitInOrder(
-  steps: () => readonly QuitStep[],
+  ownSteps: typeof steps,
   /** Asked before anything ends. */
-  mayQuit: () => true | Promise<boolean> = () => true,
+  ownQuestion = mayQuit,
 ): void {
-  const quit = () => {
-    if (state !== 'running') return;
-    state = 'quitting';
-    void runAll(steps()).then(() => {
-      state = 'done';
-      app.quit();
-    });
-  };
-  quitUnasked = quit;
-  let asking = false;
+  steps = ownSteps;
+  mayQuit = ownQuestion;
   app.on('before-quit', (event) => {
     if (state === 'done') return;
     event.preventDefault();
-    if (state === 'quitting' || asking) return;
-    const answer = mayQuit();
-    if (answer === true) return quit();
-    asking = true;
-    void answer
-      .catch(() => true)
-      .then((may) => {
-        asking = false;
-        if (may) quit();
-      });
+    askToQuit();
+  });
+}
+
+/** Quits in order too, and leaves the end to somebody who has more to do with it, such as the installer of an update. */
+export function quitAndLeaveTo(last: () => void): void {
+  finish = last;
+  askToQuit();
+}
+
+function askToQuit(): void {
+  if (state !== 'running' || asking) return;
+  const answer = mayQuit();
+  if (answer === true) {
+    quit();
+    return;
+  }
+  asking = true;
+  void answer
+    .catch(() => true)
+    .then((may) => {
+      asking = false;
+      if (may) quit();
+      else finish = () => app.quit();
+    });
+}
+
+function quit(): void {
+  if (state !== 'running') return;
+  state = 'quitting';
+  void runAll(steps()).then(() => {
+    state = 'done';
+    finish();
   });
 }
 
@@ -76,11 +93,11 @@ export function quitWithStarter(lifeline = process.env.BRIMLET_LIFELINE): void {
 /** There may be nobody left to answer what the app asks before it quits. */
 function leave(): void {
   app.quit();
-  setTimeout(() => quitUnasked(), ANSWER_MS).unref();
+  setTimeout(quit, ANSWER_MS).unref();
 }
 
-async function runAll(steps: readonly QuitStep[]): Promise<void> {
-  for (const { name, run } of steps) {
+async function runAll(all: readonly QuitStep[]): Promise<void> {
+  for (const { name, run } of all) {
     try {
       await Promise.race([run(), sleep(STEP_LIMIT_MS, undefined, { ref: false })]);
     } catch (error) {

@@ -5,7 +5,7 @@ import { pageChannels } from '@/system/page-channels';
 import { push } from './channels/register';
 import type { BrowserWindow } from './desktop';
 import { screen } from './desktop';
-import { createFloatingWindow } from './floating-window';
+import { createFloatingWindow, keepOverEverything } from './floating-window';
 import { getMainWindow } from './main-window';
 
 const HUD_DEFAULT_WIDTH = 580;
@@ -151,8 +151,7 @@ function createHudWindow(localhostUrl: string, showWhenReady: boolean): void {
     webPreferences: { backgroundThrottling: false },
   });
   hudWindow = window;
-  window.setAlwaysOnTop(true, 'screen-saver');
-  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+  keepOverEverything(window);
   window.once('ready-to-show', () => {
     if (showWhenReady && !userDismissed) window.showInactive();
   });

@@ -66,7 +66,11 @@ export function execTargetFor(
   if (script !== undefined && exists(script)) {
     const codex = nativeCodexBinary(script, options.arch ?? process.arch, exists);
     if (codex !== undefined) return direct(codex, codex);
-    const runtime = options.runtime ?? scriptRuntime();
+    // With our own program the tool would hand its mode on, and every Electron app that an agent starts be a plain script.
+    const node = resolveOnPath('node', { env, exists });
+    const runtime = node?.toLowerCase().endsWith('.exe')
+      ? { command: node, env: {} }
+      : (options.runtime ?? scriptRuntime());
     return {
       command: runtime.command,
       args: [script, ...args],

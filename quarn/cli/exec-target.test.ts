@@ -43,6 +43,17 @@ describe('starting a tool on Windows', () => {
       ['C:\\Brimlet\\Brimlet.exe', claudeScript, PROMPT],
     ],
     [
+      'the script behind an npm shim on the computer’s own Node.js',
+      'claude',
+      {
+        [`${NPM}\\claude.CMD`]: npmShim('node_modules\\@anthropic-ai\\claude-code\\cli.js'),
+        [claudeScript]: '',
+        [`${NPM}\\node.EXE`]: '',
+      },
+      'node-script',
+      [`${NPM}\\node.EXE`, claudeScript, PROMPT],
+    ],
+    [
       'the program a wrapper hands over to',
       'opencode',
       {

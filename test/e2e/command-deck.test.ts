@@ -27,7 +27,12 @@ async function photograph(app: App, name: string, page: Page) {
 
 test('the owner calls the command center over their work, answers, approves, stops, reviews and puts it away', async () => {
   const agents = fakeAgents();
-  const app = await launchApp({ path: [agents.bin] });
+  const app = await launchApp({ path: [agents.bin], env: { BRIMLET_QUICK_PANEL: '1' } });
+  await app.shortcut(SHORTCUT);
+  const signedOut = await app.window('/command-deck');
+  await signedOut.getByRole('button', { name: 'Sign in' }).waitFor();
+  await photograph(app, 'deck-signed-out', signedOut);
+  await signedOut.keyboard.press('Escape');
   // What waits before the window looks is no news, which would open the deck by itself.
   const { computer, project } = await signUp(app.cloud.url, 'ada@example.com');
 

@@ -76,9 +76,19 @@ test('news for the owner show over other applications and lead into the command 
   await photograph(app, 'command-deck', deck);
   const offered = async () => (await app.desktop.tray()).menu.map(({ label }) => label);
   expect(await offered()).toContain('Hide Quick Panel');
+  const shortcut = () => app.shortcut('CommandOrControl+Shift+W');
+  await shortcut();
+  await expect.poll(() => shown(app, '/command-deck')).toBeUndefined();
+  // The panel is for builds that ask for it.
+  await shortcut();
+  expect(await shown(app, '/command-deck')).toBeUndefined();
+
+  await account.computer('POST /quarn/project-tasks', { title: 'Send letters' });
+  await app.page.evaluate(() => quarnApi.console.refresh());
   await card.getByRole('button', { name: 'Review update' }).click();
-  await deck.getByRole('region', { name: 'Needs you' }).getByText('Sell gift cards').waitFor();
-  await expect.poll(() => shown(app, '/command-deck')).toMatchObject({ focused: true });
+  await app.page.getByRole('region', { name: 'Needs you' }).getByText('Sell gift cards').waitFor();
+  await expect.poll(() => shown(app, '/command-deck')).toBeUndefined();
+  expect((await app.desktop.windows()).filter(({ hidesDock }) => hidesDock)).toEqual([]);
   await app.quit();
 });
 

@@ -3,17 +3,21 @@
 import { useEffect, useState } from 'react';
 import type { DeckLayout, DeckSnapshot } from '@/common/channels/shell';
 import type { HandoverItem } from '@/common/daemon/console';
+import { useAuth } from '@/src/auth/auth-context';
+import { projectHref } from '@/src/components/common/page-links.pure';
 import { FloatingCard } from '@/src/components/desktop-window/floating-card';
 import { useActiveScope } from '@/src/components/desktop-window/use-active-scope';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { DeckNotificationCard } from './deck-notification-card';
 import { DeckPanel, type DeckView } from './deck-panel';
 import { DeckReviewPanel } from './deck-review-panel';
+import { DeckSignedOut } from './deck-signed-out';
 
 /** The one floating window of the command center. The process says what it shows. */
 export function CommandDeckPage() {
   const { mode, reveal, turn } = useDeckState();
   const { projectId, projectName } = useActiveScope();
+  const { status } = useAuth();
   const { layout, changeLayout } = useDeckLayout(turn);
   // Kept while the window is away: whoever calls it again goes on where they were.
   const [view, setView] = useState<DeckView>('overview');
@@ -31,7 +35,8 @@ export function CommandDeckPage() {
       // A request of one agent has a page of its own; everything else is in the panel.
       const opened = reveal.href ? undefined : await desktopApi()?.deckSetMode('deck');
       if (opened?.ok) return setView('overview');
-      await desktopApi()?.deckNavigate(reveal.href ?? '/');
+      const center = projectId ? projectHref(projectId, 'console') : '/home';
+      await desktopApi()?.deckNavigate(reveal.href ?? center);
       await desktopApi()?.deckHide();
     };
     return (
@@ -51,6 +56,9 @@ export function CommandDeckPage() {
         </div>
       </FloatingCard>
     );
+  }
+  if (status === 'signed-out') {
+    return <DeckSignedOut fill={fill} onSignIn={() => navigate('/')} onHide={hide} onHeight={onHeight} />;
   }
   if (mode === 'peek' && reviewed) {
     return (

@@ -1,0 +1,61 @@
+import { EventEmitter } from 'node:events';
+import { createServer, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+const happened: string[] = [];
+/** Quits as the runtime does: whoever prevents it decides when it goes on. */
+const app = Object.assign(new EventEmitter(), {
+  quit() {
+    let prevented = false;
+    app.emit('before-quit', {
+      preventDefault: () => {
+        prevented = true;
+      },
+    });
+    if (!prevented) happened.push('quit');
+  },
+});
+vi.mock('./desktop', () => ({ app }));
+const steps = () => [{ name: 'Agents', run: () => happened.push('agents end') }];
+
+let quit: typeof import('./quit');
+beforeEach(async () => {
+  happened.length = 0;
+  app.removeAllListeners();
+  vi.resetModules();
+  quit = await import('./quit');
+});
+
+test('an update is installed once everything has ended, and not when its owner stays', async () => {
+  let may = false;
+  quit.quitInOrder(steps, async () => may);
+  const install = () => {
+    happened.push('install');
+    app.quit();
+  };
+  quit.quitAndLeaveTo(install);
+  await new Promise(setImmediate);
+  expect([happened, quit.isQuitting()]).toEqual([[], false]);
+
+  may = true;
+  quit.quitAndLeaveTo(install);
+  await vi.waitFor(() => expect(happened).toEqual(['agents end', 'install', 'quit']));
+});
+
+test('the app quits in order when whoever started it has gone', async () => {
+  quit.quitInOrder(steps);
+  let held: Socket | undefined;
+  const starter = createServer((socket) => {
+    held = socket;
+  });
+  const address = join(tmpdir(), `starter-${process.pid}.sock`);
+  await new Promise<void>((done) => starter.listen(address, done));
+  quit.quitWithStarter(address);
+  await vi.waitFor(() => expect(held).toBeDefined());
+  expect(happened).toEqual([]);
+  held?.destroy();
+  await vi.waitFor(() => expect(happened).toEqual(['agents end', 'quit']));
+  starter.close();
+});
