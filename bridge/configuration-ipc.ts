@@ -1,16 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { access } from 'node:fs/promises';
+import { access, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { parse } from 'node:path';
+import { join, parse } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import type {
   ConfigurationArea,
   ConfigurationOwner,
   DesktopConfiguration,
   FolderCheck,
+  TerminalConfig,
 } from '@/common/bridge/desktop-configuration';
 import type { ConfigurationView } from '@/common/channels/bridge';
+import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
 import { pageChannels } from '@/system/page-channels';
 import { resolvePath } from './bridge-security';
 import { detectBrowsers } from './capabilities/browser/chromium-browsers';
@@ -62,6 +64,7 @@ export function registerConfigurationChannels(
     }),
   );
   handle('configuration:checkFolders', (_page, paths) => Promise.all(paths.map(checkFolder)));
+  handle('configuration:checkShell', (_page, shell) => missingFor(shell));
   handle('configuration:detectBrowsers', () => ({ browsers: detectBrowsers() }));
 }
 
@@ -107,6 +110,29 @@ function standard({ allowedPaths, maxFileSizeBytes }: SecurityPolicy): Required<
     },
     browser: { browserType: 'chromium', headlessMode: false, persistSession: false },
   };
+}
+
+/** With either of them missing no command of an agent would run, and the owner would never hear of it. */
+async function missingFor({
+  defaultShell,
+  workingDirectory,
+}: TerminalConfig['shell']): Promise<string | null> {
+  const is = (path: string, what: 'isFile' | 'isDirectory') =>
+    stat(path).then(
+      (found) => found[what](),
+      () => false,
+    );
+  if (defaultShell && process.platform !== 'win32') {
+    const folders = defaultShell.includes('/') ? [''] : pathEntries(pathText(process.env));
+    const found = await Promise.all(folders.map((folder) => is(join(folder, defaultShell), 'isFile')));
+    if (!found.includes(true)) {
+      return `There is no shell “${defaultShell}” on this computer. Name another, or leave the field empty for your own.`;
+    }
+  }
+  if (workingDirectory && !(await is(resolvePath(workingDirectory), 'isDirectory'))) {
+    return `There is no folder “${workingDirectory}” on this computer. Name another, or leave the field empty for your home folder.`;
+  }
+  return null;
 }
 
 async function checkFolder(path: string): Promise<FolderCheck> {

@@ -142,3 +142,11 @@ test('runs commands as the terminal page says', async () => {
   expect((await first).stdout.trim()).toBe(`/bin/sh ${join(home, 'Work')} []`);
   delete process.env.SECRET_OF_ADA;
 });
+
+test('a shell or folder that doesn’t exist is named before it is saved', async () => {
+  const check = (defaultShell: string, workingDirectory = '') =>
+    page('checkShell', { defaultShell, workingDirectory });
+  expect(await check('/bin/nonsense')).toMatch(/no shell “\/bin\/nonsense”/);
+  expect(await check('/bin/sh', '~/no/such')).toMatch(/no folder “~\/no\/such”/);
+  for (const shell of ['', 'sh', '/bin/sh']) expect(await check(shell, '~')).toBe(null);
+});

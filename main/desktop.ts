@@ -19,6 +19,7 @@ export type {
 export {
   app,
   BrowserWindow,
+  ClipboardItem,
   clipboard,
   desktopCapturer,
   dialog,

@@ -1,12 +1,24 @@
 import { expect, test, vi } from 'vitest';
 import { NativeImage } from '@/stand-ins/desktop/native-image';
 import { clipboardCapability } from './clipboard';
+import { withCopied } from './platform/desktop-services';
 
 const copied = vi.hoisted(() => ({
   items: [] as { types: string[]; getType(type: string): Promise<Blob> }[],
 }));
 vi.mock('@/main/desktop', async () => ({
-  clipboard: { read: async () => copied.items },
+  clipboard: {
+    read: async () => copied.items,
+    writeText: async (text: string) => {
+      copied.items = [copy({ 'text/plain': text })];
+    },
+    write: async (items: typeof copied.items) => {
+      copied.items = items;
+    },
+  },
+  ClipboardItem: function item(data: Record<string, Blob>) {
+    return { types: Object.keys(data), getType: async (type: string) => data[type] };
+  },
   nativeImage: (await import('@/stand-ins/desktop/native-image')).NativeImage,
 }));
 vi.mock('@/main/voice-hud', () => ({}));
@@ -26,4 +38,15 @@ test('gives the first picture that can be read', async () => {
   copied.items.push(copy({ 'text/html': '<img>', 'image/x-own': photo }));
   const data = photo.toString('base64');
   expect(await clipboardCapability.readImage()).toEqual({ hasImage: true, format: 'png', size, data });
+});
+
+test('lends the clipboard to one at a time, and gives back whatever the owner had copied', async () => {
+  copied.items = [copy({ 'image/png': 'a picture' })];
+  const textOf = async (type: string) => (await copied.items[0]!.getType(type)).text();
+  const paste = () => new Promise((done) => setTimeout(done, 5)).then(() => textOf('text/plain'));
+  expect(await Promise.all(['/a.txt', '/b.txt'].map((path) => withCopied(path, paste)))).toEqual([
+    '/a.txt',
+    '/b.txt',
+  ]);
+  expect(await textOf('image/png')).toBe('a picture');
 });

@@ -23,7 +23,9 @@ export const inputControl = {
     const at = pointIn(params, 'x', 'y');
     const button = textOr(params.button, '') || 'left';
     const doubleClick = Boolean(params.doubleClick);
-    if (await isPeekabooAvailable()) await peekabooClick(at, { button, doubleClick });
+    // Peekaboo knows no middle button, and would press the left one.
+    const canClick = button !== 'middle' && (await isPeekabooAvailable());
+    if (canClick) await peekabooClick(at, { button, doubleClick });
     else await click(at, button, doubleClick ? 2 : 1);
     return { success: true, ...at, button, doubleClick };
   },

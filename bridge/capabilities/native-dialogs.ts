@@ -7,7 +7,7 @@ import { resolveKeys } from './key-names.pure';
 import { requiredText } from './params.pure';
 import { cliOutput } from './platform/cli-runner';
 import { act } from './platform/desktop-automation';
-import { readClipboardText, writeClipboardText } from './platform/desktop-services';
+import { withCopied } from './platform/desktop-services';
 import { isPeekabooAvailable, peekabooPress } from './platform/macos-desktop';
 import { powershell } from './platform/powershell';
 import { x11Windows } from './platform/x11-windows';
@@ -146,13 +146,13 @@ const MAC_ROUTES: Readonly<Record<string, () => Promise<unknown>>> = {
   applescript: () => cliOutput('osascript', { args: ['-e', MAC_SCRIPT], signal: agentsTurn() }),
 };
 
-async function fillOnMac(path: string): Promise<string> {
+/** The path is pasted, so a second dialog waits for its turn: both would get the same one. */
+const fillOnMac = (path: string): Promise<string> => {
   const turn = agentsTurn();
-  const copied = await readClipboardText();
-  await writeClipboardText(path);
-  try {
+  return withCopied(path, async () => {
     const routes = Object.entries(MAC_ROUTES).slice((await isPeekabooAvailable()) ? 0 : 1);
     for (const [index, [name, send]] of routes.entries()) {
+      turn.throwIfAborted();
       try {
         await send();
         return name;
@@ -164,10 +164,8 @@ async function fillOnMac(path: string): Promise<string> {
       }
     }
     throw new Error('The dialog could not be filled.');
-  } finally {
-    await writeClipboardText(copied);
-  }
-}
+  });
+};
 
 /** Names of one word, such as "word", mean something to the language itself. */
 const MAC_DIALOGS = `tell application "System Events"

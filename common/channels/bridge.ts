@@ -11,6 +11,7 @@ import type {
   DesktopConfiguration,
   DetectedBrowser,
   FolderCheck,
+  TerminalConfig,
 } from '@/common/bridge/desktop-configuration';
 
 /** Without a bridge client the two reads answer null. */
@@ -34,6 +35,8 @@ export interface BridgeRequests {
   'configuration:unblockCommand': (owner: ConfigurationOwner, commandId: string) => ConfigurationView;
   'configuration:allowFolder': (owner: ConfigurationOwner, path: string) => ConfigurationView;
   'configuration:checkFolders': (paths: string[]) => FolderCheck[];
+  /** What is named there and doesn't exist, as a sentence for the page. */
+  'configuration:checkShell': (shell: TerminalConfig['shell']) => string | null;
   'configuration:detectBrowsers': () => { browsers: DetectedBrowser[] };
 }
 

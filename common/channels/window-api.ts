@@ -158,6 +158,7 @@ const WINDOW_API = {
     configurationUnblockCommand: request('configuration:unblockCommand'),
     configurationAllowFolder: request('configuration:allowFolder'),
     configurationCheckFolders: request('configuration:checkFolders'),
+    configurationCheckShell: request('configuration:checkShell'),
     configurationDetectBrowsers: request('configuration:detectBrowsers'),
     onBridgeStateChange: push('bridge:stateChanged'),
     onBridgeTokenExpired: push('bridge:tokenExpired'),

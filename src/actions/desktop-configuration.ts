@@ -58,6 +58,8 @@ export const addAllowedFolder = async ({ path, ...owner }: ConfigurationOwner & 
 
 export const checkFolders = async (paths: string[]) => desktop().configurationCheckFolders(paths);
 
+export const checkShell = async (shell: TerminalConfig['shell']) => desktop().configurationCheckShell(shell);
+
 export const saveBrowserConfig = async ({ payload, ...owner }: Saving<BrowserConfig>) =>
   desktop().configurationSave(owner, { browser: payload });
 

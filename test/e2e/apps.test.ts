@@ -6,15 +6,28 @@ import { pointAt } from '@/test/point-at';
 
 declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
 
-/** Forbids being framed, as many apps do, signs its users in, and tells which cookies it sees. */
-const SERVER = `require('http').createServer((request, response) => {
-  if (request.url === '/sign-in') {
-    response.writeHead(303, { location: '/account', 'set-cookie': 'visitor=ada; HttpOnly' });
+/**
+ * Forbids being framed, as many apps do, has a style that browsers keep, signs in only who asks from its own page, and
+ * tells which cookies it sees.
+ */
+const SERVER = `require('http').createServer(({ url, headers }, response) => {
+  if (url === '/sign-in') {
+    const isOwn = headers.origin === 'http://' + headers.host;
+    response.writeHead(isOwn ? 303 : 403, { location: '/account', 'set-cookie': 'visitor=ada; HttpOnly' });
     return response.end();
+  }
+  if (url === '/look.css') {
+    if (headers['if-none-match']) return response.writeHead(304).end();
+    response.writeHead(200, { 'content-type': 'text/css', etag: '"1"', 'cache-control': 'max-age=60' });
+    return response.end('h1 { color: rgb(200, 0, 80) }');
   }
   response.setHeader('content-type', 'text/html');
   response.setHeader('x-frame-options', 'DENY');
-  response.end('<h1>Cakes</h1><a href="/sign-in">Sign in</a><p>Cookies: [' + (request.headers.cookie || '') + ']</p>');
+  const signIn = "fetch('/sign-in', { method: 'POST' }).then(({ url }) => { location = url })";
+  response.end(
+    '<!doctype html><link rel="stylesheet" href="/look.css"><h1>Cakes</h1><button onclick="' + signIn +
+      '">Sign in</button><p>Cookies: [' + (headers.cookie || '') + ']</p>',
+  );
 }).listen(process.env.PORT)`;
 
 test('an app goes from a wish to its running page, and is changed there by pointing and by hand', async () => {
@@ -63,9 +76,13 @@ test('an app goes from a wish to its running page, and is changed there by point
   const shop = page.frameLocator('iframe[title="Cake shop"]');
   await shop.getByRole('heading', { name: 'Cakes' }).waitFor();
   expect(await shop.getByText('Cookies').textContent()).toBe('Cookies: []');
-  await shop.getByRole('link', { name: 'Sign in' }).click();
+  await shop.getByRole('button', { name: 'Sign in' }).click();
   await shop.getByText('Cookies: [visitor=ada]').waitFor();
   expect(await shop.locator('html').evaluate(() => location.pathname)).toBe('/account');
+  // What it looks like lasts, too.
+  await shop.locator('html').evaluate(() => location.reload());
+  const colour = () => shop.getByRole('heading').evaluate((heading) => getComputedStyle(heading).color);
+  await expect.poll(colour).toBe('rgb(200, 0, 80)');
 
   const lifecycle = page.getByRole('navigation', { name: 'Lifecycle' });
   await lifecycle.getByRole('button', { name: 'Review' }).click();

@@ -86,7 +86,8 @@ test('news for the owner show over other applications and lead into the command 
   await account.computer('POST /quarn/project-tasks', { title: 'Send letters' });
   await app.page.evaluate(() => quarnApi.console.refresh());
   await card.getByRole('button', { name: 'Review update' }).click();
-  await app.page.getByRole('region', { name: 'Needs you' }).getByText('Sell gift cards').waitFor();
+  const center = app.page.getByRole('dialog', { name: 'Command center' });
+  await center.getByText('Sell gift cards').first().waitFor();
   await expect.poll(() => shown(app, '/command-deck')).toBeUndefined();
   expect((await app.desktop.windows()).filter(({ hidesDock }) => hidesDock)).toEqual([]);
   await app.quit();

@@ -27,7 +27,8 @@ second line</textarea><button>Send</button></form><p id=result></p>
       <li>Bob <button onclick="this.parentNode.remove()">Delete</button>
       <li>Cem <button onclick="this.parentNode.remove()">Delete</button></ul>
     <details><summary>More</summary>Hidden words</details>
-    <table><tbody><tr><td><table><thead><tr><th>City<th>Size</thead><tbody><tr><td>Rome<td>3</tbody></table></table>`,
+    <table><tbody><tr><td><table><thead><tr><th>City<th>Size</thead><tbody><tr><td>Rome
+   <b style=display:none>!</b><td><p>3<p>km</tbody></table></table>`,
   '/asks': `<button onclick="if (confirm('Really?')) done.textContent = 'Deleted'">Delete</button>
     <a href=/terms target=_blank>Terms</a><p id=done></p>`,
   '/files': `<title>Files</title><p id=got></p><script>
@@ -102,7 +103,8 @@ test('of elements that are called the same, a ref means its own or none', async 
 test('reads tables, text and values, and no file of this computer', async () => {
   expect(await call('scrapeTable', { url: `${site}/form`, tableIndex: 1 })).toMatchObject({
     headers: ['City', 'Size'],
-    rows: [['Rome', '3']],
+    // Only what the page shows, and as it shows it.
+    rows: [['Rome', '3\n\nkm']],
   });
   await expect(call('scrapeTable', { tableIndex: 2 })).rejects.toThrow('out of range (2 tables found)');
   expect((await call('getPageContent', { maxLength: 4 })).text).toBe('Name... (truncated)');

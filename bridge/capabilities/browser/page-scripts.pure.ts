@@ -75,8 +75,12 @@ export function readTable(index: number): PageTable | number {
   const tables = document.querySelectorAll('table');
   const table = tables[index];
   if (!table) return tables.length;
+  // What isn't shown at all gives away its whole text.
   const texts = (root: Element, selector: string) =>
-    [...root.querySelectorAll<HTMLElement>(selector)].map((cell) => cell.textContent);
+    [...root.querySelectorAll<HTMLElement>(selector)].map((cell) =>
+      // biome-ignore lint/performance/useDomNodeTextContent: only what the page shows.
+      cell.checkVisibility() ? cell.innerText.trim() : '',
+    );
   return {
     headers: texts(table, 'th'),
     rows: [...table.querySelectorAll(':scope tbody tr')].map((row) => texts(row, 'td')),

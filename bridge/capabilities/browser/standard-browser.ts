@@ -3,15 +3,23 @@ import type { ProjectSettings } from '@/bridge/capabilities/types';
 import { brimletFile } from '@/system/home-paths';
 import { session } from './state';
 
+const NOTHING_OF_ITS_OWN = {
+  executablePath: undefined,
+  userDataDirectory: undefined,
+  browserProfileDirectory: undefined,
+};
+
 /**
  * Lets the next browser be the one that the owner chose for the project. A data folder is copied afresh each time, so
  * nothing lasts in it.
  */
-export function chooseStandardBrowser({ browser: chosen, projectId }: ProjectSettings = {}): void {
+export function chooseStandardBrowser({ browser, projectId }: ProjectSettings = {}): void {
+  // Only Chrome and its relatives can be driven. For another one they take what is installed of those.
+  const chosen = browser && { ...browser, ...(browser.browserType !== 'chromium' && NOTHING_OF_ITS_OWN) };
   const lasts = chosen?.persistSession && !chosen.userDataDirectory && projectId;
   session.standard = chosen
     ? {
-        engine: chosen.browserType,
+        engine: 'chromium',
         executablePath: chosen.executablePath,
         userDataDir: chosen.userDataDirectory,
         profileDirectory: chosen.browserProfileDirectory,

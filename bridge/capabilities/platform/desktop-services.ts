@@ -2,6 +2,7 @@ import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import {
   app,
   BrowserWindow,
+  ClipboardItem,
   clipboard,
   type Display,
   dialog,
@@ -15,6 +16,7 @@ import {
 } from '@/main/desktop';
 import { updateVoiceHudContent } from '@/main/voice-hud';
 import { withHandsOff } from '@/system/hands-off';
+import { serialQueue } from '@/system/serial-queue';
 import type { Area } from './desktop-types';
 
 /** What the capabilities use of the desktop around them, so that they themselves run and are tested in plain Node. */
@@ -43,6 +45,32 @@ export const showOnHud = (content: VoiceHudContent): void => updateVoiceHudConte
 
 export const readClipboardText = (): Promise<string> => clipboard.readText();
 export const writeClipboardText = (text: string): Promise<void> => clipboard.writeText(text);
+
+const clipboardTurns = serialQueue();
+
+/** Puts a text on the clipboard for as long as something takes, for one at a time. What the owner had copied comes back. */
+export const withCopied = <T>(text: string, work: () => Promise<T>): Promise<T> =>
+  clipboardTurns('clipboard', async () => {
+    const copied = await Promise.all((await clipboard.read()).map(readWhole));
+    await clipboard.writeText(text);
+    try {
+      return await work();
+    } finally {
+      const kept = copied.filter(({ types }) => types.length > 0);
+      if (kept.length > 0) await clipboard.write(kept);
+      else clipboard.clear();
+    }
+  });
+
+/** What an item tells is read only when it is asked for, and by then something else may be copied. */
+async function readWhole(item: ClipboardItem): Promise<ClipboardItem> {
+  const data: ConstructorParameters<typeof ClipboardItem>[0] = {};
+  for (const type of item.types) {
+    const value = await item.getType(type).catch(() => undefined);
+    if (value !== undefined) data[type] = value;
+  }
+  return new ClipboardItem(data);
+}
 
 /** The data of each copied thing in the first of its image formats, if it has one. */
 export async function* copiedImages(): AsyncGenerator<Uint8Array> {

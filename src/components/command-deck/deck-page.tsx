@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import type { DeckLayout, DeckSnapshot } from '@/common/channels/shell';
 import type { HandoverItem } from '@/common/daemon/console';
 import { useAuth } from '@/src/auth/auth-context';
-import { projectHref } from '@/src/components/common/page-links.pure';
+import { COMMAND_CENTER, projectHref } from '@/src/components/common/page-links.pure';
 import { FloatingCard } from '@/src/components/desktop-window/floating-card';
 import { useActiveScope } from '@/src/components/desktop-window/use-active-scope';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -35,8 +35,8 @@ export function CommandDeckPage() {
       // A request of one agent has a page of its own; everything else is in the panel.
       const opened = reveal.href ? undefined : await desktopApi()?.deckSetMode('deck');
       if (opened?.ok) return setView('overview');
-      const center = projectId ? projectHref(projectId, 'console') : '/home';
-      await desktopApi()?.deckNavigate(reveal.href ?? center);
+      const home = projectId ? projectHref(projectId) : '/home';
+      await desktopApi()?.deckNavigate(reveal.href ?? home + COMMAND_CENTER);
       await desktopApi()?.deckHide();
     };
     return (

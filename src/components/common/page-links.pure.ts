@@ -10,6 +10,9 @@ export function projectHref(projectId: string, surface = 'home'): string {
   return `/projects/${seg(projectId)}/${surface}`;
 }
 
+/** At the end of an address: opens what waits for the owner over its page. */
+export const COMMAND_CENTER = '#command-center';
+
 /** What the project's team works by; with a document, at that one. */
 export const memoryHref = (projectId: string, document?: string) =>
   `${projectHref(projectId, 'memory')}${query({ document })}`;

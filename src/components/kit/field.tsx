@@ -1,6 +1,6 @@
 'use client';
 
-import { type ComponentProps, type ReactNode, useId } from 'react';
+import { type ComponentProps, type ReactNode, useId, useState } from 'react';
 import { cn } from './cn';
 import { ErrorNote } from './error-note';
 
@@ -9,6 +9,30 @@ export const FIELD =
 
 export function Input({ className, type = 'text', ...rest }: ComponentProps<'input'>) {
   return <input type={type} className={cn(FIELD, 'h-8', className)} {...rest} />;
+}
+
+/** A number as it is typed. An emptied box changes nothing, and shows what holds again once it is left. */
+export function NumberInput({
+  value,
+  onChange,
+  ...rest
+}: Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onBlur' | 'type'> & {
+  value: number;
+  onChange: (value: number) => void;
+}) {
+  const [typed, setTyped] = useState<string | null>(null);
+  return (
+    <Input
+      {...rest}
+      type="number"
+      value={typed ?? value}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        if (target.value !== '') onChange(Number(target.value));
+      }}
+      onBlur={() => setTyped(null)}
+    />
+  );
 }
 
 export function Textarea({ className, ...rest }: ComponentProps<'textarea'>) {

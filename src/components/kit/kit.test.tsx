@@ -9,7 +9,7 @@ import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { PrimaryAction } from './actions';
 import { ErrorNote } from './error-note';
-import { Input } from './field';
+import { Input, NumberInput } from './field';
 import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
@@ -166,4 +166,26 @@ test('a stored width is a ratio, an older one in pixels, or nothing', () => {
     null,
     null,
   ]);
+});
+
+function Limit({ onChange }: { onChange: (value: number) => void }) {
+  const [value, setValue] = useState(60);
+  const change = (next: number) => {
+    onChange(next);
+    setValue(next);
+  };
+  return <NumberInput aria-label="Limit" value={value} onChange={change} />;
+}
+
+test('an emptied number box changes nothing, and takes the next number as it is typed', async () => {
+  const changed = vi.fn();
+  render(<Limit onChange={changed} />);
+  const box = screen.getByLabelText<HTMLInputElement>('Limit');
+  await userEvent.clear(box);
+  expect([box.value, changed.mock.calls]).toEqual(['', []]);
+  await userEvent.type(box, '80');
+  expect([box.value, changed.mock.lastCall]).toEqual(['80', [80]]);
+  await userEvent.clear(box);
+  await userEvent.tab();
+  expect(box.value).toBe('80');
 });

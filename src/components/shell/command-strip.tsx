@@ -6,6 +6,7 @@ import { agentProductName } from '@/common/agents/agent-catalogue';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { track } from '@/src/analytics/analytics';
 import { AgentMark } from '@/src/components/agents/agent-mark';
+import { COMMAND_CENTER } from '@/src/components/common/page-links.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import {
   attentionTitle,
@@ -22,6 +23,7 @@ import {
 import { type DeckTone, SessionMarks, StatusDot } from '@/src/components/console/rows/marks';
 import { cn } from '@/src/components/kit';
 import { Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit/popover';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
@@ -67,6 +69,12 @@ export function CommandStrip() {
 
   useEffect(() => onTaskChanged(reload), [reload]);
   useEffect(() => setExpanded(open), [open, setExpanded]);
+  // News that are shown over other applications lead here.
+  useEffect(() => {
+    const follow = (path: string) => path.endsWith(COMMAND_CENTER) && setOpen(true);
+    follow(location.hash);
+    return quarnApi()?.onNavigate(follow);
+  }, []);
 
   if (!projectId || !available) return null;
   const toggle = (next: boolean) => {

@@ -114,7 +114,10 @@ function Control({ field, value, onChange, control }: FieldProps & { control: { 
       type={INPUT_TYPES.includes(type) ? type : 'text'}
       autoComplete="off"
       value={text}
-      onChange={({ target }) => onChange(type === 'number' ? Number(target.value) : target.value)}
+      // An empty box is no answer, and not zero.
+      onChange={({ target }) =>
+        onChange(type === 'number' && target.value !== '' ? Number(target.value) : target.value)
+      }
     />
   );
 }

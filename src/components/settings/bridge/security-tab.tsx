@@ -6,7 +6,7 @@ import { toast } from 'sonner';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import { APPROVAL_KEYS } from '@/common/bridge/operations.pure';
 import { readConfiguration } from '@/src/actions/desktop-configuration';
-import { Button, Checkbox, Field, Input, Spinner, Textarea } from '@/src/components/kit';
+import { Button, Checkbox, Field, NumberInput, Spinner, Textarea } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -68,25 +68,23 @@ export function SecurityTab() {
         ))}
         <Field label="Max File Size (MB)">
           {(control) => (
-            <Input
+            <NumberInput
               {...control}
-              type="number"
               min={1}
               max={500}
               value={Math.round(policy.maxFileSizeBytes / MEBIBYTE)}
-              onChange={({ target }) => change({ maxFileSizeBytes: Number(target.value) * MEBIBYTE })}
+              onChange={(size) => change({ maxFileSizeBytes: size * MEBIBYTE })}
             />
           )}
         </Field>
         <Field label="Rate Limit (per minute)">
           {(control) => (
-            <Input
+            <NumberInput
               {...control}
-              type="number"
               min={1}
               max={1000}
               value={policy.rateLimitPerMinute}
-              onChange={({ target }) => change({ rateLimitPerMinute: Number(target.value) })}
+              onChange={(rateLimitPerMinute) => change({ rateLimitPerMinute })}
             />
           )}
         </Field>

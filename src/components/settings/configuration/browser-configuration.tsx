@@ -103,7 +103,15 @@ function BrowserForm({ owner, view, onView }: AreaProps) {
             Use mine
           </Button>
         </SettingsRow>
-        <SettingsRow label="Kind" htmlFor="kind">
+        <SettingsRow
+          label="Kind"
+          htmlFor="kind"
+          hint={
+            browser.browserType === 'chromium'
+              ? undefined
+              : 'Agents can’t use this one. They take Chrome or a relative of it that is installed here'
+          }
+        >
           <Select
             id="kind"
             className="w-64"

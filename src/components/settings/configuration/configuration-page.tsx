@@ -103,12 +103,15 @@ export function useSaving(area: string) {
     const timer = setTimeout(() => setPhase('idle'), SAVED_MS);
     return () => clearTimeout(timer);
   }, [phase]);
-  const save = async (work: () => Promise<void>) => {
+  /** The work may answer why it saved nothing. */
+  const save = async (work: () => Promise<unknown>) => {
     setPhase('saving');
     setError(null);
     try {
-      await work();
-      setPhase('saved');
+      const answer = await work();
+      const refusal = typeof answer === 'string' ? answer : null;
+      setError(refusal);
+      setPhase(refusal ? 'idle' : 'saved');
     } catch (failure) {
       console.error(`Failed to save ${area} config:`, failure);
       setError('Failed to save configuration');

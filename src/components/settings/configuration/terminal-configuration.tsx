@@ -4,6 +4,7 @@ import { Plus, X } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import {
   addBlockedCommand,
+  checkShell,
   removeBlockedCommand,
   saveTerminalConfig,
 } from '@/src/actions/desktop-configuration';
@@ -54,6 +55,8 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
         },
         safety,
       };
+      const missing = await checkShell(payload.shell);
+      if (missing) return missing;
       const saved = await saveTerminalConfig({ ...owner, payload });
       onView(saved);
       const { commandTimeoutSeconds, maxConcurrentCommands } = saved.terminal.shell;
@@ -63,6 +66,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
         maxConcurrentCommands: String(maxConcurrentCommands),
       });
       setBlocked(saved.terminal.commandAccessControl.blockedCommands);
+      return undefined;
     });
 
   const add = async (event: FormEvent) => {
