@@ -156,6 +156,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   async login(userId: string, projectId: string, accessToken: string): Promise<BridgeResult> {
     this.loginInProgress = true;
     try {
+      // The agents of another account lose this computer now, whatever becomes of the new sign-in.
+      if (this.auth.isAuthenticated() && this.config.userId !== userId) await this.logout();
       const result = await this.auth.login(userId, projectId, accessToken);
       if (result.success) {
         await this.reloadConfig();
@@ -326,9 +328,10 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     }
     if (!command) return;
     const { userId } = this.config;
-    const { answer, entry } = await runCommand(command, this.workshop);
+    const isSignedIn = () => this.config.userId === userId;
+    const { answer, entry } = await runCommand(command, this.workshop, isSignedIn);
     // The socket may have been replaced meanwhile; the cloud matches answers by their id. Another account gets none.
-    if (this.socket?.readyState === WebSocket.OPEN && this.config.userId === userId) this.socket.send(answer);
+    if (this.socket?.readyState === WebSocket.OPEN && isSignedIn()) this.socket.send(answer);
     const kept = this.recordActivity(entry);
     try {
       recordBridgeActivity(kept);

@@ -123,6 +123,27 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
   expect(pushed).toContainEqual(['bridge:activity', expect.objectContaining({ method: 'getSystemInfo' })]);
   expect(bridge).not.toHaveProperty('authToken');
 
+  // With another account the computer is theirs: the first one's agents lose it, also what they still wait for.
+  expect(await ask('bridge:login', user, project, accessToken)).toEqual({ success: true });
+  await vi.waitFor(() => expect(status().state).toBe('connected'));
+  let allow = (_button: number) => {};
+  vi.mocked(showBox).mockReturnValueOnce(new Promise((answer) => (allow = answer)));
+  const waiting = send(listing);
+  await vi.waitFor(() => expect(showBox).toHaveBeenCalledTimes(4));
+  const second = await signUp(cloud.url, 'grace@example.com');
+  expect(await ask('bridge:login', second.user, second.project, second.accessToken)).toEqual({
+    success: true,
+  });
+  await vi.waitFor(() => expect(status().state).toBe('connected'));
+  expect(await waiting).toMatchObject({ status: 'error', error: expect.stringContaining('disconnected') });
+  await expect(send(listing)).rejects.toThrow('not connected');
+  const read = { capability: 'clipboard', action: 'readText' };
+  const sent = second.page(`POST /bridge/devices/${bridge.deviceId}/commands`, read);
+  expect(await sent).toMatchObject({ data: { text: 'copied' } });
+  allow(1);
+  const last = () => (ask('bridge:getActivityLog', 1) as object[])[0];
+  await vi.waitFor(() => expect(last()).toMatchObject({ method: 'runCommand', result: 'denied' }));
+
   cleanupBridgeIPC();
   expect(answered.size).toBe(0);
 });

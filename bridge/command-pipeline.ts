@@ -76,7 +76,12 @@ export function readCommand(text: string): BridgeCommand | undefined {
  * Takes one command through its checks and runs it. The order is fixed: tool name, rate, paths, command
  * text, the user's approval. Every command ends in exactly one answer, whatever fails.
  */
-export async function runCommand(command: BridgeCommand, workshop: Workshop): Promise<CommandOutcome> {
+export async function runCommand(
+  command: BridgeCommand,
+  workshop: Workshop,
+  /** Whether the account that sent it still has this computer. */
+  isSignedIn = () => true,
+): Promise<CommandOutcome> {
   const { approvals, security } = workshop;
   const startedAt = Date.now();
   const request: CapabilityRequest = {
@@ -122,6 +127,7 @@ export async function runCommand(command: BridgeCommand, workshop: Workshop): Pr
         outcome.result = 'denied';
         return respond({ status: 'denied', error: 'User denied the request' });
       }
+      if (!isSignedIn()) return denied('Another account is signed in on this computer by now.');
     }
     const data = await executeCapability(request, workshop);
     return respond({ status: 'success', data });
