@@ -141,7 +141,7 @@ test('an agent at work hands over a file and waits for the owner', async () => {
     expect(asks).toMatchObject([{ type: 'approval', message: 'Delete the old files?' }]);
     return asks[0].id;
   }, 10_000);
-  await daemon.post(`/v1/asks/${question}/respond`, { response: { approved: false } });
+  await daemon.page.post(`/v1/asks/${question}/respond`, { response: { approved: false } });
   expect(await answer).toEqual({ code: 1, out: 'Declined\n', err: '' });
   activeRuns.delete('run-1');
 });

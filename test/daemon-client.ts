@@ -87,6 +87,8 @@ export interface TestDaemonOptions {
 
 export interface TestDaemon extends DaemonClient {
   daemon: QuarnDaemon;
+  /** Calls as the app's own pages do, in the owner's name. */
+  page: DaemonClient;
   stop(): void;
 }
 
@@ -111,9 +113,11 @@ export async function startTestDaemon(options: TestDaemonOptions = {}): Promise<
     if (before === undefined) delete process.env.BRIMLET_QUARN_SOCKET;
     else process.env.BRIMLET_QUARN_SOCKET = before;
   }
+  const headers = { 'x-brimlet-internal': daemon.internalKey };
   return {
     ...daemonClient(daemon.getSession()),
     daemon,
+    page: daemonClient(daemon.getSession(), { headers }),
     stop() {
       daemon.stop();
       rmSync(folder, { recursive: true, force: true });

@@ -3,6 +3,7 @@ export type QuarnErrorCode =
   | 'unauthorized'
   | 'bad_request'
   | 'out_of_scope'
+  | 'owner_only'
   | 'awaiting_approval'
   | 'not_connected'
   | 'upstream_error'

@@ -22,7 +22,7 @@ import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/re
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
-import { ownProject } from './record-scope';
+import { ownProject, refuseAgent } from './record-scope';
 import { existingFolder, folderForTurn } from './turn-start';
 import { readTeam } from './turn-team';
 
@@ -37,6 +37,7 @@ export const handleAgentsConfig: RouteHandler = async (request, response, contex
       return true;
     }
     case 'PUT agent-config':
+      if (!context.internal) return refuseAgent(response, 'change who does what in the team');
       return relay(request, response, context, { query: pickQuery(query, 'projectId') });
     case 'GET agents':
       return answerAgents(response, context, projectId);

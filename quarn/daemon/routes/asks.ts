@@ -4,7 +4,7 @@ import { readJsonBody } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
-import { ownRows, passScope } from './record-scope';
+import { ownRows, passScope, refuseAgent } from './record-scope';
 
 /** The questions that agents on this computer wait with, found by where they were asked. */
 export const handleAsks: RouteHandler = async (request, response, context) => {
@@ -26,6 +26,8 @@ export const handleAsks: RouteHandler = async (request, response, context) => {
   }
   if (method !== 'POST' || !askId || (action !== 'respond' && action !== 'cancel')) return false;
   if (!(await passScope(response, context, getAsk(askId)?.projectId))) return true;
+  // Agents wait here for the owner's word. What comes through the socket can be anybody's.
+  if (!context.internal) return refuseAgent(response, 'answer this question');
   if (action === 'cancel') {
     sendData(response, { cancelled: cancelAsk(askId) });
     return true;

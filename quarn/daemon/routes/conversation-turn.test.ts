@@ -52,8 +52,8 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
   });
   const { asks } = (await daemon.get(`/v1/asks?conversationId=${id}`)).body.data;
   expect(asks).toMatchObject([{ type: 'choice', options: ['blue', 'red'], status: 'pending' }]);
-  expect((await daemon.post(`/v1/asks/${asks[0].id}/respond`, '{"response": "bl')).status).toBe(400);
-  expect((await daemon.post(`/v1/asks/${asks[0].id}/respond`, { response: 'blue' })).body.data).toEqual({
+  expect((await daemon.page.post(`/v1/asks/${asks[0].id}/respond`, '{"response": "bl')).status).toBe(400);
+  expect((await daemon.page.post(`/v1/asks/${asks[0].id}/respond`, { response: 'blue' })).body.data).toEqual({
     answered: true,
   });
   await vi.waitFor(
@@ -221,7 +221,7 @@ test('a task of the account is done here, and what follows goes on in the same s
 
 test('an agent sends a teammate and another tool, and its conversation shows both', async () => {
   const reviewer = { id: 'r1', role: 'reviewer', agent: 'codex', enabled: true, instructions: 'You review.' };
-  await daemon.put(`/v1/agent-config?projectId=${account.project}`, {
+  await daemon.page.put(`/v1/agent-config?projectId=${account.project}`, {
     mainAgent: 'claude_code',
     backupAgent: null,
     roles: [reviewer],

@@ -23,7 +23,7 @@ import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respon
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
-import { ownProject, passScope } from './record-scope';
+import { ownProject, passScope, refuseAgent } from './record-scope';
 import { forwardChange, meantProject, parentIn, taskIn, taskMutationEvent } from './task-changes';
 
 type Answer = (
@@ -43,7 +43,7 @@ const ROUTES: Readonly<Record<string, Answer>> = {
   PATCH: change,
   DELETE: change,
   'POST move': move,
-  'POST approval': change,
+  'POST approval': decide,
   'POST dispatch-check': (request, response, context) => relay(request, response, context),
   'POST dispatch': dispatch,
   'POST retry': retry,
@@ -60,7 +60,8 @@ export const handleProjectTasks: RouteHandler = async (request, response, contex
     return method === 'POST' && change(request, response, context);
   }
   if (id === 'archive-accepted' && !action) {
-    return method === 'POST' && change(request, response, context);
+    if (method !== 'POST') return false;
+    return context.run ? refuseAgent(response, 'put work away') : change(request, response, context);
   }
   const route = ROUTES[`${method} ${action ?? ''}`.trim()];
   if (!route) return false;
@@ -100,6 +101,19 @@ async function change(
   return true;
 }
 
+/** The manager of a task records what the owner said to it; whoever does a step of the plan has heard nothing. */
+async function decide(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  id: string,
+): Promise<true> {
+  const run = context.run && getActiveRun(context.run.id);
+  const hearsOwner = !run?.parentTaskId && (run?.projectChannelMessageId || run?.projectTaskId);
+  if (run && !hearsOwner) return refuseAgent(response, 'decide about a plan');
+  return change(request, response, context, id);
+}
+
 /** Accepted work is over: whatever still runs for it is ended. */
 async function move(
   request: IncomingMessage,
@@ -107,6 +121,8 @@ async function move(
   context: RouteContext,
   id: string,
 ): Promise<true> {
+  const { status } = context.run ? await readFields(request) : {};
+  if (status === 'accepted' || status === 'archived') return refuseAgent(response, `mark work as ${status}`);
   const moved = await forwardChange(request, response, context, id);
   // Whoever puts a step back into the queue wants it to run, also when the owner had stopped it.
   if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);

@@ -148,6 +148,13 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   agents.turn('claude', [say('Thinking.'), hang()], { when: 'Write about bread' });
   const both = await Promise.all([dispatch(), dispatch()]);
   expect(both.flatMap(({ started }) => started)).toEqual([first.id, second.id]);
+  // Whoever does a step decides neither about the plan nor about the work.
+  const step = daemon.as({ runId: first.id });
+  const settled = [
+    await step.post(`${at}/move`, { status: 'accepted' }),
+    await step.post(`${at}/approval`, { decision: 'approved' }),
+  ];
+  expect(settled.map(({ body }) => body.error?.code)).toEqual(['owner_only', 'owner_only']);
   const working = async () =>
     (await daemon.get(`/v1/conversations/${parent.conversation_id}/turn`)).body.data.activeSubtaskIds;
   await vi.waitFor(async () => expect(await working()).toHaveLength(2), 20_000);

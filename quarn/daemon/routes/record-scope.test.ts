@@ -95,5 +95,5 @@ test('nothing happened to the records, and whoever works on the project reaches 
     runs: [{ key: 'ours' }],
     asks: [{ id: ids.ask }],
   });
-  expect((await owner.post(path('asks/:ask/cancel'))).body.data).toEqual({ cancelled: true });
+  expect((await daemon.page.post(path('asks/:ask/cancel'))).body.data).toEqual({ cancelled: true });
 });

@@ -42,6 +42,13 @@ export async function passScope(
   return false;
 }
 
+/** Answers an agent that wants to settle what is for its owner. */
+export function refuseAgent(response: ServerResponse, what: string): true {
+  const message = `Only the owner can ${what}, in Brimlet itself. Say in your reply that it waits for them.`;
+  sendError(response, 'owner_only', message, 403);
+  return true;
+}
+
 /** The rows of the caller's own project; pages see all of them. */
 export function ownRows<T extends { projectId?: string | null }>(
   caller: Pick<RouteContext, 'run' | 'scope'>,

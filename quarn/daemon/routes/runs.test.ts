@@ -69,8 +69,15 @@ test('"auto" is the owner’s approval, except for work that came from the board
     expect(asks).toHaveLength(1);
     return asks[0];
   });
-  await daemon.post(`/v1/asks/${ask.id}/respond`, { approved: false });
+  // Whoever reaches the socket can be an agent, also one that works on the same project.
+  for (const other of [daemon, daemon.as({ runId: 'chat' })]) {
+    for (const settle of ['respond', 'cancel']) {
+      const answer = await other.post(`/v1/asks/${ask.id}/${settle}`, { approved: true });
+      expect([answer.status, answer.body.error.code]).toEqual([403, 'owner_only']);
+    }
+  }
+  await daemon.page.post(`/v1/asks/${ask.id}/respond`, { approved: false });
   expect((await waiting).body.data).toEqual({ status: 'answered', response: { approved: false } });
-  expect((await daemon.post(`/v1/asks/${ask.id}/respond`, {})).body.data).toEqual({ answered: false });
+  expect((await daemon.page.post(`/v1/asks/${ask.id}/respond`, {})).body.data).toEqual({ answered: false });
   expect((await daemon.get('/v1/asks')).status).toBe(400);
 });

@@ -39,7 +39,7 @@ export class QuarnDaemon {
 
   /** Both live as long as this run of the app; the internal key never leaves the process. */
   private readonly token = newKey();
-  private readonly internalKey = newKey();
+  readonly internalKey = newKey();
   private readonly pipeline: ReturnType<typeof requestPipeline>;
 
   private server?: Server;
