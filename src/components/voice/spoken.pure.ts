@@ -126,11 +126,22 @@ export function isAffirmative(text: string): boolean {
 
 const REFUSED = /(\bnot|\bnever|n['’]t)\s+(\w+\s+){0,2}$/;
 
+/** Where words begin and end, in languages without blanks, too. */
+const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' });
+
+/** The first place where something is said as words of its own: "don't know" has neither "on" nor "no" in it. */
+function placeOf(wanted: string, said: string): number {
+  const borders = new Set([...segmenter.segment(said)].map(({ index }) => index).concat(said.length));
+  let at = wanted ? said.indexOf(wanted) : -1;
+  while (at >= 0 && !(borders.has(at) && borders.has(at + wanted.length))) at = said.indexOf(wanted, at + 1);
+  return at;
+}
+
 /** "Don't publish" isn't a choice of "Publish", and "dark red" is more than "red". */
 function choose(text: string, choices: readonly { id: string; label: string }[]): string {
   const said = text.toLowerCase();
-  const isMeant = (words: string) => {
-    const at = words ? said.indexOf(words.toLowerCase()) : -1;
+  const isMeant = (wanted: string) => {
+    const at = placeOf(wanted.toLowerCase(), said);
     return at >= 0 && !REFUSED.test(said.slice(0, at));
   };
   const [named] = choices

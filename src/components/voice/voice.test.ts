@@ -47,6 +47,19 @@ test.each([
   expect(spokenResponse({ type, title: '', message: '', options: COLOURS }, words)).toEqual(response);
 });
 
+test.each([
+  ['please don’t', 'please don’t'],
+  ["I don't know", "I don't know"],
+  ['No, off', 'Off'],
+  ['turn it on', 'On'],
+  ['我要红色的', '红色'],
+  ['C++', 'C++'],
+])('of words that others have in them, “%s” chooses %s', (words, selected) => {
+  const options = ['On', 'Off', '红色', 'C', 'C++'];
+  const asked = { type: 'choice', title: '', message: '', options };
+  expect(spokenResponse(asked, words)).toEqual({ selected: [selected] });
+});
+
 test('what is told aloud stays short', () => {
   const options = Array.from({ length: 6 }, (_, index) => ({ id: String(index), label: 'x' }));
   const asked = { type: 'choice', title: 'Colour', message: 'y'.repeat(201), options };
