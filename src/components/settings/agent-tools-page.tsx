@@ -10,6 +10,7 @@ import {
   setDeviceTool,
 } from '@/src/actions/bridge-devices';
 import { Button, EmptyState, FoldMark, Spinner, StatusPill, Switch, type Tone } from '@/src/components/kit';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsPage } from './settings-frame';
@@ -42,8 +43,10 @@ function withTools(
 
 async function load(userId: string, projectId: string): Promise<Loaded> {
   try {
-    const device = await getUserBridgeDevice(userId, projectId);
-    if (!device) {
+    const here = (await desktopApi()?.bridgeGetStatus())?.deviceId;
+    const device = await getUserBridgeDevice(userId, projectId, here);
+    // Where this one is missing, the cloud names another computer of the owner's.
+    if (!device || device.deviceId !== here) {
       return { phase: 'failed', reason: 'No connected device found. Please connect your device first.' };
     }
     const tools = await getDeviceTools(device.id);

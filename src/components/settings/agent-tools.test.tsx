@@ -13,7 +13,9 @@ const setTool = vi.mocked(devices.setDeviceTool);
 beforeEach(() => {
   useBrimletUserStore.setState({ id: 'u' });
   useProjectStore.setState({ id: 'p' });
-  vi.mocked(devices.getUserBridgeDevice).mockResolvedValue({ id: 'd' } as devices.BridgeDevice);
+  vi.stubGlobal('desktopApi', { bridgeGetStatus: async () => ({ deviceId: 'here' }) });
+  const device = { id: 'd', deviceId: 'here' };
+  vi.mocked(devices.getUserBridgeDevice).mockResolvedValue(device as devices.BridgeDevice);
   const tool = (toolId: string, enabled: boolean) => ({ toolId, name: toolId, description: '', enabled });
   const tools = [tool('read', true), tool('write', false)];
   const files = { categoryId: 'files', name: 'Files', description: '', riskLevel: 'LOW', tools };
@@ -33,6 +35,14 @@ test('a switch that the cloud doesn’t take goes back', async () => {
   answer(false);
   await waitFor(() => expect(stateOf('write')).toBe('unchecked'));
   expect(stateOf('read')).toBe('checked');
+});
+
+test('the tools of another computer are none of this page', async () => {
+  const other = { id: 'o', deviceId: 'elsewhere' };
+  vi.mocked(devices.getUserBridgeDevice).mockResolvedValue(other as devices.BridgeDevice);
+  render(<AgentToolsPage />);
+  await screen.findByText(/^No connected device found/);
+  expect(devices.getUserBridgeDevice).toHaveBeenLastCalledWith('u', 'p', 'here');
 });
 
 test('a category turns on what is off, then everything off', async () => {
