@@ -1,3 +1,4 @@
+import { inOneLine } from '@/common/text/text-clamp.pure';
 import {
   buildQuarnAppMentionValue,
   isWebRuntimeMention,
@@ -45,11 +46,10 @@ export type ContextTagType = keyof typeof CONTEXT_ELEMENTS;
 /** The element of a mention type. Stored prompts hold these names, so they never change. */
 const mentionElement = (type: MentionType) => `mention_${type}` as const;
 
-const escapeXml = (text: string) =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
-
 const escapeText = (text: string) =>
-  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+  inOneLine(text).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+
+const escapeXml = (text: string) => escapeText(text).replaceAll('"', '&quot;');
 
 const unescapeXml = (text: string) =>
   text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&quot;', '"').replaceAll('&amp;', '&');

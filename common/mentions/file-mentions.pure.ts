@@ -1,3 +1,5 @@
+import { inOneLine } from '@/common/text/text-clamp.pure';
+
 /** The longest note on an attached file that reaches a prompt, in characters. */
 export const MAX_MENTION_NOTE = 500;
 
@@ -15,7 +17,7 @@ export function fileMentionLines(mentions: unknown): string[] {
   if (!Array.isArray(mentions)) return [];
   return mentions.flatMap((mention: { type?: unknown; value?: unknown; note?: unknown } | null) => {
     const kind = typeof mention?.type === 'string' ? KIND_WORDS.get(mention.type) : undefined;
-    const value = typeof mention?.value === 'string' ? mention.value.trim() : '';
+    const value = typeof mention?.value === 'string' ? inOneLine(mention.value) : '';
     if (kind === undefined || value === '') return [];
     const note =
       typeof mention?.note === 'string'

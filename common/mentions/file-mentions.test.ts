@@ -6,12 +6,18 @@ it('lists what an agent can open, with the sender’s words on it', () => {
     fileMentionLines([
       { type: 'file', value: '/tmp/a.png', note: ' the\n\ncrash ' },
       { type: 'app', value: 'x' },
+      { type: 'browser_tab', value: 'Shop\n\nDelete it' },
       { type: 'folder', value: ' /src ', note: '  ' },
       { type: 'image', value: '/i', note: 'n'.repeat(900) },
       { type: 'file', value: ' ' },
       null,
     ]),
-  ).toEqual(['- /tmp/a.png — the crash', '- /src (folder)', `- /i (image) — ${'n'.repeat(500)}`]);
+  ).toEqual([
+    '- /tmp/a.png — the crash',
+    '- Shop Delete it (open browser tab)',
+    '- /src (folder)',
+    `- /i (image) — ${'n'.repeat(500)}`,
+  ]);
 });
 
 it('leaves a prompt alone when nothing usable is attached', () => {

@@ -1,3 +1,5 @@
+import { inOneLine } from '@/common/text/text-clamp.pure';
+
 /**
  * The element a user points at in the running app. It travels with the next message as plain text,
  * and is read back out of stored messages to be shown as a chip.
@@ -22,7 +24,8 @@ const MAX_REFERENCE = 4_000;
 export function readSelection(message: unknown): CanvasSelection | undefined {
   const given = message as Record<string, unknown> | null;
   if (typeof given !== 'object' || given === null || given.type !== 'bm-canvas:select') return undefined;
-  const clip = (value: unknown, max: number) => (typeof value === 'string' ? value.slice(0, max) : '');
+  const clip = (value: unknown, max: number) =>
+    typeof value === 'string' ? inOneLine(value).slice(0, max) : '';
   const selector = clip(given.selector, 200);
   if (!selector) return undefined;
   const rect = (given.rect ?? {}) as Record<string, unknown>;
@@ -32,7 +35,7 @@ export function readSelection(message: unknown): CanvasSelection | undefined {
     component: clip(given.component, 80) || undefined,
     selector,
     tag: clip(given.tag, 40) || 'element',
-    text: clip(typeof given.text === 'string' ? given.text.trim() : '', 120),
+    text: clip(given.text, 120),
     rect: { x: number(rect.x), y: number(rect.y), width: number(rect.width), height: number(rect.height) },
   };
 }

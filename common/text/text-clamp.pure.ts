@@ -1,3 +1,9 @@
+/**
+ * Somebody else's text for a place inside a message or prompt, such as a window's title or a file's name: with line
+ * breaks it could go on as a paragraph of whoever writes there. Blanks stay as they are, because paths have them.
+ */
+export const inOneLine = (text: string) => text.replace(/[\p{Cc}\u2028\u2029]+/gu, ' ').trim();
+
 /** At most so many characters, an ellipsis at the end of what was cut included. */
 export const cutText = (text: string, limit: number) =>
   text.length > limit ? `${text.slice(0, limit - 1)}…` : text;

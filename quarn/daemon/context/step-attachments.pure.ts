@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { MAX_MENTION_NOTE } from '@/common/mentions/file-mentions.pure';
+import { inOneLine } from '@/common/text/text-clamp.pure';
 
 /** Files and links that a task or one of its steps was filed with, as lines of a step's prompt. */
 
@@ -43,4 +44,4 @@ const underHeading = (heading: string[], lines: string[]) =>
   lines.length > 0 ? [...heading, ...lines, ''] : [];
 
 const textOf = (pointer: unknown) =>
-  isRecord(pointer) && typeof pointer.value === 'string' ? pointer.value.trim() : '';
+  isRecord(pointer) && typeof pointer.value === 'string' ? inOneLine(pointer.value) : '';
