@@ -2,6 +2,7 @@ import { existsSync, statSync } from 'node:fs';
 import type { AppFolder } from '@/common/apps/app-folder';
 import { appRowsIn } from '@/common/apps/app-record';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
+import { soon } from '@/quarn/daemon/server/known-apps';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { type AppFolderRow, folderRowsOf } from './app-folder-rows.pure';
 import { hasAppSource } from './app-source';
@@ -13,19 +14,17 @@ import { type FolderFilter, foldersHere, markedFolders, rememberFolders } from '
  */
 
 export async function listAppFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<UpstreamResult> {
-  const answer = await upstream.call({ path: '/app-folders', query: { ...filter } });
-  if (!answer.ok && answer.status >= 500) {
-    const rows = await foldersHere(filter);
-    return rows.length > 0 ? { ok: true, status: 200, data: withLocalState(rows) } : answer;
-  }
+  const asked = upstream.call({ path: '/app-folders', query: { ...filter } });
+  const here = (await soon(asked)) ? [] : await foldersHere(filter);
+  if (here.length > 0) return { ok: true, status: 200, data: withLocalState(here) };
+  const answer = await asked;
   if (!answer.ok || !Array.isArray(answer.data)) return answer;
   const rows = folderRowsOf(answer.data);
   const found = filter.project ? await relinkFolders(upstream, filter.project, rows, filter.webAppId) : [];
   const again = new Set(found.map(({ web_app_id }) => web_app_id));
   const kept = rows.filter(({ web_app_id }) => !again.has(web_app_id));
   const links = [...kept, ...found];
-  // Only needed while the cloud is away: the list doesn't depend on it.
-  await rememberFolders(links).catch(() => {});
+  await rememberFolders(links);
   return { ...answer, data: withLocalState(links) };
 }
 

@@ -1,8 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { brimletFile } from '@/system/home-paths';
-import { readJsonFile, updateJsonFile } from '@/system/json-file';
+import { readKnownApps, rememberApps } from '@/quarn/daemon/server/known-apps';
 import type { AppFolderRow } from './app-folder-rows.pure';
 import { appFolderOwner, findMarkedApp, findProjectFolder, readAppMarker } from './app-workspace';
 
@@ -16,21 +15,14 @@ export interface FolderFilter {
   webAppId?: string;
 }
 
-/** Folders by app, as the cloud named them last. */
-type Places = Readonly<Record<string, string>>;
-
-const placesFile = () => brimletFile('app-folders.json');
-const readPlaces = async () => (await readJsonFile<Places>(placesFile())) ?? {};
-
-export async function rememberFolders(rows: readonly AppFolderRow[]): Promise<void> {
-  const places = await readPlaces();
-  const news = rows.flatMap(({ web_app_id: app, local_path: path }) =>
-    app && path && places[app] !== path && existsSync(path) ? [[app, path]] : [],
+export const rememberFolders = (rows: readonly AppFolderRow[]): Promise<void> =>
+  rememberApps(
+    new Map(
+      rows.flatMap(({ web_app_id: app, local_path: folder }) =>
+        app && folder && existsSync(folder) ? [[app, { folder }]] : [],
+      ),
+    ),
   );
-  if (news.length > 0) {
-    await updateJsonFile<Places>(placesFile(), (old) => ({ ...old, ...Object.fromEntries(news) }));
-  }
-}
 
 export async function foldersHere({ project, webAppId }: FolderFilter): Promise<AppFolderRow[]> {
   const found = new Map<string, string>();
@@ -39,9 +31,9 @@ export async function foldersHere({ project, webAppId }: FolderFilter): Promise<
     const path = findMarkedApp({ home: homedir() }, webAppId);
     if (path) found.set(webAppId, path);
   }
-  for (const [app, path] of Object.entries(await readPlaces())) {
-    const marker = readAppMarker(path);
-    if (marker?.appId === app && (!project || marker.projectId === project)) found.set(app, path);
+  for (const [app, { folder: path }] of await readKnownApps()) {
+    const marker = path ? readAppMarker(path) : undefined;
+    if (path && marker?.appId === app && (!project || marker.projectId === project)) found.set(app, path);
   }
   return [...found].flatMap(([app, path]) =>
     !webAppId || app === webAppId ? [{ web_app_id: app, local_path: path }] : [],

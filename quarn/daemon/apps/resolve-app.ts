@@ -4,12 +4,14 @@ import { dirname, isAbsolute, join } from 'node:path';
 import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { textOf } from '@/common/daemon/json.pure';
 import { PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
+import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/server/known-apps';
+import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { RouteContext } from '@/quarn/daemon/server/types';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { type AppFolderRow, appOfFolder, folderRowsOf } from './app-folder-rows.pure';
 import { findProjectFolder } from './app-workspace';
-import { type FolderFilter, foldersHere } from './folders-here';
+import { type FolderFilter, foldersHere, rememberFolders } from './folders-here';
 
 /**
  * Which app a folder is, and where an app or a project lies on this computer. A wrong answer would write into
@@ -61,12 +63,42 @@ export async function resolveAppFolder(
   return rows.find((row) => row.web_app_id === appId)?.local_path || undefined;
 }
 
-/** The project an app is in, which need not be the one that is open. That one stands in when the cloud doesn't answer. */
+/** An app's record as the cloud has it or, while that is away or slow, as far as it was last heard of. */
+export async function readAppSoon(upstream: UpstreamLike, appId: string): Promise<UpstreamResult> {
+  const asked = askForApp(upstream, appId);
+  const answer = await soon(asked);
+  if (answer) return answer;
+  const known = (await readKnownApps()).get(appId);
+  return known?.projectId ? { ok: true, status: 200, data: { id: appId, ...known } } : asked;
+}
+
+/** An app's record as the cloud has it now. */
+export async function askForApp(upstream: UpstreamLike, appId: string): Promise<UpstreamResult> {
+  const answer = await upstream.call({ path: upstreamPath('apps', appId) });
+  if (answer.ok) await rememberRecords([answer.data]);
+  else if (answer.status === 404) await forgetApp(appId);
+  return answer;
+}
+
+/** Whose the apps are, and of which kind, for while the cloud is away. */
+export const rememberRecords = (rows: readonly unknown[]): Promise<void> =>
+  rememberApps(
+    new Map(
+      rows.flatMap((row) => {
+        const { id, projectId, type, framework } = readAppRecord(row);
+        return id && projectId
+          ? [[id, { projectId, organizationId: orgOfRow(row), type, framework }] as const]
+          : [];
+      }),
+    ),
+  );
+
+/** The project an app is in, which need not be the one that is open. That one stands in when nobody ever said. */
 export async function projectOfApp(
   { upstream, host }: WithUpstream & Pick<RouteContext, 'host'>,
   appId: string,
 ): Promise<string | undefined> {
-  const app = await upstream.call({ path: upstreamPath('apps', appId) });
+  const app = await readAppSoon(upstream, appId);
   return (app.ok && readAppRecord(app.data).projectId) || host.getDefaultProjectId();
 }
 
@@ -105,9 +137,17 @@ export async function resolveProjectWorkspace(
   return findProjectFolder({ home: homedir() }, projectId);
 }
 
-/** What the cloud answers; while it is away, what this computer knows by itself. */
+/** What the cloud answers; while it is away or slow, what this computer knows by itself. */
 async function readFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<AppFolderRow[]> {
-  const answer = await upstream.call({ path: '/app-folders', query: { ...filter } }).catch(() => undefined);
-  if (answer?.ok) return folderRowsOf(answer.data);
-  return answer && answer.status < 500 ? [] : foldersHere(filter);
+  const asked = upstream.call({ path: '/app-folders', query: { ...filter } }).catch(() => undefined);
+  const answer = await soon(asked);
+  if (!answer) {
+    const here = await foldersHere(filter);
+    if (here.length > 0) return here;
+  }
+  const said = await asked;
+  if (!said?.ok) return [];
+  const rows = folderRowsOf(said.data);
+  await rememberFolders(rows);
+  return rows;
 }

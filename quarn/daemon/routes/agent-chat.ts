@@ -9,7 +9,7 @@ import {
   sendAgentMessage,
 } from '@/quarn/daemon/workbench/agent-chat';
 import { publishedAddress } from '@/quarn/daemon/workbench/eve-contract';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 
 const NOWHERE = "This agent isn't running here and hasn't been published";
 
@@ -27,7 +27,7 @@ export const handleAgentChat: RouteHandler = async (request, response, context) 
     sendError(response, 'bad_request', missing);
     return true;
   }
-  if (!(await passApp(response, context, webAppId))) return true;
+  if (!(await passAppHere(response, context, webAppId))) return true;
 
   const target = await findAgent(context, webAppId);
   if (!message) {

@@ -15,7 +15,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 
 const NOT_HERE = "We do not have this app's code on this computer, so its local workflows are unavailable.";
 
@@ -54,7 +54,7 @@ export const handleAnalysis: RouteHandler = async (request, response, context) =
   const removes = method === 'DELETE' && door === 'workflows' && id !== undefined;
   const answer = id === undefined ? DOORS[`${method} ${door}`] : undefined;
   if (!removes && !answer) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
   if (await refuseUnreadableBody(request, response)) return true;
 
   const folder = await resolveAppFolder(context, appId);

@@ -10,7 +10,7 @@ import { REQUESTS_FILE, readRequests } from '@/quarn/daemon/workbench/api-reques
 import { sendApiCall } from '@/quarn/daemon/workbench/api-send';
 import { readAppFile } from '@/quarn/daemon/workbench/app-file';
 import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environments';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 import { textField } from './record-fields';
 
 const DOORS: ReadonlySet<string> = new Set(['GET requests', 'POST call']);
@@ -22,7 +22,7 @@ export const handleApiConsole: RouteHandler = async (request, response, context)
   const [family, appId = '', part, ...more] = segments;
   const door = [method, ...more].join(' ');
   if (family !== 'apps' || part !== 'api' || !DOORS.has(door)) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
   const folder = await resolveAppFolder(context, appId);
 
   if (method === 'GET') {

@@ -15,7 +15,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 import { readApp, refuseWithoutFolder } from './dev-server';
 
 /** An app's settings on this computer. The app is started again after a change: until then it wouldn't know of it. */
@@ -113,7 +113,7 @@ async function folderOf(
   context: RouteContext,
   webAppId: string,
 ): Promise<string | undefined> {
-  if (!(await passApp(response, context, webAppId))) return undefined;
+  if (!(await passAppHere(response, context, webAppId))) return undefined;
   const folder = await resolveAppFolder(context, webAppId);
   if (!folder) refuseWithoutFolder(response);
   return folder;

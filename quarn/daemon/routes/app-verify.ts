@@ -12,7 +12,7 @@ import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environments';
 import { specsOf } from '@/quarn/daemon/workbench/turn-checks';
 import { runManifestVerify } from '@/quarn/daemon/workbench/verify-manifest';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 import { textField } from './record-fields';
 
 /** Checks an app against what its kind promises, by the manifest that its code was written for. */
@@ -20,7 +20,7 @@ export const handleAppVerify: RouteHandler = async (request, response, context) 
   const { method, segments, upstream } = context;
   const [family, appId = '', part, ...more] = segments;
   if (method !== 'POST' || family !== 'apps' || part !== 'verify' || more.length > 0) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
 
   const fields = await readFields(request);
   const checkId = textField(fields.checkId);

@@ -1,8 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { isRecord } from '@/common/daemon/json.pure';
+import { askForApp, readAppSoon, rememberRecords } from '@/quarn/daemon/apps/resolve-app';
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
-import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { pickQuery, relay } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
@@ -22,7 +23,7 @@ export const handleApps: RouteHandler = async (request, response, context) => {
   }
   const verb = [method, ...rest].join(' ');
   if (verb !== 'GET' && !RELAYED.has(verb)) return false;
-  const app = await upstream.call({ path: upstreamPath('apps', appId) });
+  const app = await askForApp(upstream, appId);
   if (!(await refuseForeignApp(response, context, app))) return true;
   if (verb !== 'GET') return relay(request, response, context);
   relayUpstream(response, { ...app, data: readAppRecord(app.data) });
@@ -40,23 +41,21 @@ async function listApps(response: ServerResponse, context: RouteContext): Promis
   const asked = { project: ownProject(context), ...pickQuery(query, 'project') };
   const answer = await upstream.call({ path: '/apps', query: asked });
   const rows = appRowsIn(answer.data);
+  if (rows) await rememberRecords(rows);
   relayUpstream(response, rows ? { ...answer, data: rows.map(readAppRecord) } : answer);
   return true;
 }
 
-/** For families below one app, which only know its id. When it gives false, the request has been answered. */
-export async function passApp(
-  response: ServerResponse,
-  context: RouteContext,
-  appId: string,
-): Promise<boolean> {
-  if (!ownProject(context)) return true;
-  return refuseForeignApp(
-    response,
-    context,
-    await context.upstream.call({ path: upstreamPath('apps', appId) }),
-  );
-}
+/**
+ * For families below one app, which only know its id. When it gives false, the request has been answered. What goes on to
+ * the cloud waits for its word; for what is done on this computer see `passAppHere`.
+ */
+export const passApp = async (response: ServerResponse, context: RouteContext, appId: string) =>
+  !ownProject(context) || refuseForeignApp(response, context, await askForApp(context.upstream, appId));
+
+/** For what this computer can do by itself, also while the cloud is away. Then its last word counts. */
+export const passAppHere = async (response: ServerResponse, context: RouteContext, appId: string) =>
+  !ownProject(context) || refuseForeignApp(response, context, await readAppSoon(context.upstream, appId));
 
 /**
  * An app's id names no project, so the request itself could not be judged: its row is. A run stays on its project; a shell

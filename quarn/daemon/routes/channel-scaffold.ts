@@ -2,7 +2,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { planOf, scaffoldChannel } from '@/quarn/daemon/workbench/channel-scaffold';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 import { answerScaffold } from './scaffold-answer';
 
 const WORDS = {
@@ -19,7 +19,7 @@ export const handleChannelScaffold: RouteHandler = async (_request, response, co
   const [family, appId = '', part, channelId = '', action, ...more] = segments;
   if (method !== 'POST' || family !== 'apps' || part !== 'channels') return false;
   if (!channelId || action !== 'scaffold' || more.length > 0) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
 
   const channel = await upstream.call({ path: upstreamPath('channels', channelId) });
   const plan = planOf(channel.data);

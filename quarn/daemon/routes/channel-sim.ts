@@ -18,7 +18,7 @@ import {
 import { channelRoute, publishedAddress, withoutSlash } from '@/quarn/daemon/workbench/eve-contract';
 import { listReplays, loadReplay } from '@/quarn/daemon/workbench/replay-files';
 import { readHttp } from '@/system/http-read';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 
 const MAX_BODY = 64 * 1024;
 const TIMEOUT_MS = 30_000;
@@ -34,7 +34,7 @@ export const handleChannelSim: RouteHandler = async (request, response, context)
   const [family, appId = '', part = '', id, ...more] = segments;
   if (family !== 'apps' || (part !== 'channel-sim' && part !== 'replays') || more.length > 0) return false;
   if (method !== (id ? 'POST' : 'GET')) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
 
   if (part === 'channel-sim') {
     if (!id) sendData(response, { appId, channels: simulatableChannels(), note: NOTE });

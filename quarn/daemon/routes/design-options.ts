@@ -11,7 +11,7 @@ import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { captureRoutes } from '@/quarn/daemon/workbench/page-check';
 import { writeWholeFileSync } from '@/system/whole-file';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 import { textField } from './record-fields';
 
 const DOORS: ReadonlySet<string> = new Set(['GET', 'POST capture', 'PUT choice']);
@@ -22,7 +22,7 @@ export const handleDesignOptions: RouteHandler = async (request, response, conte
   const [family, appId = '', part, ...more] = context.segments;
   const door = [context.method, ...more].join(' ');
   if (family !== 'apps' || part !== 'design-options' || !DOORS.has(door)) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
 
   const folder = (await resolveAppFolder(context, appId)) ?? null;
   const text = folder ? readText(join(folder, OPTIONS_FILE)) : undefined;

@@ -22,7 +22,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 
 /** Installers of a desktop app: what can be built here, the builds, and their release. */
 export const handleDesktop: RouteHandler = async (request, response, context) => {
@@ -30,7 +30,7 @@ export const handleDesktop: RouteHandler = async (request, response, context) =>
   if (family !== 'apps' || !appId || area !== 'desktop' || more) return false;
   const verb = [context.method, what, jobId && ':id', action].filter(Boolean).join(' ');
   if (!VERBS.has(verb)) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
 
   if (verb === 'GET targets') {
     sendData(response, await targets(appId, await resolveAppFolder(context, appId)));

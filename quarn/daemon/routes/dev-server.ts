@@ -14,12 +14,12 @@ import {
 } from '@/quarn/daemon/apps/dev-servers';
 import { hasLocalEnvFile } from '@/quarn/daemon/apps/env-file';
 import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
-import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
+import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 
 /**
  * An app as it runs on this computer. Which folder is started is never the caller's word: it is the one that belongs to the
@@ -40,7 +40,7 @@ export const handleDevServer: RouteHandler = async (request, response, context) 
     sendError(response, 'bad_request', 'webAppId is required.');
     return true;
   }
-  if (webAppId && !(await passApp(response, context, webAppId))) return true;
+  if (webAppId && !(await passAppHere(response, context, webAppId))) return true;
 
   if (method === 'GET') {
     sendData(response, await look(webAppId, query.get('url')));
@@ -111,7 +111,7 @@ async function installTunnel(response: ServerResponse, folder: string): Promise<
 
 /** Best effort: it decides which of two files is written, and which of two scripts is meant. */
 export async function readApp({ upstream }: RouteContext, webAppId: string) {
-  const { ok, data } = await upstream.call({ path: upstreamPath('apps', webAppId) });
+  const { ok, data } = await readAppSoon(upstream, webAppId);
   return ok ? readAppRecord(data) : undefined;
 }
 

@@ -3,7 +3,7 @@ import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { evalRunStatus, startEvalRun, stopEvalRun } from '@/quarn/daemon/workbench/eval-runs';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 
 const NO_FOLDER = 'This app has no folder on this computer yet — link one before running its evals.';
 
@@ -13,7 +13,7 @@ export const handleEvalRun: RouteHandler = async (_request, response, context) =
   const [family, appId = '', ...rest] = segments;
   if (family !== 'apps' || rest.join('/') !== 'evals/run') return false;
   if (!['GET', 'POST', 'DELETE'].includes(method)) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
 
   if (method === 'GET') {
     const idle: EvalRun = { appId, running: false, output: '', exitCode: null, startedAt: 0 };

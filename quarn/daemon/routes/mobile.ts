@@ -24,7 +24,7 @@ import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { resolveInside } from '@/system/safe-path';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 import { MOBILE_BUILD_ROUTES, type MobileRoute, NO_FOLDER } from './mobile-builds';
 
 const CODE_CONFIG =
@@ -118,7 +118,7 @@ export const handleMobile: RouteHandler = async (request, response, context) => 
   const key = name ? `${name} :id${action}` : verb;
   const route = Object.hasOwn(ROUTES, key) ? ROUTES[key] : undefined;
   if (!route) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
   try {
     await route({ request, response, context, appId, id });
   } catch (error) {

@@ -3,14 +3,14 @@ import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { knownCount, listReports, loadReport, reportCsv } from '@/quarn/daemon/workbench/reports';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 
 /** The reports in an app's folder: all of them, one to look at, or one as a table for other programs. */
 export const handleReports: RouteHandler = async (_request, response, context) => {
   const [family, appId = '', part, id, form, ...more] = context.segments;
   if (context.method !== 'GET' || family !== 'apps' || part !== 'reports') return false;
   if ((form !== undefined && form !== 'csv') || more.length > 0) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
 
   const folder = await resolveAppFolder(context, appId);
   const entries = await listReports(folder);

@@ -4,7 +4,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { ScaffoldRefusal, type ScaffoldResult } from '@/quarn/daemon/workbench/scaffold-util';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 
 interface ScaffoldWords {
   noFolder: string;
@@ -34,7 +34,7 @@ export const scaffoldRoute =
     ) as Record<Name, string>;
     const problem = scaffold.problemIn(fields);
     if (problem) sendError(response, 'bad_request', problem);
-    else if (await passApp(response, context, appId))
+    else if (await passAppHere(response, context, appId))
       await answerScaffold(response, context, appId, scaffold, (folder) => scaffold.write(folder, fields));
     return true;
   };

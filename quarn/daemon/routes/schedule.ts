@@ -8,14 +8,14 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { buildSchedulePlan } from '@/quarn/daemon/workbench/schedule-plan';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 
 /** When an app's job runs next, from the code on this computer: also before it was ever published. */
 export const handleSchedule: RouteHandler = async (_request, response, context) => {
   const { method, segments } = context;
   const [family, appId = '', part, ...more] = segments;
   if (method !== 'GET' || family !== 'apps' || part !== 'schedule' || more.length > 0) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
   const [folder, { configured, lastRun }] = await Promise.all([
     resolveAppFolder(context, appId),
     readCloudSide(context, appId),

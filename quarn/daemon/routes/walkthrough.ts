@@ -6,7 +6,7 @@ import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { readAppFile } from '@/quarn/daemon/workbench/app-file';
 import { captureRoutes } from '@/quarn/daemon/workbench/page-check';
 import { readWalkthrough, WALKTHROUGH_FILE, walkthroughCaption } from '@/quarn/daemon/workbench/walkthrough';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 
 const DOORS: ReadonlySet<string> = new Set(['GET', 'POST capture']);
 
@@ -15,7 +15,7 @@ export const handleWalkthrough: RouteHandler = async (_request, response, contex
   const [family, appId = '', part, ...more] = context.segments;
   const door = [context.method, ...more].join(' ');
   if (family !== 'apps' || part !== 'walkthrough' || !DOORS.has(door)) return false;
-  if (!(await passApp(response, context, appId))) return true;
+  if (!(await passAppHere(response, context, appId))) return true;
 
   const folder = (await resolveAppFolder(context, appId)) ?? null;
   const walkthrough = readWalkthrough(folder ? await readAppFile(folder, WALKTHROUGH_FILE) : undefined);

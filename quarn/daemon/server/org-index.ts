@@ -1,7 +1,8 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { readKnownApps, soon } from './known-apps';
 import { orgOfRow } from './project-scope.pure';
 import type { OrgLookup } from './types';
-import type { UpstreamLike } from './upstream';
+import type { UpstreamLike, UpstreamResult } from './upstream';
 
 /** Long enough that ordinary work never asks again, short enough to correct itself. */
 const TTL_MS = 5 * 60_000;
@@ -19,27 +20,36 @@ export function resetOrgIndex(): void {
 }
 
 /**
- * Makes the lookup from a project to its organization. It guards access, so no failure ever becomes a yes:
- * whatever goes wrong gives nothing, and nothing counts as somebody else's organization.
+ * Makes the lookup from a project to its organization. It guards access, so no failure ever becomes a yes: nothing counts as
+ * somebody else's organization. While the cloud is away or slow, what it said last counts.
  */
 export function orgIndex(upstream: UpstreamLike): OrgLookup {
   return async (projectId) => {
     if (!projectId) return undefined;
     const known = cache && Date.now() - cache.at < TTL_MS ? cache.byProject.get(projectId) : undefined;
     if (known) return known;
-    try {
-      const listed = (await loadList(upstream))?.get(projectId);
-      if (listed) return listed;
-      // A member of a single project reaches it without seeing it in the list.
-      const keptIn = cache;
-      const one = await upstream.call({ path: `/projects/${encodeURIComponent(projectId)}` });
-      const orgId = one.ok ? orgOfRow(one.data) : undefined;
-      if (orgId && keptIn === cache) cache?.byProject.set(projectId, orgId);
-      return orgId;
-    } catch {
-      return undefined;
-    }
+    const asked = askForOrg(upstream, projectId).catch(() => undefined);
+    const answer = await soon(asked);
+    return orgOfRow(answer ? answer.data : ((await lastOrgOf(projectId)) ?? (await asked)?.data));
   };
+}
+
+/** The row of a project, or as much of it as tells its organization. */
+async function askForOrg(upstream: UpstreamLike, projectId: string): Promise<UpstreamResult> {
+  const listed = (await loadList(upstream))?.get(projectId);
+  if (listed) return { ok: true, status: 200, data: { organizationId: listed } };
+  // A member of a single project reaches it without seeing it in the list.
+  const keptIn = cache;
+  const one = await upstream.call({ path: `/projects/${encodeURIComponent(projectId)}` });
+  const orgId = one.ok ? orgOfRow(one.data) : undefined;
+  if (orgId && keptIn === cache) cache?.byProject.set(projectId, orgId);
+  return one;
+}
+
+/** As one of its apps was last described. */
+async function lastOrgOf(projectId: string) {
+  const apps = [...(await readKnownApps()).values()];
+  return apps.find((app) => app.projectId === projectId && app.organizationId);
 }
 
 /** Fetches the account's projects, once for everybody who waits. */

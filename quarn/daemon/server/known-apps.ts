@@ -1,0 +1,66 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { brimletFile } from '@/system/home-paths';
+import { readJsonFile, updateJsonFile } from '@/system/json-file';
+import type { UpstreamResult } from './upstream';
+
+/**
+ * What the cloud said last of the apps on this computer. The cloud is the judge of whose an app is and where it lies; while
+ * it is away, or slow, its last word counts. Nothing else is ever written here: markers in folders are not, since agents
+ * can write those.
+ */
+export interface KnownApp {
+  folder?: string;
+  projectId?: string;
+  organizationId?: string;
+  type?: string;
+  framework?: string;
+}
+
+/** Earlier versions kept the folder alone. */
+type Stored = Readonly<Record<string, string | KnownApp>>;
+
+const file = () => brimletFile('app-folders.json');
+const readStored = (app: string | KnownApp | undefined): KnownApp =>
+  typeof app === 'string' ? { folder: app } : (app ?? {});
+
+export async function readKnownApps(): Promise<Map<string, KnownApp>> {
+  const stored = (await readJsonFile<Stored>(file())) ?? {};
+  return new Map(Object.entries(stored).map(([id, app]) => [id, readStored(app)]));
+}
+
+/** Only needed while the cloud is away, so no answer of today depends on it. */
+export async function rememberApps(news: ReadonlyMap<string, KnownApp>): Promise<void> {
+  const known = await readKnownApps();
+  const changed = [...news].filter(([id, app]) => {
+    const before: Record<string, unknown> = { ...known.get(id) };
+    return Object.entries(app).some(([field, value]) => value !== before[field]);
+  });
+  if (changed.length === 0) return;
+  await updateJsonFile<Stored>(file(), (old = {}) => ({
+    ...old,
+    ...Object.fromEntries(changed.map(([id, app]) => [id, { ...readStored(old[id]), ...app }])),
+  })).catch(() => {});
+}
+
+/** A deleted app is nobody's: its last word goes with it. */
+export async function forgetApp(appId: string): Promise<void> {
+  if (!(await readKnownApps()).has(appId)) return;
+  await updateJsonFile<Stored>(file(), (old = {}) => {
+    const { [appId]: _, ...others } = old;
+    return others;
+  }).catch(() => {});
+}
+
+/** Busy or out of reach. Any other refusal is its word. */
+const isAway = ({ ok, status }: UpstreamResult) => !ok && (status >= 500 || status === 429 || status === 423);
+
+const PATIENCE_MS = 2_000;
+
+/** The cloud's word if it comes soon; nothing while it is away or takes its time. */
+export async function soon(asked: Promise<UpstreamResult | undefined>): Promise<UpstreamResult | undefined> {
+  const patience = new AbortController();
+  const late = sleep(PATIENCE_MS, undefined, { signal: patience.signal }).catch(() => undefined);
+  const answer = await Promise.race([asked.catch(() => undefined), late]);
+  patience.abort();
+  return answer && !isAway(answer) ? answer : undefined;
+}
