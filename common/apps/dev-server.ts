@@ -18,3 +18,13 @@ export interface DevServer {
   /** It ran already: an agent or the owner started it. */
   adopted?: boolean;
 }
+
+/** How an app's server ended that nobody had stopped, until its next start. */
+export interface DevServerEnd {
+  /** Milliseconds since 1970. */
+  at: number;
+  /** Null when a signal ended it, or nobody could see it end. */
+  exitCode: number | null;
+  /** The end of what it printed. */
+  said: string;
+}

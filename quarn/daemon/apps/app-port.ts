@@ -25,7 +25,7 @@ const queue = serialQueue();
 
 /** The port the app was given, else the one it would get first. */
 export const expectedAppPort = (webAppId: string): number =>
-  assigned().get(webAppId) ?? preferredAppPort(webAppId);
+  assigned().get(webAppId) ?? unpromisedPorts(webAppId)[0] ?? preferredAppPort(webAppId);
 
 /** The port to start the app's server on. Once given, it may be busy: with the app's own server. */
 export async function resolveAppPort(webAppId: string): Promise<number> {
@@ -35,11 +35,8 @@ export async function resolveAppPort(webAppId: string): Promise<number> {
 async function assign(webAppId: string): Promise<number> {
   const known = assigned().get(webAppId);
   if (known !== undefined) return known;
-  const promised = new Set(assigned().values());
-  const preferred = preferredAppPort(webAppId) - APP_PORT_BASE;
-  for (let i = 0; i < APP_PORT_SPAN; i++) {
-    const port = APP_PORT_BASE + ((preferred + i) % APP_PORT_SPAN);
-    if (promised.has(port) || !(await canBind(port))) continue;
+  for (const port of unpromisedPorts(webAppId)) {
+    if (!(await canBind(port))) continue;
     assigned().set(webAppId, port);
     // A list that can't be kept is worked out again.
     await writeJsonFile(brimletFile('ports.json'), Object.fromEntries(assigned()), {
@@ -49,6 +46,16 @@ async function assign(webAppId: string): Promise<number> {
   }
   // Not remembered: the system may give it to anybody next time.
   return freePort();
+}
+
+/** Those that no other app was given, the likeliest first. */
+function unpromisedPorts(webAppId: string): number[] {
+  const promised = new Set(assigned().values());
+  const preferred = preferredAppPort(webAppId) - APP_PORT_BASE;
+  return Array.from(
+    { length: APP_PORT_SPAN },
+    (_, i) => APP_PORT_BASE + ((preferred + i) % APP_PORT_SPAN),
+  ).filter((port) => !promised.has(port));
 }
 
 function assigned(): Map<string, number> {

@@ -27,6 +27,24 @@ export interface InstallResult {
   missingRuntime?: Runtime;
 }
 
+const RUNTIMES = {
+  node: { name: 'Node.js', site: 'https://nodejs.org/en/download' },
+  python: { name: 'Python', site: 'https://www.python.org/downloads' },
+};
+const SITES: Partial<Record<PackageManager, string>> = {
+  pnpm: 'https://pnpm.io/installation',
+  yarn: 'https://yarnpkg.com/getting-started/install',
+  bun: 'https://bun.sh/docs/installation',
+};
+
+/** What has to be installed, and where to get it. Node.js can be there without the app's own package manager. */
+export function missingProgram(runtime: Runtime, manager?: PackageManager | 'pip') {
+  const site = manager && manager !== 'pip' ? SITES[manager] : undefined;
+  if (runtime === 'node' && manager && site && commandExists('node'))
+    return { name: manager, site, tool: manager };
+  return { ...RUNTIMES[runtime], tool: undefined };
+}
+
 /** Longer than any install that still gets somewhere. */
 const INSTALL_TIMEOUT_MS = 5 * 60_000;
 const MAX_LOG = 4_000;
@@ -122,11 +140,14 @@ async function installPython(cwd: string, options: InstallOptions): Promise<Inst
   const wanted = join(cwd, 'requirements.txt');
   const stamp = join(cwd, '.brimlet', 'pip-installed.json');
   const hash = createHash('sha256').update(readFileSync(wanted)).digest('hex');
-  if ((await readJsonFile<{ hash?: string }>(stamp))?.hash === hash) return { ran: false, ok: true };
+  // Deleted, or left without an interpreter by an upgrade of Python, the environment has nothing in it that counts.
+  const hasOwn = pythonExecutable(cwd) !== 'python3';
+  const installed = (await readJsonFile<{ hash?: string }>(stamp))?.hash;
+  if (hasOwn && installed === hash) return { ran: false, ok: true };
 
   let before = '';
-  if (pythonExecutable(cwd) === 'python3') {
-    const made = await runInstall('python3', ['-m', 'venv', '.venv'], cwd, options);
+  if (!hasOwn) {
+    const made = await runInstall('python3', ['-m', 'venv', '--clear', '.venv'], cwd, options);
     if (!made.ok) return made;
     before = made.log ?? '';
   }

@@ -31,9 +31,12 @@ export function planFor(
   const env = { PORT: String(port) };
   if (script) {
     const flavor = /\bexpo\b/.test(scripts[script]!) ? 'expo' : 'web';
-    const args = ['run', script, '--', '--port', String(port)];
+    const command = packageManager(cwd);
+    // These two hand the dashes on to the script, which then takes what follows for files.
+    const dashes = command === 'pnpm' || command === 'yarn' ? [] : ['--'];
+    const args = ['run', script, ...dashes, '--port', String(port)];
     if (flavor === 'expo') args.push('--go', ...(tunnel ? ['--tunnel'] : []));
-    return { command: packageManager(cwd), args, env: { ...env, BROWSER: 'none' }, script, flavor };
+    return { command, args, env: { ...env, BROWSER: 'none' }, script, flavor };
   }
   if (!['api/index.py', 'requirements.txt'].every((name) => existsSync(join(cwd, name)))) return null;
   const address = ['--host', '127.0.0.1', '--port', String(port)];
@@ -46,11 +49,13 @@ export function planFor(
   };
 }
 
-/** By what a script runs; its name only counts when nothing else tells. */
+/** By what a script plainly runs, then by its name. */
 function chooseScript(scripts: Record<string, string>, kind: string): string | undefined {
   const running = (pattern: RegExp) => Object.keys(scripts).find((name) => pattern.test(scripts[name]!));
   const named = (name: string) => (scripts[name] ? name : undefined);
   const expo = running(/\bexpo\s+start\b/) ?? running(/\bexpo\b/);
-  const web = running(/\b(next|vite|remix|astro|nuxt)\s+dev\b/) ?? running(/\bdev\b/) ?? named('dev');
+  // Anything else with the word in it can be a migration, or a publish.
+  const web =
+    running(/\b(next|vite|remix|astro|nuxt)\s+dev\b/) ?? named('dev') ?? running(/^\s*[\w@./-]+\s+dev\b/);
   return (kind === 'mobile' ? (expo ?? web) : (web ?? expo)) ?? named('start');
 }

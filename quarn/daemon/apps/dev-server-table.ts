@@ -1,4 +1,4 @@
-import type { DevServer } from '@/common/apps/dev-server';
+import type { DevServer, DevServerEnd } from '@/common/apps/dev-server';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { processAlive } from '@/system/child-registry';
 import { portOpen as answers } from '@/system/loopback';
@@ -34,6 +34,7 @@ const servers = new Map<string, DevServerEntry>();
 /** Those that aren't up yet: nobody is told of them, but they can be read and stopped. */
 const starting = new Map<string, DevServerEntry>();
 const ending = new Map<string, Promise<unknown>>();
+const ends = new Map<string, DevServerEnd>();
 
 export const portOpen = (port: number) => answers(port, PROBE_TIMEOUT_MS);
 
@@ -87,6 +88,9 @@ export const listDevServers = (): DevServer[] => [...servers.values()].map(publi
 export const devServerOutput = (webAppId: string): string =>
   (servers.get(webAppId) ?? starting.get(webAppId))?.output ?? '';
 
+/** How the app's last server ended, if it did so by itself. */
+export const lastEnd = (webAppId: string): DevServerEnd | null => ends.get(webAppId) ?? null;
+
 /** Whether an address that somebody printed still answers. Only this computer is asked. */
 export async function urlLive(url: string): Promise<boolean> {
   if (!URL.canParse(url)) return false;
@@ -102,6 +106,7 @@ export async function urlLive(url: string): Promise<boolean> {
 export const isRegistered = (entry: DevServerEntry) => servers.get(entry.webAppId) === entry;
 
 export function noteStarting(entry: DevServerEntry): void {
+  ends.delete(entry.webAppId);
   starting.set(entry.webAppId, entry);
 }
 
@@ -115,6 +120,7 @@ export function endStarting(entry: DevServerEntry): void {
 
 export function register(entry: DevServerEntry): DevServer {
   starting.delete(entry.webAppId);
+  ends.delete(entry.webAppId);
   entry.lastUsedAt = Date.now();
   servers.set(entry.webAppId, entry);
   refreshConsoleFeed();
@@ -124,11 +130,14 @@ export function register(entry: DevServerEntry): DevServer {
 /** Forgets a server that has ended by itself, and ends what is left of it. Whoever has its port now is left alone. */
 export function dropDead(entry: DevServerEntry): void {
   takeOff(entry);
+  const { webAppId, proc, output } = entry;
+  ends.set(webAppId, { at: Date.now(), exitCode: proc?.exitCode() ?? null, said: output.trim() });
   track(entry.webAppId, Promise.all([forget(entry.webAppId), entry.proc?.kill()]));
 }
 
 /** Ends the app's server, whoever started it. Resolves once its port is free again. */
 export async function stopDevServer(webAppId: string): Promise<void> {
+  ends.delete(webAppId);
   const entry = servers.get(webAppId) ?? starting.get(webAppId);
   if (entry) {
     takeOff(entry);

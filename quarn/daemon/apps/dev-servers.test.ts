@@ -15,6 +15,7 @@ import {
   devServerOutput,
   getDevServer,
   getLiveDevServer,
+  lastEnd,
   listDevServers,
   startDevServer,
   startIdleSweep,
@@ -124,6 +125,28 @@ test('a Python app runs with what was just installed for it', async () => {
   const answer = await fetch(`http://localhost:${expectedAppPort('py')}`);
   expect(await answer.text()).toBe(join(cwd, '.venv/bin/python3'));
   await stopDevServer('py');
+
+  rmSync(join(cwd, '.venv'), { recursive: true });
+  await startDevServer({ webAppId: 'py', kind: 'api', cwd });
+  const again = await fetch(`http://localhost:${expectedAppPort('py')}`);
+  expect(await again.text()).toBe(join(cwd, '.venv/bin/python3'));
+  await stopDevServer('py');
+});
+
+test('a server that dies by itself leaves its last words until the next start', async () => {
+  const dies = `${SERVER} setTimeout(() => { console.error('out of cakes'); process.exit(3); }, 300);`;
+  const cwd = appFolder({
+    'package.json': { scripts: { dev: 'node server.js' } },
+    'server.js': dies,
+    '.env.local': 'PATH=/opt/mine:$PATH\n',
+  });
+  const start = () => startDevServer({ webAppId: 'dies', kind: 'web', cwd });
+  expect(await start()).toMatchObject({ ok: true });
+  await vi.waitFor(() => expect(lastEnd('dies')).toMatchObject({ exitCode: 3 }), 10_000);
+  expect(lastEnd('dies')?.said).toMatch(/out of cakes/);
+  await start();
+  await stopDevServer('dies');
+  expect(lastEnd('dies')).toBe(null);
 });
 
 test('a start that is given up leaves nothing behind', async () => {
@@ -203,7 +226,14 @@ test('the files of a folder say how it is served', () => {
     [plan(scripts({ dev: 'next dev' }), 'web', true), 'npm run dev -- --port 8081'],
     [plan(scripts({ start: 'next start', dev: 'next dev' }), 'mobile'), 'npm run dev -- --port 8081'],
     [plan(scripts(both), 'mobile'), 'npm run start -- --port 8081 --go'],
-    [plan({ ...scripts(both), 'yarn.lock': '' }, 'web'), 'yarn run web -- --port 8081'],
+    [plan({ ...scripts(both), 'yarn.lock': '' }, 'web'), 'yarn run web --port 8081'],
+    [plan({ ...scripts({ dev: 'vite' }), 'pnpm-lock.yaml': '' }, 'web'), 'pnpm run dev --port 8081'],
+    [
+      plan(scripts({ 'db:migrate': 'prisma migrate dev', dev: 'tsx watch src' }), 'api'),
+      'npm run dev -- --port 8081',
+    ],
+    [plan(scripts({ ship: 'deploy --dev', serve: 'wrangler dev' }), 'api'), 'npm run serve -- --port 8081'],
+    [plan(scripts({ 'db:migrate': 'prisma migrate dev' }), 'api'), null],
     [
       plan({ 'api/index.py': '', 'requirements.txt': '' }, 'api'),
       'python3 -m uvicorn api.index:app --host 127.0.0.1 --port 8081 --reload',

@@ -6,6 +6,7 @@ export {
   getBegunDevServer,
   getDevServer,
   getLiveDevServer,
+  lastEnd,
   listDevServers,
   reapOrphanDevServers,
   startIdleSweep,

@@ -4,7 +4,7 @@ import type { DevServer } from '@/common/apps/dev-server';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { serialQueue } from '@/system/serial-queue';
 import { resolveAppPort } from './app-port';
-import { ensureDependencies, type Runtime, scriptBinary } from './dev-installs';
+import { ensureDependencies, missingProgram, type Runtime, scriptBinary } from './dev-installs';
 import { type DevProcess, lanAddress, spawnDevProcess } from './dev-process';
 import { type DevServerPlan, planFor } from './dev-server-plan';
 import { remember } from './dev-server-registry';
@@ -24,7 +24,7 @@ import {
 } from './dev-server-table';
 import { liveNextDevServer, runningElsewhereFrom } from './next-dev-lock';
 import { listenerPids } from './port-listeners';
-import { appRuntimeEnv, commandExists, scriptsIn } from './project-runtime';
+import { appRuntimeEnv, commandExists, packageManager, scriptsIn } from './project-runtime';
 
 export interface StartOptions {
   webAppId: string;
@@ -38,7 +38,13 @@ export interface StartOptions {
 
 export type DevServerStartResult =
   | { ok: true; server: DevServer /** It ran already. */; reused: boolean }
-  | { ok: false; error: string; missingRuntime?: Runtime };
+  | {
+      ok: false;
+      error: string;
+      missingRuntime?: Runtime;
+      /** What of it is missing, where the rest is there. */
+      missingTool?: string;
+    };
 
 /** A first build can take this long. */
 const READY_TIMEOUT_MS = 120_000;
@@ -110,12 +116,9 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   });
   const missingRuntime = installed.missingRuntime ?? missingFor(plan);
   if (missingRuntime) {
-    const name = missingRuntime === 'node' ? 'Node.js' : 'Python';
-    return {
-      ok: false,
-      error: `This app needs ${name}, which isn't installed on this computer.`,
-      missingRuntime,
-    };
+    const { name, tool } = missingProgram(missingRuntime, packageManager(cwd));
+    const error = `This app needs ${name}, which isn't installed on this computer.`;
+    return { ok: false, error, missingRuntime, ...(tool && { missingTool: tool }) };
   }
 
   if (!isStarting(entry)) return STOPPED;

@@ -1,5 +1,5 @@
 import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { parseRecord, recordOf } from '@/common/daemon/json.pure';
 import { envWithAgentPath } from '@/quarn/cli/agent-path';
 import { resolveOnPath } from '@/quarn/cli/exec-target.pure';
@@ -61,15 +61,20 @@ export function systemRuntimeEnv(): Record<string, string> {
 }
 
 /** What a program of an app runs with: the app's own settings, and none of Brimlet's. */
-export const appRuntimeEnv = (folder: string): Record<string, string> => ({
-  ...systemRuntimeEnv(),
-  ...Object.fromEntries(
-    readAppEnv(folder)
-      // One that goes on over several lines, as keys do: its first line would hide the whole from the app.
-      .filter(({ value }) => !/^["']/.test(value))
-      .map(({ key, value }) => [key, value]),
-  ),
-});
+export function appRuntimeEnv(folder: string): Record<string, string> {
+  const env = systemRuntimeEnv();
+  for (const { key, value } of readAppEnv(folder)) {
+    // One that goes on over several lines, as keys do: its first line would hide the whole from the app.
+    if (/^["']/.test(value)) continue;
+    // An app may put its own programs first, and still needs what runs it.
+    const path = /^path$/i.test(key) && pathKey(env);
+    if (path) env[path] = `${value}${delimiter}${env[path]}`;
+    else env[key] = value;
+  }
+  return env;
+}
+
+const pathKey = (env: Record<string, string>) => Object.keys(env).find((name) => /^path$/i.test(name));
 
 /** Whether this computer can run the named program. */
 export function commandExists(name: string): boolean {

@@ -103,7 +103,8 @@ async function remove(
 function readVars(vars: unknown): EnvUpdate[] {
   return (Array.isArray(vars) ? vars : []).filter(isRecord).flatMap(({ key, value }) => {
     const name = String(key ?? '').trim();
-    return name ? [{ key: name, value: typeof value === 'string' ? value : '' }] : [];
+    const isText = ['string', 'number', 'boolean'].includes(typeof value);
+    return name ? [{ key: name, value: isText ? String(value) : '' }] : [];
   });
 }
 

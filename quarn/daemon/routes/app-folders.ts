@@ -4,7 +4,7 @@ import { firstText } from '@/common/daemon/json.pure';
 import { linkAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
 import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
 import { appFolderOwner, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
-import { ensureDependencies, type InstallResult } from '@/quarn/daemon/apps/dev-installs';
+import { ensureDependencies, type InstallResult, missingProgram } from '@/quarn/daemon/apps/dev-installs';
 import { makeAgentFolder, makeAppFolder, proposeAppFolder } from '@/quarn/daemon/apps/new-app-folder';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { ensureAgentDocs } from '@/quarn/daemon/context/agent-docs';
@@ -125,14 +125,9 @@ async function install(request: IncomingMessage, response: ServerResponse) {
   sendData(response, installAnswer(await ensureDependencies(localPath)));
 }
 
-const RUNTIMES = {
-  node: { name: 'Node.js', site: 'https://nodejs.org/en/download' },
-  python: { name: 'Python', site: 'https://www.python.org/downloads' },
-};
-
 function installAnswer({ ok, ran, tool = undefined, log = '', missingRuntime }: InstallResult) {
   if (missingRuntime) {
-    const { name, site } = RUNTIMES[missingRuntime];
+    const { name, site } = missingProgram(missingRuntime, tool);
     const message = `This app needs ${name}, which isn't installed on this computer. Install it from ${site} and try again.`;
     return { ok: false, message };
   }

@@ -8,6 +8,7 @@ import {
   getLiveDevServer,
   hasTunnelDependency,
   installTunnelDependency,
+  lastEnd,
   startDevServer,
   stopDevServer,
   urlLive,
@@ -61,6 +62,7 @@ async function look(webAppId: string | undefined, url: string | null) {
   return {
     server: webAppId ? await getLiveDevServer(webAppId) : null,
     output: webAppId ? devServerOutput(webAppId) : '',
+    ended: webAppId ? lastEnd(webAppId) : null,
     ...(url && { urlLive: await urlLive(url) }),
     ...(webAppId && { expectedPort: expectedAppPort(webAppId) }),
   };
@@ -97,8 +99,8 @@ async function start(
     tunnel: tunnel === true,
   });
   if (result.ok) return sendData(response, { server: result.server });
-  const { error, missingRuntime: runtime } = result;
-  if (runtime) sendError(response, 'missing_runtime', error, 409, { runtime });
+  const { error, missingRuntime: runtime, missingTool: tool } = result;
+  if (runtime) sendError(response, 'missing_runtime', error, 409, { runtime, ...(tool && { tool }) });
   else sendError(response, 'internal', error, 500);
 }
 
