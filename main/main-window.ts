@@ -1,4 +1,3 @@
-import type { Unsaved } from '@/common/channels/shell';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { clearQuarnPreviewUrls, installQuarnPreviewHeaderBridge } from '@/quarn/host/preview-headers';
 import { installExternalHttpForwarder } from '@/quarn/host/preview-http-forward';
@@ -7,14 +6,13 @@ import { createAppWindow } from './app-window';
 import { applicationMenu } from './application-menu';
 import { push } from './channels/register';
 import type { BrowserWindow, Session } from './desktop';
-import { app, dialog, Menu, shell } from './desktop';
+import { app, Menu, shell } from './desktop';
 import { pageKey } from './page-interceptor';
 import { publicFile } from './public-files';
-import { isQuitting } from './quit';
+import { askBeforeLosing, mayLeave, registerUnsavedChannels } from './unsaved-work';
 import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
 
 let mainWindow: BrowserWindow | undefined;
-let unsaved: readonly Unsaved[] = [];
 let whenOpened: (window: BrowserWindow) => void = () => {};
 
 /** Called with every main window, before it loads: it can be closed and opened again. */
@@ -36,9 +34,7 @@ export function registerMainWindowChannels(): void {
   const { handle } = pageChannels();
   handle('window:is-full-screen', () => mainWindow?.isFullScreen() ?? false);
   handle('window:page-key', () => pageKey);
-  handle('window:set-unsaved', ({ pageId }, now) => {
-    if (pageId === mainWindow?.webContents.id) unsaved = now;
-  });
+  registerUnsavedChannels(getMainWindow);
 }
 
 /** Brings the window in front, wherever it was put away. */
@@ -85,9 +81,7 @@ export async function createMainWindow(localhostUrl: string, path?: string): Pro
     clearQuarnPreviewUrls(pageId);
     removeHeaderBridge();
     removeForwarder();
-    if (mainWindow !== window) return;
-    mainWindow = undefined;
-    unsaved = [];
+    if (mainWindow === window) mainWindow = undefined;
   });
 
   Menu.setApplicationMenu(
@@ -115,39 +109,8 @@ async function firstPath({ cookies }: Session, url: string): Promise<string> {
   return kept.some(({ name }) => name.startsWith(SESSION_COOKIE)) ? '/home' : '/';
 }
 
-/** What whoever leaves now is asked. */
-const leaveQuestion = () => {
-  const publishes = unsaved.includes('publish');
-  // A page inside the window, such as an app that is looked at, may hold text that only it knows of.
-  const hasText = !publishes || unsaved.length > 1;
-  const losses = [
-    hasText && ['Some files have unsaved changes.', 'They are lost if you leave now.'],
-    publishes && ['An app is about to be published.', 'If you leave now, you have to publish it again.'],
-  ].filter((loss) => loss !== false);
-  return {
-    type: 'warning' as const,
-    message: losses.map(([what]) => what).join(' '),
-    detail: losses.map(([, then]) => then).join(' '),
-    buttons: ['Leave anyway', 'Cancel'],
-    defaultId: 1,
-    cancelId: 1,
-    noLink: true,
-  };
-};
-
 /** Before the app ends; its window may hold something that isn't saved. */
-export function mayLoseUnsaved(): true | Promise<boolean> {
-  if (unsaved.length === 0 || !mainWindow || mainWindow.isDestroyed()) return true;
-  showMainWindow();
-  return dialog.showMessageBox(mainWindow, leaveQuestion()).then(({ response }) => response === 0);
-}
-
-/** The same for a window that is closed or loaded anew: its page alone would keep it open without a word. */
-function askBeforeLosing(window: BrowserWindow): void {
-  window.webContents.on('will-prevent-unload', (event) => {
-    if (isQuitting() || dialog.showMessageBoxSync(window, leaveQuestion()) === 0) event.preventDefault();
-  });
-}
+export const mayLoseUnsaved = () => mayLeave(mainWindow, showMainWindow);
 
 function allowPaymentPopups(window: BrowserWindow): void {
   window.webContents.setWindowOpenHandler(({ url, features }) => {

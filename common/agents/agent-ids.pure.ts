@@ -41,6 +41,8 @@ export function defaultMainAgent(
 }
 
 export const newRoleId = () => `role_${randomSuffix()}`;
+/** The id of a catalogue role that nobody has saved yet: whoever saves it first gives it the same one. */
+export const catalogueRoleId = (role: string) => `role_${role}`;
 export const newMcpId = () => `mcp_${randomSuffix()}`;
 
 const randomSuffix = () => Math.random().toString(36).slice(2, 10);

@@ -107,8 +107,8 @@ export interface VoiceTranscriptUpdate {
   final?: boolean;
 }
 
-/** Text in the files of the collab page or in an app's code, or a publish that waits for its turn. */
-export type Unsaved = 'collab' | 'code' | 'publish';
+/** What a page holds that would go with it: text of some kind, or a publish that waits for its turn. */
+export type Unsaved = 'files' | 'typed' | 'keys' | 'team' | 'workflow' | 'publish';
 
 type Done = { success: true } | { success: false; error: string };
 type Accepted = { ok: boolean };
@@ -125,6 +125,8 @@ export interface ShellRequests {
   'window:page-key': () => string;
   /** What would be lost with the page. */
   'window:set-unsaved': (unsaved: readonly Unsaved[]) => void;
+  /** The answer to "window:leaving": what couldn't be saved. */
+  'window:ready-to-leave': (unsaved: readonly Unsaved[]) => void;
   /** Opens an http, https or mailto address in the system browser. */
   'shell:openExternal': (url: string) => Done;
   'shell:openFolder': (path: string) => Done;
@@ -195,6 +197,8 @@ export interface ShellPushes {
   /** A route the main window's page goes to. */
   'shell:navigate': string;
   'window:full-screen-changed': boolean;
+  /** The page is to save now what it would save by itself. */
+  'window:leaving': undefined;
   'updater:stateChanged': UpdateState;
   'deck:state': DeckSnapshot;
   'voice:toggle': undefined;

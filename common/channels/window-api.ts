@@ -77,6 +77,8 @@ const WINDOW_API = {
     isFullScreen: request('window:is-full-screen'),
     getPageKey: request('window:page-key'),
     setUnsaved: request('window:set-unsaved'),
+    onLeaving: push('window:leaving'),
+    readyToLeave: request('window:ready-to-leave'),
     onFullScreenChanged: push('window:full-screen-changed'),
     openExternalUrl: request('shell:openExternal'),
     openLocalFolder: request('shell:openFolder'),

@@ -6,7 +6,7 @@ import { isFinalStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment, ShipStatus } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
 import { linesSince } from './log-lines.pure';
-import { tellUnsaved } from './unsaved-text';
+import { unsavedHolder } from './unsaved';
 import { type LogLine, useDeployProgress, useLogStream } from './use-progress';
 import { useQuarnAction, useQuarnFetch } from './use-quarn';
 
@@ -116,15 +116,13 @@ function secondsToWait({ error }: ApiFetchResult): number {
 /** What this window is publishing, by app. It goes on when the app's page is left. */
 const underWay = new Map<string, Sending>();
 const watchers = new Map<string, Set<() => void>>();
+const tellUnsaved = unsavedHolder('publish');
 
 function show(webAppId: string, sending: Sending | null): void {
   if (sending) underWay.set(webAppId, sending);
   else underWay.delete(webAppId);
   // Only this page knows of one that waits for its turn.
-  tellUnsaved(
-    'publish',
-    [...underWay.values()].some(({ waitsUntil }) => waitsUntil !== undefined),
-  );
+  tellUnsaved([...underWay.values()].some(({ waitsUntil }) => waitsUntil !== undefined));
   for (const tell of watchers.get(webAppId) ?? []) tell();
 }
 

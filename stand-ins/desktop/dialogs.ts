@@ -61,14 +61,6 @@ export const dialog = {
     return { response, checkboxChecked: false };
   },
 
-  /**
-   * Counts as closed: nothing here can stand still until somebody has answered. The one question that is asked like
-   * this, about text that would be lost with a page, is asked by Chromium itself.
-   */
-  showMessageBoxSync(...args: unknown[]): number {
-    return optionsOf<MessageBoxOptions>(args).cancelId ?? 0;
-  },
-
   async showOpenDialog(...args: unknown[]): Promise<OpenDialogReturnValue> {
     const options = optionsOf<OpenDialogOptions>(args);
     const answer = await ask({ kind: 'open', title: options.title, message: options.message, options });
@@ -88,7 +80,4 @@ export const dialog = {
     if (dialogControl.attended || runtime.headless) shown.push({ kind: 'error', title, message });
     else void ask({ kind: 'error', title, message: title, detail: message });
   },
-} satisfies Pick<
-  Dialog,
-  'showMessageBox' | 'showMessageBoxSync' | 'showOpenDialog' | 'showSaveDialog' | 'showErrorBox'
->;
+} satisfies Pick<Dialog, 'showMessageBox' | 'showOpenDialog' | 'showSaveDialog' | 'showErrorBox'>;

@@ -167,9 +167,15 @@ export class WebContents extends EventEmitter {
       this.lastOpen = event;
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
-      // Nobody sees a box here, and the page would wait for it forever.
-      if (runtime.headless || this.preferences.disableDialogs)
-        void this.#quietly('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' });
+      if (type === 'beforeunload') {
+        // The page stays without a word, unless the process has it go.
+        const event = preventable({});
+        this.emit('will-prevent-unload', event);
+        void this.#quietly('Page.handleJavaScriptDialog', { accept: event.defaultPrevented });
+      } else if (runtime.headless || this.preferences.disableDialogs) {
+        // Nobody sees a box here, and the page would wait for it forever.
+        void this.#quietly('Page.handleJavaScriptDialog', { accept: false });
+      }
     });
   }
 

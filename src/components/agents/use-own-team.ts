@@ -1,17 +1,22 @@
 'use client';
 
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { defaultMainAgent, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
+import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 import { plural } from '@/common/text/title-case.pure';
+import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AgentPresence } from './cli-option-card';
 import { toStored } from './own-team.pure';
 import { announceAgentSetupChanged, useDefaultComputerAgent, useResolvedAgents } from './use-default-model';
 
-/** Changes that aren't saved yet outlive the page, as long as the team is stored as it was when they were made. */
-let left: { stored: string; team: AgentConfig } | null = null;
+/** What the owner has changed: the team as it was when they did, and as they left it. */
+interface Edits {
+  before: AgentConfig;
+  mine: AgentConfig;
+}
 
 /** The owner's own team while they change it. Nothing is sent before they save. */
 export function useOwnTeam() {
@@ -20,38 +25,53 @@ export function useOwnTeam() {
   const { agent: working } = useDefaultComputerAgent();
   const stored = useQuarnFetch<AgentConfig>('/agent-config');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
-  const [changed, setChanged] = useState<AgentConfig | null>(null);
+  const [edits, setEdits] = useUnsavedEdits<Edits | null>('team', 'own team', null);
   const [saving, setSaving] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
 
-  const config = saved ?? stored.data;
-  const edited = changed ?? (config && left?.stored === JSON.stringify(config) ? left.team : null);
-  const { detected, mainAgent } = resolved.data ?? {};
-  // Until somebody chooses, the manager is whoever is here.
-  const team =
-    edited ??
-    (config && detected ? { ...config, mainAgent: config.mainAgent ?? defaultMainAgent(detected) } : null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the saved team in it
+  useEffect(() => setSaved(null), [stored.data]);
 
+  const config = saved ?? stored.data;
+  const { detected, mainAgent } = resolved.data ?? {};
+  /** Until somebody chooses, the manager is whoever is here. */
+  const staffed = (found: AgentConfig): AgentConfig => ({
+    ...found,
+    mainAgent: found.mainAgent ?? defaultMainAgent(detected ?? []),
+  });
+  const edited = (found: AgentConfig) => (edits ? withChanges(found, edits.before, edits.mine) : found);
+  const known = config && detected ? staffed(config) : null;
+  const team = known && edited(known);
+
+  /** Answers why it couldn't be saved. */
+  const send = async (): Promise<string | null> => {
+    // Somebody may have chosen another agent elsewhere since this page read the team.
+    const now = await call<AgentConfig>({ path: '/agent-config' });
+    if (!now.ok) return now.error?.message || 'Save failed.';
+    const body = toStored(edited(staffed(now.data)));
+    const reply = await call({ path: '/agent-config', method: 'PUT', body });
+    if (!reply.ok) return reply.error?.message || 'Save failed.';
+    const note = await tellMainAgent();
+    setSaved(body);
+    // What was changed while it was being saved still waits.
+    setEdits((latest) =>
+      latest && latest !== edits
+        ? { before: body, mine: withChanges(body, edits?.mine ?? body, latest.mine) }
+        : null,
+    );
+    stored.reload();
+    setMessage(`Saved.${note}`);
+    announceAgentSetupChanged();
+    return null;
+  };
   const save = async () => {
-    if (!team) return;
     setSaving(true);
     setMessage(null);
     setError(null);
-    const body = toStored(team);
-    const reply = await call({ path: '/agent-config', method: 'PUT', body });
-    if (reply.ok) {
-      const note = await tellMainAgent();
-      const now = await call<AgentConfig>({ path: '/agent-config' });
-      const next = now.data ?? body;
-      setSaved(next);
-      // What was changed meanwhile is still to be saved.
-      left = left && left.team !== team ? { ...left, stored: JSON.stringify(next) } : null;
-      setChanged(left?.team ?? null);
-      setMessage(`Saved.${note}`);
-      announceAgentSetupChanged();
-    } else setError(reply.error?.message || 'Save failed.');
+    const failure = await send();
     setSaving(false);
+    setError(failure);
   };
   return {
     team,
@@ -66,11 +86,10 @@ export function useOwnTeam() {
       const found = detected?.find(({ id }) => id === toDetectorId(agent));
       return { installed: found?.installed ?? false, authed: found?.authed ?? 'unknown' };
     },
-    dirty: edited !== null || Boolean(config && team?.mainAgent !== config.mainAgent),
+    dirty: edits !== null || Boolean(config && team?.mainAgent !== config.mainAgent),
     change(next: AgentConfig) {
       setMessage(null);
-      setChanged(next);
-      left = { stored: JSON.stringify(config), team: next };
+      if (known) setEdits(isSameJson(next, known) ? null : { before: known, mine: next });
     },
     save,
     saving,

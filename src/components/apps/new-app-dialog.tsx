@@ -92,7 +92,6 @@ export function NewAppDialog({
     <Modal
       title={`Name your ${label.toLowerCase()}`}
       description="This is what you'll see in the sidebar, in its folder name, and above every conversation about it."
-      filled={request !== ''}
       onClose={onClose}
       footer={
         <>

@@ -2,8 +2,8 @@
 
 import { useRouter } from 'next/navigation';
 import { toast } from 'sonner';
+import { keepDraft } from '@/src/components/common/drafts';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
-import { keepDraft } from '@/src/components/composer/drafts';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { useCreateApp } from '@/src/components/conversation/use-create-app';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';

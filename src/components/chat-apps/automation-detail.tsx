@@ -4,7 +4,7 @@ import { Plus, Webhook } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type AiAutomation, type ChatWebhookTrigger, updateAiAutomation } from '@/src/actions/automations';
-import { keepDraft, readDraft } from '@/src/components/composer/drafts';
+import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import {
   Button,
   EmptyState,

@@ -7,7 +7,7 @@ import { hasUnsavedFiles } from '@/src/components/folders/folders';
 import { NewProjectFolderDialog } from '@/src/components/folders/new-project-folder-dialog';
 import { detectProjectType } from '@/src/components/folders/project-type.pure';
 import { QuickOpenDialog } from '@/src/components/folders/quick-open';
-import { tellUnsaved } from '@/src/quarn-client/unsaved-text';
+import { unsavedHolder } from '@/src/quarn-client/unsaved';
 import { CollabChatPanel } from './collab-chat-panel';
 import { CollabRightPanel } from './collab-right-panel';
 import { CollabSidebar } from './collab-sidebar';
@@ -145,7 +145,8 @@ function useLeavingGuard(): void {
   useEffect(() => {
     if (guarded) return;
     guarded = true;
-    useCollabStore.subscribe(() => tellUnsaved('collab', hasUnsavedFiles()));
+    const tellUnsaved = unsavedHolder('files');
+    useCollabStore.subscribe(() => tellUnsaved(hasUnsavedFiles()));
   }, []);
 }
 

@@ -6,9 +6,9 @@ import type { DeckLayout } from '@/common/channels/shell';
 import type { CommandActivity, HandoverItem } from '@/common/daemon/console';
 import { plural } from '@/common/text/title-case.pure';
 import { ApprovalPrompts } from '@/src/components/approvals/approval-prompts';
+import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { channelHref, projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { useTick } from '@/src/components/common/use-tick';
-import { keepDraft, readDraft } from '@/src/components/composer/drafts';
 import { CommandRows, useFocusAfterRows } from '@/src/components/console/command-rows';
 import { quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
 import {

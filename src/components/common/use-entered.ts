@@ -1,14 +1,53 @@
+import { useLayoutEffect } from 'react';
 import { create } from 'zustand';
+import type { Unsaved } from '@/common/channels/shell';
+import { unsavedHolder } from '@/src/quarn-client/unsaved';
+import { keepDraft, readDraft } from './drafts';
 
 const useAll = create<Readonly<Record<string, unknown>>>(() => ({}));
 
-/**
- * Like `useState`, for what somebody entered and hasn't sent or saved yet: it is still there after a look at another page,
- * as long as the window is open. The key says what it was entered for.
- */
-export function useEntered<T>(key: string, initial: T): [T, (next: T | ((known: T) => T)) => void] {
+type Change<T> = (next: T | ((known: T) => T)) => void;
+
+const isNothing = (value: unknown) =>
+  typeof value === 'object' ? Object.keys(value ?? {}).length === 0 : value === '' || value === undefined;
+
+/** Like `useState`, but it is still there after a look at another page, as long as the window is open. */
+export function useRemembered<T>(key: string, initial: T): [T, Change<T>] {
   const of = (all: Readonly<Record<string, unknown>>) => (Object.hasOwn(all, key) ? all[key] : initial) as T;
-  const set = (next: T | ((known: T) => T)) =>
+  const set: Change<T> = (next) =>
     useAll.setState((all) => ({ [key]: next instanceof Function ? next(of(all)) : next }));
   return [useAll(of), set];
+}
+
+/**
+ * For what somebody entered and hasn't sent: it is there again when the application is. Never for a secret.
+ * `lasts`: the key names the same thing then.
+ */
+export function useEntered<T>(key: string, initial: T, lasts = true): [T, Change<T>] {
+  const [value, set] = useRemembered(key, initial);
+  useLayoutEffect(() => {
+    const draft = lasts && !Object.hasOwn(useAll.getState(), key) ? readDraft(key) : '';
+    if (draft) useAll.setState({ [key]: JSON.parse(draft) });
+  }, [key, lasts]);
+  const keep: Change<T> = (next) => {
+    set(next);
+    if (!lasts) return;
+    const now = useAll.getState()[key];
+    keepDraft(key, isNothing(now) ? '' : JSON.stringify(now));
+  };
+  return [value, keep];
+}
+
+const tellers = new Map<string, ReturnType<typeof unsavedHolder>>();
+
+/** For changes that wait to be saved and may hold secrets: whoever ends the application is asked about them. */
+export function useUnsavedEdits<T>(what: Unsaved, key: string, initial: T): [T, Change<T>] {
+  const [value, set] = useRemembered(key, initial);
+  const hold: Change<T> = (next) => {
+    set(next);
+    const tell = tellers.get(key) ?? unsavedHolder(what);
+    tellers.set(key, tell);
+    tell(!isNothing(useAll.getState()[key]));
+  };
+  return [value, hold];
 }

@@ -15,9 +15,9 @@ import {
   useRef,
   useState,
 } from 'react';
+import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, cn } from '@/src/components/kit';
-import { keepDraft, readDraft } from './drafts';
 import { useEarlyFiles } from './early-files';
 import { type FileLimits, type PromptFile, type PromptFileError, takeFiles } from './prompt-files.pure';
 

@@ -50,6 +50,7 @@ export function AppPicker({
       <div className="relative max-w-sm">
         <Search aria-hidden="true" className="absolute top-2 left-2.5 size-4 text-faint" />
         <Input
+          type="search"
           aria-label="Search apps"
           placeholder="Search apps…"
           className="pl-8"

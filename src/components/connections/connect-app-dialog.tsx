@@ -119,7 +119,6 @@ export function ConnectAppDialog({
           ? undefined
           : 'All agents and automations of this project can then work in your account.'
       }
-      filled={stage.at === 'credentials'}
       onClose={onClose}
     >
       {error ? (

@@ -80,6 +80,7 @@ export function ConnectionActionsDialog({
       onClose={() => onOpenChange(false)}
     >
       <Input
+        type="search"
         aria-label="Search actions"
         placeholder="Search actions..."
         value={search}

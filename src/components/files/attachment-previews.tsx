@@ -189,6 +189,7 @@ function Lightbox({
   return (
     <Modal
       title={<span className="block truncate">{name}</span>}
+      keeps
       onClose={onClose}
       width={previewUrl ? 'wide' : 'normal'}
     >

@@ -2,7 +2,8 @@
 
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import type { ReactNode } from 'react';
+import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { Button } from './button';
 import { cn } from './cn';
 import { useReturnFocus } from './use-return-focus';
@@ -12,6 +13,28 @@ const WIDTH = { narrow: 'max-w-[26rem]', normal: 'max-w-[34rem]', wide: 'max-w-[
 const TEXT_FIELD = 'textarea, input:not([type]), input[type="text"]';
 /** Marks the button that has the focus at first in a dialog without a field. */
 const FIRST = '[data-first]';
+
+/** What is only sought is no loss. */
+const isText = (field: EventTarget): field is HTMLInputElement | HTMLTextAreaElement =>
+  field instanceof HTMLTextAreaElement ||
+  (field instanceof HTMLInputElement && !['search', 'checkbox', 'radio'].includes(field.type));
+
+/** Whether the fields of a dialog hold text that somebody typed there. */
+function useTypedText() {
+  const fields = useRef(new Set<HTMLInputElement | HTMLTextAreaElement>());
+  const [typed, setTyped] = useState(false);
+  const look = () =>
+    setTyped([...fields.current].some(({ isConnected, value }) => isConnected && value !== ''));
+  // Fields go away once they are saved.
+  useEffect(look);
+  const onChange = ({ target, currentTarget }: FormEvent<HTMLElement>) => {
+    // For React, a dialog that opens above this one is inside it.
+    if (!isText(target) || !currentTarget.contains(target)) return;
+    fields.current.add(target);
+    look();
+  };
+  return { typed, onChange };
+}
 
 /**
  * The ordinary dialog of a page, in the page's own theme: title and close button above, content that
@@ -26,6 +49,7 @@ export function Modal({
   footer,
   busy = false,
   filled = false,
+  keeps = false,
   className,
   children,
 }: {
@@ -39,12 +63,17 @@ export function Modal({
   footer?: ReactNode;
   /** While something is being saved, neither Escape nor a click outside closes it. */
   busy?: boolean;
-  /** Something was typed or chosen in it: a stray click outside doesn't throw that away. */
+  /** Something was chosen in it, or typed in a part that is gone. What stands in its fields is known here. */
   filled?: boolean;
+  /** What is typed in it is kept while it is typed: a click outside closes it nonetheless. */
+  keeps?: boolean;
   className?: string;
   children?: ReactNode;
 }) {
   const returnFocus = useReturnFocus();
+  const { typed, onChange } = useTypedText();
+  const holds = filled || typed;
+  useUnsaved('typed', holds);
   return (
     <Primitive.Root open onOpenChange={(open) => !open && !busy && onClose()}>
       <Primitive.Portal>
@@ -66,7 +95,9 @@ export function Modal({
               (first ?? dialog).focus();
             }}
             onCloseAutoFocus={returnFocus}
-            onPointerDownOutside={(event) => filled && event.preventDefault()}
+            // A stray click doesn't throw away what was written.
+            onPointerDownOutside={(event) => holds && !keeps && event.preventDefault()}
+            onChange={onChange}
             // What the frame does on a shortcut would happen behind the dialog.
             onKeyDown={(event) => {
               if (event.ctrlKey || event.metaKey) event.stopPropagation();

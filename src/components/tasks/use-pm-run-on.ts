@@ -3,7 +3,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
-import { newRoleId, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { catalogueRoleId, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -21,7 +21,7 @@ const isManager = ({ role }: RoleConfig) => role === 'pm';
 /** The manager's card with a change on it. Another agent starts from its own defaults. */
 function withManagerRunOn(config: AgentConfig, change: RunOnChange): AgentConfig {
   const manager: RoleConfig = config.roles.find(isManager) ?? {
-    id: newRoleId(),
+    id: catalogueRoleId('pm'),
     role: 'pm',
     agent: config.mainAgent ?? 'claude_code',
     backupAgent: null,

@@ -45,6 +45,7 @@ export function RoleSettingsDialog({
     <Modal
       width="wide"
       className="max-w-[44rem]"
+      keeps
       onClose={onClose}
       title={
         <span className="flex items-center gap-3">

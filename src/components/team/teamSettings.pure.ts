@@ -1,7 +1,7 @@
 import type { McpConnection, RoleConfig, RoleReference } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { agentTool } from '@/common/agents/tools';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isSameJson } from '@/common/daemon/json-changes.pure';
 
 /** A teammate as the team page holds it. `known`: the catalogue has its role. */
 export type TeamMember = RoleConfig & { known: boolean };
@@ -69,14 +69,8 @@ export const applyPack = (team: readonly TeamMember[], packs: SkillPacks): TeamM
 export const toSaved = (team: readonly TeamMember[]): RoleConfig[] =>
   team.map(({ known, ...member }) => member);
 
-/** Equal records read the same, whatever the order of their fields. */
-const canonical = (value: unknown) =>
-  JSON.stringify(value, (_, entry) =>
-    isRecord(entry) ? Object.fromEntries(Object.entries(entry).sort(([a], [b]) => (a < b ? -1 : 1))) : entry,
-  );
-
 export const isDirty = (team: readonly TeamMember[], saved: readonly RoleConfig[]) =>
-  canonical(toSaved(team)) !== canonical(saved);
+  !isSameJson(toSaved(team), saved);
 
 /** How much of a teammate was set up by hand. */
 export function settingCount({ instructions, references, skills, mcp, apps, advanced }: TeamMember): number {

@@ -1,44 +1,72 @@
 'use client';
 
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { AgentConfig } from '@/common/agents/agent-config';
+import { catalogueRoleId } from '@/common/agents/agent-ids.pure';
+import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { announceAgentSetupChanged } from '@/src/components/agents/use-default-model';
-import { useEntered } from '@/src/components/common/use-entered';
+import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { buildTeam, isDirty, type SkillPacks, type TeamMember, toSaved } from './teamSettings.pure';
+
+const NOT_SAVED = 'The team couldn’t be saved. Try again.';
+
+/** What the owner has changed: the team as it was when they did, and as they left it. */
+interface Edits {
+  before: TeamMember[];
+  mine: TeamMember[];
+}
 
 /** A project's team while its owner changes it. Nothing is sent before they save. */
 export function useTeam(projectId: string) {
   const call = useQuarnAction();
-  const stored = useQuarnFetch<AgentConfig>('/agent-config', { query: { projectId } });
+  const request = { path: '/agent-config', query: { projectId } };
+  const stored = useQuarnFetch<AgentConfig>(request.path, { query: request.query });
   const packs = useQuarnFetch<{ roles: SkillPacks }>('/skills/packs');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
-  const [edited, setTeam] = useEntered<TeamMember[] | null>(`team ${projectId}`, null);
+  const [edits, setEdits] = useUnsavedEdits<Edits | null>('team', `team ${projectId}`, null);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the saved team in it
+  useEffect(() => setSaved(null), [stored.data]);
 
   const config = saved ?? stored.data;
   const built = useMemo(
-    () => (config ? buildTeam(ROLES, config.roles, (role) => `role_${role}`, packs.data?.roles) : null),
+    () => config && buildTeam(ROLES, config.roles, catalogueRoleId, packs.data?.roles),
     [config, packs.data],
   );
-  const team = edited ?? built;
+  const team = built && (edits ? withChanges(built, edits.before, edits.mine) : built);
+  const setTeam = (mine: TeamMember[]) =>
+    built && setEdits(isSameJson(mine, built) ? null : { before: built, mine });
 
   const save = async () => {
-    if (!config || !team) return;
-    const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig } = config;
-    const body = { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles: toSaved(team) };
     setSaving(true);
-    const reply = await call({ path: '/agent-config', method: 'PUT', query: { projectId }, body });
+    const failure = await send();
     setSaving(false);
-    setError(reply.ok ? null : reply.error?.message || 'The team couldn’t be saved. Try again.');
-    if (!reply.ok) return;
+    setError(failure);
+  };
+  /** Answers why it couldn't be saved. */
+  const send = async (): Promise<string | null> => {
+    // Somebody may have chosen another agent in a task since this page read the team.
+    const now = await call<AgentConfig>(request);
+    if (!now.ok) return now.error?.message || NOT_SAVED;
+    const known = buildTeam(ROLES, now.data.roles, catalogueRoleId, packs.data?.roles);
+    const next = edits ? withChanges(known, edits.before, edits.mine) : known;
+    const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig } = now.data;
+    const body = { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles: toSaved(next) };
+    const reply = await call({ ...request, method: 'PUT', body });
+    if (!reply.ok) return reply.error?.message || NOT_SAVED;
     setSaved(body);
     // What was changed while it was being saved still waits.
-    setTeam((latest) => (latest === edited ? null : latest));
+    setEdits((latest) =>
+      latest && latest !== edits
+        ? { before: next, mine: withChanges(next, edits?.mine ?? known, latest.mine) }
+        : null,
+    );
     stored.reload();
     announceAgentSetupChanged();
+    return null;
   };
   return {
     team: packs.loading ? null : team,
@@ -46,7 +74,7 @@ export function useTeam(projectId: string) {
     loadError: config ? null : stored.error,
     reload: stored.reload,
     /** By hand; a team that was never saved is `dirty` from the start. */
-    changed: edited !== null,
+    changed: edits !== null,
     dirty: team !== null && config !== null && isDirty(team, config.roles),
     setTeam,
     change: (id: string, changes: Partial<TeamMember>) =>

@@ -1,4 +1,5 @@
 import { updateWorkflowCanvas } from '@/src/actions/workflow-service';
+import { unsavedHolder } from '@/src/quarn-client/unsaved';
 
 export type CanvasOperation =
   | { type: 'UPDATE_NODE'; node_id: string; position_x: number; position_y: number }
@@ -52,6 +53,7 @@ export class CanvasSaveQueue {
   private flight: Promise<CanvasSaveReply | null> | undefined;
   private retryMs = FIRST_RETRY_MS;
   private destroyed = false;
+  private readonly tellUnsaved = unsavedHolder('workflow', () => this.flush());
 
   constructor(
     readonly workflowId: string,
@@ -76,6 +78,7 @@ export class CanvasSaveQueue {
         : -1;
     if (moved >= 0) this.pendingOps[moved] = operation;
     else this.pendingOps.push(operation);
+    this.tellUnsaved(true);
     this.scheduleFlush();
   }
 
@@ -100,6 +103,7 @@ export class CanvasSaveQueue {
     this.destroyed = true;
     clearTimeout(this.timer);
     this.pendingOps = [];
+    this.tellUnsaved(false);
   }
 
   private async sendPending(): Promise<CanvasSaveReply | null> {
@@ -126,6 +130,7 @@ export class CanvasSaveQueue {
       return null;
     } finally {
       this.flight = undefined;
+      this.tellUnsaved(this.hasPendingOps);
     }
   }
 }

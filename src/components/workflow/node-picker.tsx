@@ -96,6 +96,7 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
       onClose={onClose}
     >
       <Input
+        type="search"
         aria-label="Search nodes"
         placeholder="Search nodes..."
         value={search}

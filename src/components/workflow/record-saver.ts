@@ -1,3 +1,5 @@
+import { unsavedHolder } from '@/src/quarn-client/unsaved';
+
 const QUIET_MS = 800;
 const RETRY_MS = 5_000;
 
@@ -10,6 +12,7 @@ export class RecordSaver<C extends object> {
   private readonly gone = new Set<string>();
   private timer: ReturnType<typeof setTimeout> | undefined;
   private flight: Promise<void> | undefined;
+  private readonly tellUnsaved = unsavedHolder('workflow', () => this.flush());
 
   constructor(
     /** False when the record wasn't saved. */
@@ -19,6 +22,7 @@ export class RecordSaver<C extends object> {
 
   change(id: string, changes: C): void {
     this.pending.set(id, { ...this.pending.get(id), ...changes });
+    this.tellUnsaved(true);
     this.schedule(QUIET_MS);
   }
 
@@ -26,6 +30,7 @@ export class RecordSaver<C extends object> {
   forget(id: string): void {
     this.gone.add(id);
     this.pending.delete(id);
+    if (!this.flight) this.tellUnsaved(this.pending.size > 0);
   }
 
   /** True when all is saved. */
@@ -45,6 +50,7 @@ export class RecordSaver<C extends object> {
   stop(): void {
     clearTimeout(this.timer);
     this.pending.clear();
+    this.tellUnsaved(false);
   }
 
   private schedule(afterMs: number): void {
@@ -62,6 +68,7 @@ export class RecordSaver<C extends object> {
       failed = true;
       this.pending.set(id, { ...changes, ...this.pending.get(id) });
     }
+    this.tellUnsaved(this.pending.size > 0);
     this.onStatus(failed ? 'error' : 'saved');
     if (failed) this.schedule(RETRY_MS);
   }

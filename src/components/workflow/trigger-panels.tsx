@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { parseJson, parseRecord } from '@/common/daemon/json.pure';
-import { keepDraft, readDraft } from '@/src/components/composer/drafts';
+import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { getNodeColors, getNodeIcon } from '@/src/components/connections/node-types';
 import {
   Button,

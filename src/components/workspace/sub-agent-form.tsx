@@ -4,7 +4,8 @@ import { Check, FolderOpen } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import type { WorkspaceSubAgent } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
-import { useEntered } from '@/src/components/common/use-entered';
+import { changesTo } from '@/src/components/common/use-changes';
+import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, Field, Input, Switch } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { domainIcon } from './domains.pure';
@@ -27,12 +28,12 @@ export function SubAgentForm({
   /** Reads the agents again. */
   onSaved: () => Promise<void>;
 }) {
-  const [edits, setEdits] = useEntered<Edits>(`sub-agent ${agent.id}`, {});
+  const [edits, setEdits] = useUnsavedEdits<Edits>('typed', `sub-agent ${agent.id}`, {});
   const [busy, setBusy] = useState<'saving' | 'uploading' | null>(null);
   const [saved, setSaved] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const shown = { ...agent, ...edits };
-  const changed = (Object.keys(edits) as (keyof Edits)[]).some((field) => edits[field] !== agent[field]);
+  const changed = Object.keys(edits).length > 0;
 
   useEffect(() => {
     if (!saved) return;
@@ -42,7 +43,7 @@ export function SubAgentForm({
 
   const edit = (changes: Edits) => {
     setSaved(false);
-    setEdits((current) => ({ ...current, ...changes }));
+    setEdits((current) => changesTo<Edits>(agent, { ...current, ...changes }));
   };
 
   const save = async (event: FormEvent) => {
@@ -54,11 +55,7 @@ export function SubAgentForm({
       await saveSubAgent(agent, edits);
       await onSaved();
       // What was typed meanwhile is still to be saved.
-      setEdits((current) =>
-        Object.fromEntries(
-          Object.entries(current).filter(([field, value]) => value !== edits[field as keyof Edits]),
-        ),
-      );
+      setEdits((current) => changesTo(edits, current));
       setSaved(true);
     } catch (failure) {
       console.error('Failed to save agent config:', failure);

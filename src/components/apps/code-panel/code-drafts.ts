@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { tellUnsaved } from '@/src/quarn-client/unsaved-text';
+import { unsavedHolder } from '@/src/quarn-client/unsaved';
 
 /** A text as it is being written, and what the file held when somebody began to write. */
 export interface CodeDraft {
@@ -10,7 +10,8 @@ export interface CodeDraft {
 /** What isn't saved yet, by the path of its file. It waits here while other files or pages are shown. */
 export const useCodeDrafts = create<Readonly<Record<string, CodeDraft>>>()(() => ({}));
 
-useCodeDrafts.subscribe((drafts) => tellUnsaved('code', Object.keys(drafts).length > 0));
+const tellUnsaved = unsavedHolder('files');
+useCodeDrafts.subscribe((drafts) => tellUnsaved(Object.keys(drafts).length > 0));
 
 /** A text that is what the file holds needs no draft. */
 export function keepDraft(path: string, text: string, read: string): void {

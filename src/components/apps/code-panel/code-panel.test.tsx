@@ -25,6 +25,7 @@ it('keeps what is written until it is saved, and never over what an agent wrote 
       return { success: true };
     },
     setUnsaved: async (is) => void unsaved.push(is),
+    onLeaving: () => () => {},
   } as Partial<DesktopApi> as DesktopApi;
   const editor = (
     <FileEditor folder="/app" relativePath="a.ts" paths={[]} onOpen={() => {}} onClose={() => {}} />
@@ -35,14 +36,14 @@ it('keeps what is written until it is saved, and never over what an agent wrote 
   unmount();
   render(editor);
   expect((await field()).value).toBe('mine');
-  expect(unsaved).toEqual([['code']]);
+  expect(unsaved).toEqual([['files']]);
 
   disk['/app/a.ts'] = 'theirs';
   fireEvent.click(screen.getByRole('button', { name: 'Save' }));
   fireEvent.click(await screen.findByRole('button', { name: 'Keep mine' }));
   await waitFor(() => expect(disk['/app/a.ts']).toBe('mine'));
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Save' })).toBeNull());
-  expect(unsaved).toEqual([['code'], []]);
+  expect(unsaved).toEqual([['files'], []]);
 
   keepDraft('/app/src/b.ts', 'new', 'old');
   moveDrafts('/app/src', '/app/lib');

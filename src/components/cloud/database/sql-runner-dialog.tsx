@@ -25,7 +25,7 @@ export function SqlRunnerDialog({ projectId, onClose }: { projectId: string; onC
     if (done) setRows(rowsOf(done.data));
   };
   return (
-    <Modal title="SQL runner" width="wide" filled={query !== ''} onClose={onClose}>
+    <Modal title="SQL runner" width="wide" onClose={onClose}>
       <Textarea
         aria-label="SQL"
         spellCheck={false}

@@ -11,8 +11,9 @@ import {
   useState,
 } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
+import { forgetDrafts } from '@/src/components/common/drafts';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
-import { useEntered } from '@/src/components/common/use-entered';
+import { useEntered, useRemembered } from '@/src/components/common/use-entered';
 import { Button, CopyButton, cn, StatusPill, type Tone } from '@/src/components/kit';
 import { records, text } from './card-data.pure';
 import type { GenUIActionType, GenUICardProps, GenUIState } from './types';
@@ -287,10 +288,20 @@ export function CardPicture({
 /** Names the card on show, for what it keeps. */
 export const CardId = createContext<string | undefined>(undefined);
 
-/** What somebody entered in a card and hasn't sent. */
+const draftsOf = (card: string) => `card ${card} `;
+
+/** How somebody looks at a card. */
 export function useCardState<T>(name: string, initial: T) {
   const own = useId();
-  return useEntered(`card ${useContext(CardId) ?? own} ${name}`, initial);
+  return useRemembered(draftsOf(useContext(CardId) ?? own) + name, initial);
+}
+
+/** What somebody entered in a card and hasn't sent; never a secret. */
+export function useCardEntry<T>(name: string, initial: T) {
+  const own = useId();
+  const card = useContext(CardId);
+  // One without a name of its own can't be told from another when the application starts again.
+  return useEntered(draftsOf(card ?? own) + name, initial, card !== undefined);
 }
 
 /**
@@ -302,7 +313,7 @@ export function useTicked(
   ids: readonly string[],
   initial: readonly string[],
 ): [ticked: readonly string[], toggle: (id: string) => void] {
-  const [own, setOwn] = useCardState<readonly string[] | null>(name, null);
+  const [own, setOwn] = useCardEntry<readonly string[] | null>(name, null);
   const ticked = own?.filter((id) => ids.includes(id)) ?? initial;
   const toggle = (id: string) =>
     setOwn(ticked.includes(id) ? ticked.filter((other) => other !== id) : [...ticked, id]);
@@ -311,11 +322,14 @@ export function useTicked(
 
 /** Sends one answer at a time, and tells while one is under way. */
 export function useAnswer(onAction: GenUICardProps['onAction']) {
+  const card = useContext(CardId);
   const [pending, setPending] = useState(false);
   const answer = async (type: GenUIActionType, data: Record<string, unknown> = {}) => {
     if (pending) return false;
     setPending(true);
-    return onAction(type, data).finally(() => setPending(false));
+    const sent = await onAction(type, data).finally(() => setPending(false));
+    if (sent && card) forgetDrafts(draftsOf(card));
+    return sent;
   };
   return { pending, answer };
 }

@@ -15,7 +15,7 @@ import {
   OwnBadge,
   TONES,
   useAnswer,
-  useCardState,
+  useCardEntry,
 } from './card-kit';
 import { type GenUICardProps, isInteractive } from './types';
 
@@ -47,8 +47,8 @@ export function GenUIChoiceCard({ data, state, stepStatus, onAction }: GenUICard
   const { choices, layout, min_selections: least = 1, max_selections: most } = card;
   const single = card.selection_mode === 'single';
   const interactive = isInteractive({ state, stepStatus });
-  const [picked, setPicked] = useCardState<readonly string[]>('picked', []);
-  const [custom, setCustom] = useCardState('custom', '');
+  const [picked, setPicked] = useCardEntry<readonly string[]>('picked', []);
+  const [custom, setCustom] = useCardEntry('custom', '');
   const { pending, answer } = useAnswer(onAction);
   const group = useId();
 

@@ -11,7 +11,7 @@ import {
   GenUICardHeader,
   GenUICompletedBadge,
   useAnswer,
-  useCardState,
+  useCardEntry,
 } from './card-kit';
 import { type GenUICardProps, type GenUIState, isInteractive } from './types';
 
@@ -51,7 +51,7 @@ function Proposed({
   const { commands, is_destructive: destructive, working_directory: folder, estimated_duration: time } = card;
   const given = commands.map(({ command }) => command);
   // Only what somebody changed: the agent may still write the card.
-  const [edits, setEdits] = useCardState<Readonly<Record<string, string>>>('commands', {});
+  const [edits, setEdits] = useCardEntry<Readonly<Record<string, string>>>('commands', {});
   const edited = given.map((command, index) => edits[index] ?? command);
   const { pending, answer } = useAnswer(onAction);
   const editable = interactive && card.allow_edit;

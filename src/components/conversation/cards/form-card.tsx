@@ -12,7 +12,7 @@ import {
   GenUICompletedBadge,
   Pairs,
   useAnswer,
-  useCardState,
+  useCardEntry,
 } from './card-kit';
 import { GenUIFormField } from './form-field';
 import {
@@ -49,7 +49,7 @@ export function GenUIFormCard({ data, state, stepStatus, onAction }: GenUICardPr
   const sent = recordOf(recordOf(state?.action_data).form_data);
   // Secrets are written down nowhere but in their fields.
   const [secrets, setSecrets] = useState<FormValues>({});
-  const [open, setOpen] = useCardState<FormValues>('values', {});
+  const [open, setOpen] = useCardEntry<FormValues>('values', {});
   const [problems, setProblems] = useState<Readonly<Record<string, string>>>({});
   const [editing, setEditing] = useState(false);
   const { pending, answer } = useAnswer(onAction);

@@ -8,6 +8,7 @@ import {
   CardTable,
   CellText,
   Pairs,
+  useCardEntry,
   useCardState,
 } from '@/src/components/conversation/cards/card-kit';
 import type { Reply } from '@/src/components/conversation/questions/requests/reply';
@@ -36,7 +37,7 @@ export const AuthBody = ({ options, reply }: RichBodyProps) => (
 );
 
 export function DecisionBody({ options, reply }: RichBodyProps) {
-  const [selected, setSelected] = useCardState<readonly string[]>('selected', []);
+  const [selected, setSelected] = useCardEntry<readonly string[]>('selected', []);
   const pick = (id: string) =>
     setSelected(options.allow_multiple ? toggled(selected, id) : selected.includes(id) ? [] : [id]);
   return (

@@ -6,6 +6,12 @@ export function readDraft(place: string | undefined): string {
   return localStorage.getItem(PREFIX + place) ?? '';
 }
 
+/** Of all places whose names begin so. */
+export function forgetDrafts(places: string): void {
+  for (const key of Object.keys(localStorage))
+    if (key.startsWith(PREFIX + places)) localStorage.removeItem(key);
+}
+
 export function keepDraft(place: string | undefined, text: string): void {
   if (!place) return;
   try {

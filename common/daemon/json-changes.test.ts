@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { isSameJson, withChanges } from './json-changes.pure';
+
+test('what two people changed of one record is joined field by field', () => {
+  const before = { name: 'Shop', voice: 'calm', colors: { primary: 'red', accent: 'blue' }, tags: ['a'] };
+  const mine = { name: 'Store', colors: { primary: 'red', accent: 'green' }, tags: ['a', 'b'] };
+  const now = {
+    ...before,
+    voice: 'loud',
+    colors: { primary: 'pink', accent: 'blue', text: 'grey' },
+    tags: [],
+  };
+  expect(withChanges(now, before, mine as typeof now)).toEqual({
+    name: 'Store',
+    colors: { primary: 'pink', accent: 'green', text: 'grey' },
+    tags: ['a', 'b'],
+  });
+  expect(isSameJson({ a: 1, b: undefined }, { a: 1 })).toBe(true);
+  expect(isSameJson({ a: null }, {})).toBe(false);
+});
+
+test('rows of a list are joined by their ids, and one that was changed here doesn’t go', () => {
+  const row = (id: string, agent = 'claude') => ({ id, agent });
+  const before = [row('pm'), row('web'), row('qa'), row('old')];
+  const mine = [row('pm'), row('web', 'codex'), row('old', 'cursor'), row('new')];
+  const now = [row('added'), row('qa'), row('web'), row('pm', 'opencode')];
+  expect(withChanges(now, before, mine)).toEqual([
+    row('added'),
+    row('web', 'codex'),
+    row('pm', 'opencode'),
+    row('old', 'cursor'),
+    row('new'),
+  ]);
+});

@@ -1,0 +1,53 @@
+import { useLayoutEffect } from 'react';
+import type { Unsaved } from '@/common/channels/shell';
+import { desktopApi } from './desktop-api';
+
+interface Holder {
+  what: Unsaved;
+  /** Saves at once what would be saved a moment later. */
+  save?: () => Promise<unknown>;
+}
+
+/** What would go with the page. Whoever holds some says so, and nothing ends without being saved or asked about. */
+const holders = new Set<Holder>();
+let watching = false;
+
+const held = () => [...new Set([...holders].map(({ what }) => what))];
+
+/** For whoever holds something until it is saved: the answer tells when that is so. */
+export function unsavedHolder(what: Unsaved, save?: Holder['save']): (unsaved: boolean) => void {
+  const holder = { what, save };
+  return (unsaved) => {
+    watch();
+    if (holders.has(holder) === unsaved) return;
+    if (unsaved) holders.add(holder);
+    else holders.delete(holder);
+    // The application asks for itself before it ends.
+    void desktopApi()?.setUnsaved(held());
+  };
+}
+
+/** The same for a component, with which it would go, too. */
+export function useUnsaved(what: Unsaved, unsaved: boolean): void {
+  useLayoutEffect(() => {
+    if (!unsaved) return;
+    const tell = unsavedHolder(what);
+    tell(true);
+    return () => tell(false);
+  }, [what, unsaved]);
+}
+
+function watch(): void {
+  if (watching || typeof window === 'undefined') return;
+  watching = true;
+  window.addEventListener('beforeunload', (event) => {
+    if (holders.size > 0) event.preventDefault();
+  });
+  window.addEventListener('pagehide', () => {
+    if (holders.size > 0) void desktopApi()?.setUnsaved([]);
+  });
+  desktopApi()?.onLeaving(async () => {
+    await Promise.allSettled([...holders].map(({ save }) => save?.()));
+    void desktopApi()?.readyToLeave(held());
+  });
+}
