@@ -53,6 +53,54 @@ test('an owner sets the business up, sells something and settles what is open', 
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
 
+  // What others change while a form is open stays beside what is changed there.
+  const change = (method: string, path: string, body: object) =>
+    computer(`${method} /quarn/projects/${project}/${path}`, body);
+  const order = (await records('orders')).find(
+    (each: { order_number: string }) => each.order_number === 'M-1',
+  );
+  await row('M-1').getByRole('button', { name: 'Edit' }).press('Enter');
+  await press('Edit');
+  await page.getByLabel('Internal note').fill('Fragile');
+  await change('PATCH', `orders/${order.id}`, {
+    status: 'shipped',
+    shipping_address: { line1: 'Quay 1' },
+  });
+  await page.getByLabel('City').first().fill('Riga');
+  await press('Save changes');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  expect(await records(`orders/${order.id}`)).toMatchObject({
+    status: 'shipped',
+    internal_notes: 'Fragile',
+    shipping_address: { line1: 'Quay 1', city: 'Riga' },
+  });
+
+  await tab('Products');
+  await row('Mug').getByRole('button', { name: 'Edit' }).press('Enter');
+  await change('PATCH', `products/${mug.id}`, { price_amount: 200, quantity_on_hand: 5 });
+  await page.getByLabel('Category').fill('Kitchen');
+  await press('Save changes');
+  await row('Mug').getByText('$2.00').waitFor();
+  expect(await records(`products/${mug.id}`)).toMatchObject({ quantity_on_hand: 5, category: 'Kitchen' });
+
+  await tab('Overview');
+  await press('Edit Brand & contact');
+  await change('PUT', 'business-settings', { brand_voice: 'Warm', brand_colors: { accent: '#445566' } });
+  await page.getByLabel('Tagline').fill('Cups for good');
+  await page.getByLabel('Primary', { exact: true }).fill('#112233');
+  await press('Save changes');
+  await press('Edit Business basics');
+  await change('PUT', 'business-config', { has_bookings: true });
+  await page.getByLabel('Timezone').fill('Europe/Riga');
+  await press('Save changes');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  expect(await records('business-settings')).toMatchObject({
+    brand_voice: 'Warm',
+    tagline: 'Cups for good',
+    brand_colors: { primary: '#112233', accent: '#445566' },
+  });
+  expect(await records('business-config')).toMatchObject({ has_bookings: true, timezone: 'Europe/Riga' });
+
   await tab('Sales');
   await press('Win');
   await row('cups for a café').getByText('won').waitFor();

@@ -3,20 +3,14 @@
 import { useEffect, useState } from 'react';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { defaultMainAgent, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
-import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 import { plural } from '@/common/text/title-case.pure';
+import { type Edits, editsOf, withEdits } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AgentPresence } from './cli-option-card';
 import { toStored } from './own-team.pure';
 import { announceAgentSetupChanged, useDefaultComputerAgent, useResolvedAgents } from './use-default-model';
-
-/** What the owner has changed: the team as it was when they did, and as they left it. */
-interface Edits {
-  before: AgentConfig;
-  mine: AgentConfig;
-}
 
 /** The owner's own team while they change it. Nothing is sent before they save. */
 export function useOwnTeam() {
@@ -25,7 +19,7 @@ export function useOwnTeam() {
   const { agent: working } = useDefaultComputerAgent();
   const stored = useQuarnFetch<AgentConfig>('/agent-config');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
-  const [edits, setEdits] = useUnsavedEdits<Edits | null>('team', 'own team', null);
+  const [edits, setEdits] = useUnsavedEdits<Edits<AgentConfig> | null>('team', 'own team', null);
   const [saving, setSaving] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
@@ -40,26 +34,21 @@ export function useOwnTeam() {
     ...found,
     mainAgent: found.mainAgent ?? defaultMainAgent(detected ?? []),
   });
-  const edited = (found: AgentConfig) => (edits ? withChanges(found, edits.before, edits.mine) : found);
   const known = config && detected ? staffed(config) : null;
-  const team = known && edited(known);
+  const team = known && withEdits(known, edits);
 
   /** Answers why it couldn't be saved. */
   const send = async (): Promise<string | null> => {
     // Somebody may have chosen another agent elsewhere since this page read the team.
     const now = await call<AgentConfig>({ path: '/agent-config' });
     if (!now.ok) return now.error?.message || 'Save failed.';
-    const body = toStored(edited(staffed(now.data)));
+    const body = toStored(withEdits(staffed(now.data), edits));
     const reply = await call({ path: '/agent-config', method: 'PUT', body });
     if (!reply.ok) return reply.error?.message || 'Save failed.';
     const note = await tellMainAgent();
     setSaved(body);
     // What was changed while it was being saved still waits.
-    setEdits((latest) =>
-      latest && latest !== edits
-        ? { before: body, mine: withChanges(body, edits?.mine ?? body, latest.mine) }
-        : null,
-    );
+    setEdits((latest) => (latest === edits ? null : editsOf(body, withEdits(body, latest))));
     stored.reload();
     setMessage(`Saved.${note}`);
     announceAgentSetupChanged();
@@ -89,7 +78,7 @@ export function useOwnTeam() {
     dirty: edits !== null || Boolean(config && team?.mainAgent !== config.mainAgent),
     change(next: AgentConfig) {
       setMessage(null);
-      if (known) setEdits(isSameJson(next, known) ? null : { before: known, mine: next });
+      if (known) setEdits(editsOf(known, next));
     },
     save,
     saving,

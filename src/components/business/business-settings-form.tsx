@@ -1,6 +1,7 @@
 'use client';
 
 import { type ReactNode, useState } from 'react';
+import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
 import { Field } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -54,11 +55,11 @@ export function BusinessSettingsForm({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
-  const [profile, setProfile] = useState<BusinessSettings>(existing ?? {});
+  const { shown: profile, edits, set } = useChanges<BusinessSettings>(existing ?? {});
   const [uploads, setUploads] = useState(0);
   const { busy, problem, write } = useWrite();
   const { address, brand_colors, social_media_links } = profile;
-  const change = (key: string, value: unknown) => setProfile((known) => ({ ...known, [key]: value }));
+  const change = (key: string, value: unknown) => set({ [key]: value });
   const fields = (specs: readonly FieldSpec[], className?: string) => (
     <RecordFields
       className={className}
@@ -84,15 +85,15 @@ export function BusinessSettingsForm({
   );
 
   const save = async () => {
-    const done = await write(
-      () =>
-        call({
-          path: businessPath(projectId, 'business-settings'),
-          method: 'PUT',
-          body: settingsBody(profile),
-        }),
-      'Couldn’t save these settings.',
-    );
+    const path = businessPath(projectId, 'business-settings');
+    const done = await write(async () => {
+      // Colours, addresses and links are stored as one: what others added to them since stays.
+      const now = await call<BusinessSettings | null>({ path });
+      if (!now.ok) return now;
+      const stored = now.data ?? {};
+      const body = changesTo(settingsBody(stored), settingsBody(withEdits(stored, edits)));
+      return call({ path, method: 'PUT', body });
+    }, 'Couldn’t save these settings.');
     if (!done) return;
     onSaved();
     onClose();

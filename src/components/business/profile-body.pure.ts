@@ -27,17 +27,22 @@ export function settingsBody(profile: BusinessSettings): BusinessRecord {
   );
 }
 
-/** The first profile of a business: only what was filled in. Colours that came with a design before stay beside it. */
+const filled = (map: Readonly<Record<string, string>>) =>
+  Object.fromEntries(
+    Object.entries(map).flatMap(([key, value]) => (value.trim() ? [[key, value.trim()]] : [])),
+  );
+
+export const hasColors = (colors: Readonly<Record<string, string>>) => Object.keys(filled(colors)).length > 0;
+
+/**
+ * The first profile of a business: only what was filled in. Colours that came with a design before stay beside it; while
+ * those can't be read, none is sent.
+ */
 export function firstProfile(
-  texts: Record<string, string>,
-  colors: Record<string, string>,
-  stored?: BusinessSettings | null,
+  texts: Readonly<Record<string, string>>,
+  colors: Readonly<Record<string, string>>,
+  stored: BusinessSettings | null,
 ): BusinessRecord {
-  const filled = (map: Record<string, string>) =>
-    Object.fromEntries(
-      Object.entries(map).flatMap(([key, value]) => (value.trim() ? [[key, value.trim()]] : [])),
-    );
-  const chosen = filled(colors);
-  const brand_colors = { ...stored?.brand_colors, ...chosen };
-  return { ...filled(texts), ...(Object.keys(chosen).length > 0 && { brand_colors }) };
+  const brand_colors = { ...stored?.brand_colors, ...filled(colors) };
+  return { ...filled(texts), ...(stored && hasColors(colors) && { brand_colors }) };
 }

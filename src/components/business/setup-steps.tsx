@@ -22,6 +22,8 @@ interface StepProps {
   projectId: string;
   form: SetupForm;
   onChange: (change: (form: SetupForm) => SetupForm) => void;
+  /** An upload began (1) or ended (-1). */
+  onUploads: (change: 1 | -1) => void;
 }
 
 export function BasicsStep({ form, onChange }: StepProps) {
@@ -177,7 +179,7 @@ export function CapabilitiesStep({ form, onChange }: StepProps) {
   );
 }
 
-export function BrandStep({ projectId, form, onChange }: StepProps) {
+export function BrandStep({ projectId, form, onChange, onUploads }: StepProps) {
   const { profile, colors } = form;
   const set = (key: string, value: string) =>
     onChange((known) => ({ ...known, profile: { ...known.profile, [key]: value } }));
@@ -199,6 +201,7 @@ export function BrandStep({ projectId, form, onChange }: StepProps) {
                 hint="Drag & drop or click. PNG or SVG-exported PNG works best."
                 value={profile.logo_url ?? ''}
                 onChange={(url) => set('logo_url', url)}
+                onUploads={onUploads}
               />
             )}
           </Field>

@@ -8,7 +8,8 @@ import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { firstProfile } from './profile-body.pure';
+import type { BusinessSettings } from './business-records';
+import { firstProfile, hasColors } from './profile-body.pure';
 import { configBody, EMPTY_SETUP } from './setup-form.pure';
 import { BasicsStep, BrandStep, CapabilitiesStep, ReviewStep } from './setup-steps';
 import { useBusinessProfile } from './use-business-config';
@@ -34,7 +35,8 @@ export function BusinessSetupWizard({
   const [at, setAt] = useState(0);
   const [form, setForm] = useState(EMPTY_SETUP);
   const { busy, problem, write, refuse } = useWrite();
-  const { data: stored, reload } = useBusinessProfile(projectId);
+  const { reload } = useBusinessProfile(projectId);
+  const [uploads, setUploads] = useState(0);
   const content = useRef<HTMLElement>(null);
   const { Step } = STEPS[at]!;
   const last = at === STEPS.length - 1;
@@ -55,12 +57,18 @@ export function BusinessSetupWizard({
     const put = (record: string, body: object) =>
       call({ path: businessPath(projectId, record), method: 'PUT', body });
     const saveProfile = async () => {
-      const profile = firstProfile(form.profile, form.colors, stored);
-      if (Object.keys(profile).length === 0) return;
-      const reply = await put('business-settings', profile);
+      // Colours are stored as one: those that came with a design stay, or none is touched.
+      const stored = await call<BusinessSettings | null>({
+        path: businessPath(projectId, 'business-settings'),
+      });
+      const known = stored.ok ? (stored.data ?? {}) : null;
+      const profile = firstProfile(form.profile, form.colors, known);
+      const isEmpty = Object.keys(profile).length === 0;
+      const saved = isEmpty || (await put('business-settings', profile)).ok;
       reload();
-      if (!reply.ok)
-        toast.error('Your business is set up, but its brand details couldn’t be saved.', {
+      const lost = !saved ? 'brand details' : !known && hasColors(form.colors) ? 'colours' : null;
+      if (lost)
+        toast.error(`Your business is set up, but its ${lost} couldn’t be saved.`, {
           description: 'Add them on the overview, under “Brand & contact”.',
         });
     };
@@ -95,12 +103,12 @@ export function BusinessSetupWizard({
             <WriteProblemNote problem={problem} />
           </div>
           {last ? (
-            <Button size="sm" disabled={busy} onClick={finish}>
+            <Button size="sm" disabled={busy || uploads > 0} onClick={finish}>
               {busy ? <Spinner className="text-inherit" /> : null}
               {busy ? 'Saving…' : 'Finish setup'}
             </Button>
           ) : (
-            <Button size="sm" disabled={!form.business_type} onClick={() => setAt(at + 1)}>
+            <Button size="sm" disabled={!form.business_type || uploads > 0} onClick={() => setAt(at + 1)}>
               {at === STEPS.length - 2 ? 'Review' : 'Continue'}
               <ChevronRight aria-hidden="true" />
             </Button>
@@ -110,7 +118,12 @@ export function BusinessSetupWizard({
     >
       <section ref={content} tabIndex={-1} aria-label={STEPS[at]!.label} className="min-h-96 outline-none">
         <Progress at={at} />
-        <Step projectId={projectId} form={form} onChange={setForm} />
+        <Step
+          projectId={projectId}
+          form={form}
+          onChange={setForm}
+          onUploads={(more) => setUploads((count) => count + more)}
+        />
       </section>
     </Modal>
   );

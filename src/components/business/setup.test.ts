@@ -22,11 +22,13 @@ test('a type brings its usual capabilities until the user has chosen some', () =
 });
 
 test('a profile is sent as it was filled in, and what was emptied is cleared', () => {
-  expect(firstProfile({ tagline: ' Hi ', logo_url: ' ' }, { primary: '' })).toEqual({ tagline: 'Hi' });
+  expect(firstProfile({ tagline: ' Hi ', logo_url: ' ' }, { primary: '' }, {})).toEqual({ tagline: 'Hi' });
   const imported = { brand_colors: { primary: '#000000', accent: '#445566' } };
   expect(firstProfile({}, { primary: '#112233', text: ' ' }, imported)).toEqual({
     brand_colors: { primary: '#112233', accent: '#445566' },
   });
+  // Unread, they would be replaced.
+  expect(firstProfile({ tagline: 'Hi' }, { primary: '#112233' }, null)).toEqual({ tagline: 'Hi' });
   const brand_colors = withPart({ primary: '#112233' }, 'primary', '');
   const profile = { id: '1', updated_at: 'x', tagline: ' ', brand_colors, address: { city: 'Riga' } };
   expect(settingsBody(profile)).toEqual({ tagline: null, brand_colors: null, address: { city: 'Riga' } });

@@ -1,21 +1,35 @@
 import { useState } from 'react';
-import { isSameJson } from '@/common/daemon/json-changes.pure';
+import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 
-/** What of the changes says something else than the record does. */
-export function changesTo<T extends object>(record: Partial<T>, changes: Partial<T>): Partial<T> {
-  const differs = ([key, value]: [string, unknown]) => !isSameJson(value, record[key as keyof T]);
-  return Object.fromEntries(Object.entries(changes).filter(differs)) as Partial<T>;
+/** What somebody changed of a record that others change, too: as it was when they did, and as they left it. */
+export interface Edits<T> {
+  before: T;
+  mine: T;
 }
 
-/**
- * A form over a record that others change, too: what somebody changes is laid over it as it was last read. Only the
- * `changes` are sent.
- */
+/** The record as it is now, with the changes laid over it. */
+export const withEdits = <T>(now: T, edits: Edits<T> | null): T =>
+  edits ? withChanges(now, edits.before, edits.mine) : now;
+
+/** Nothing when it was put back to what is there. */
+export const editsOf = <T>(now: T, mine: T): Edits<T> | null =>
+  isSameJson(mine, now) ? null : { before: now, mine };
+
+/** The fields that say something else than the record does: all that is sent of it. */
+export function changesTo<T extends object>(record: Partial<T>, mine: Partial<T>): Partial<T> {
+  const differs = ([key, value]: [string, unknown]) => !isSameJson(value, record[key as keyof T]);
+  return Object.fromEntries(Object.entries(mine).filter(differs)) as Partial<T>;
+}
+
+/** A form over a record as it was last read. */
 export function useChanges<T extends object>(record: T) {
-  const [changes, setChanges] = useState<Partial<T>>({});
+  const [edits, setEdits] = useState<Edits<T> | null>(null);
+  const change = (next: (shown: T) => T) =>
+    setEdits((known) => editsOf(record, next(withEdits(record, known))));
   return {
-    shown: { ...record, ...changes },
-    changes,
-    change: (more: Partial<T>) => setChanges((known) => changesTo(record, { ...known, ...more })),
+    shown: withEdits(record, edits),
+    edits,
+    change,
+    set: (fields: Partial<T>) => change((shown) => ({ ...shown, ...fields })),
   };
 }

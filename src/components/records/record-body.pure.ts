@@ -37,8 +37,10 @@ export function recordBody(
   const body: BusinessRecord = {};
   for (const { key, type } of fields) {
     const value = values[key] ?? '';
-    if (type === 'boolean') body[key] = value === 'true';
-    else if (value !== textForm(existing?.[key])) body[key] = value;
+    if (type === 'boolean') {
+      const on = value === 'true';
+      if (!existing || on !== (existing[key] === true)) body[key] = on;
+    } else if (value !== textForm(existing?.[key])) body[key] = value;
   }
   return body;
 }

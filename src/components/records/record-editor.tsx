@@ -1,6 +1,7 @@
 'use client';
 
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
+import { useChanges } from '@/src/components/common/use-changes';
 import { EditorDialog } from './editor-dialog';
 import {
   type BusinessRecord,
@@ -31,7 +32,7 @@ export function BusinessRecordEditor({
   submitLabel?: string;
 }) {
   const shown = shownFields(fields, existing);
-  const [values, setValues] = useState(() => initialValues(shown, existing));
+  const { shown: values, set } = useChanges(initialValues(shown, existing));
   const { busy, problem, write } = useWrite();
   /** Closed while it was being saved: another dialog may be open by the time that is done. */
   const left = useRef(false);
@@ -58,11 +59,7 @@ export function BusinessRecordEditor({
       }}
     >
       {shown.length > 0 ? (
-        <RecordFields
-          fields={shown}
-          values={values}
-          onChange={(key, value) => setValues((known) => ({ ...known, [key]: value }))}
-        />
+        <RecordFields fields={shown} values={values} onChange={(key, value) => set({ [key]: value })} />
       ) : (
         <p className="text-muted-foreground">No editable fields.</p>
       )}

@@ -64,6 +64,8 @@ export function RecordTab<Row extends StoredRecord>({
       call({ path: row ? at(row.id) : at(), method: row ? 'PATCH' : 'POST', body: record }),
     );
   const close = () => setOpen(null);
+  // Others may change it while it is being edited.
+  const edited = open?.row && (all.find(({ id }) => id === open.row?.id) ?? open.row);
 
   const columns: ColumnSpec<Row>[] = [...kind.columns];
   if (verbs) {
@@ -97,12 +99,12 @@ export function RecordTab<Row extends StoredRecord>({
         onEdit={addLabel ? (row) => setOpen({ row }) : undefined}
         onDelete={deleteQuestion ? setAsked : undefined}
       />
-      {open && editor ? editor(open.row, { onClose: close, onSaved: reload }) : null}
+      {open && editor ? editor(edited ?? null, { onClose: close, onSaved: reload }) : null}
       {open && !editor ? (
         <BusinessRecordEditor
           title={kind.editorTitle?.(open.row) ?? kind.title}
           fields={kind.fields ?? []}
-          existing={open.row && (kind.toForm?.(open.row) ?? open.row)}
+          existing={edited ? (kind.toForm?.(edited) ?? edited) : null}
           onSubmit={save(open.row)}
           onClose={close}
           onDone={reload}

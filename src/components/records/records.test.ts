@@ -52,8 +52,8 @@ test('an editor sends what was filled in, or what changed', () => {
   });
   const existing = { name: 'A', count: 3, on: true };
   const values = initialValues(fields, existing);
-  expect(recordBody(fields, values, existing)).toEqual({ on: true });
-  expect(recordBody(fields, { ...values, name: '' }, existing)).toEqual({ name: '', on: true });
+  expect(recordBody(fields, values, existing)).toEqual({});
+  expect(recordBody(fields, { ...values, name: '', on: 'false' }, existing)).toEqual({ name: '', on: false });
   expect(fromLocalTime(toLocalTime('2026-03-05T09:30:00.000Z'))).toBe('2026-03-05T09:30:00.000Z');
   vi.stubEnv('TZ', 'Europe/Zurich');
   expect(toLocalTime(fromLocalTime('0002-03-05T10:30'))).toBe('0002-03-05T10:30');

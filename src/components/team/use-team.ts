@@ -3,20 +3,14 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { catalogueRoleId } from '@/common/agents/agent-ids.pure';
-import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { announceAgentSetupChanged } from '@/src/components/agents/use-default-model';
+import { type Edits, editsOf, withEdits } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { buildTeam, isDirty, type SkillPacks, type TeamMember, toSaved } from './teamSettings.pure';
 
 const NOT_SAVED = 'The team couldn’t be saved. Try again.';
-
-/** What the owner has changed: the team as it was when they did, and as they left it. */
-interface Edits {
-  before: TeamMember[];
-  mine: TeamMember[];
-}
 
 /** A project's team while its owner changes it. Nothing is sent before they save. */
 export function useTeam(projectId: string) {
@@ -25,7 +19,7 @@ export function useTeam(projectId: string) {
   const stored = useQuarnFetch<AgentConfig>(request.path, { query: request.query });
   const packs = useQuarnFetch<{ roles: SkillPacks }>('/skills/packs');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
-  const [edits, setEdits] = useUnsavedEdits<Edits | null>('team', `team ${projectId}`, null);
+  const [edits, setEdits] = useUnsavedEdits<Edits<TeamMember[]> | null>('team', `team ${projectId}`, null);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the saved team in it
@@ -36,9 +30,8 @@ export function useTeam(projectId: string) {
     () => config && buildTeam(ROLES, config.roles, catalogueRoleId, packs.data?.roles),
     [config, packs.data],
   );
-  const team = built && (edits ? withChanges(built, edits.before, edits.mine) : built);
-  const setTeam = (mine: TeamMember[]) =>
-    built && setEdits(isSameJson(mine, built) ? null : { before: built, mine });
+  const team = built && withEdits(built, edits);
+  const setTeam = (mine: TeamMember[]) => built && setEdits(editsOf(built, mine));
 
   const save = async () => {
     setSaving(true);
@@ -52,18 +45,14 @@ export function useTeam(projectId: string) {
     const now = await call<AgentConfig>(request);
     if (!now.ok) return now.error?.message || NOT_SAVED;
     const known = buildTeam(ROLES, now.data.roles, catalogueRoleId, packs.data?.roles);
-    const next = edits ? withChanges(known, edits.before, edits.mine) : known;
+    const next = withEdits(known, edits);
     const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig } = now.data;
     const body = { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles: toSaved(next) };
     const reply = await call({ ...request, method: 'PUT', body });
     if (!reply.ok) return reply.error?.message || NOT_SAVED;
     setSaved(body);
     // What was changed while it was being saved still waits.
-    setEdits((latest) =>
-      latest && latest !== edits
-        ? { before: next, mine: withChanges(next, edits?.mine ?? known, latest.mine) }
-        : null,
-    );
+    setEdits((latest) => (latest === edits ? null : editsOf(next, withEdits(next, latest))));
     stored.reload();
     announceAgentSetupChanged();
     return null;

@@ -57,8 +57,6 @@ test('after a variant has failed, saving again does nothing twice', async () => 
     'DELETE p1/variants/old',
     'POST p1/variants Large',
     'POST p1/variants Small',
-    'PATCH p1 Cup',
-    'PATCH p1/variants/v-Large Large',
     'POST p1/variants Small',
   ]);
 });

@@ -1,6 +1,7 @@
 'use client';
 
 import { type KeyboardEvent, useState } from 'react';
+import { useChanges } from '@/src/components/common/use-changes';
 import { Button, Field, Input, Spinner } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -31,6 +32,7 @@ const fieldsWith = (stages: readonly PipelineStage[], worth: string): FieldSpec[
   { key: 'assigned_to', label: 'Assigned to' },
 ];
 
+const CUSTOMER: FieldSpec = { key: 'customer_id' };
 const NEW = 'new customer';
 
 export function DealEditor({
@@ -52,10 +54,9 @@ export function DealEditor({
   const { all } = useRecords<Customer>(businessPath(projectId, 'customers'));
   const [created, setCreated] = useState<Customer[]>([]);
   const [naming, setNaming] = useState(false);
-  const [customer, setCustomer] = useState(deal?.customer_id ?? '');
   // The day is what is edited; it is stored with a time.
   const existing = deal && { ...deal, expected_close_at: textForm(deal.expected_close_at).slice(0, 10) };
-  const [values, setValues] = useState(() => initialValues(fieldsWith([], ''), existing));
+  const { shown: values, set } = useChanges(initialValues([...fieldsWith([], ''), CUSTOMER], existing));
   const { busy, problem, write, refuse } = useWrite();
   const fields = fieldsWith(
     stages,
@@ -73,7 +74,9 @@ export function DealEditor({
           method: deal ? 'PATCH' : 'POST',
           body: {
             ...recordBody(fields, values, existing),
-            customer_id: customer || null,
+            ...(values.customer_id !== textForm(deal?.customer_id) && {
+              customer_id: values.customer_id || null,
+            }),
             ...(!deal && pipelineId && { pipeline_id: pipelineId }),
           },
         }),
@@ -93,11 +96,7 @@ export function DealEditor({
       onSubmit={save}
       onClose={onClose}
     >
-      <RecordFields
-        fields={fields}
-        values={values}
-        onChange={(key, value) => setValues((before) => ({ ...before, [key]: value }))}
-      />
+      <RecordFields fields={fields} values={values} onChange={(key, value) => set({ [key]: value })} />
       <div className="mt-3.5">
         {naming ? (
           <NewCustomer
@@ -105,7 +104,7 @@ export function DealEditor({
             onClose={() => setNaming(false)}
             onCreated={(added) => {
               setCreated([...created, added]);
-              setCustomer(added.id);
+              set({ customer_id: added.id });
               setNaming(false);
             }}
           />
@@ -114,8 +113,8 @@ export function DealEditor({
             {(control) => (
               <ChoiceField
                 {...control}
-                value={customer}
-                onChange={(next) => (next === NEW ? setNaming(true) : setCustomer(next))}
+                value={values.customer_id ?? ''}
+                onChange={(next) => (next === NEW ? setNaming(true) : set({ customer_id: next }))}
                 options={[
                   { value: '', label: '— none —' },
                   ...known.map((each) => ({ value: each.id, label: customerName(each) })),

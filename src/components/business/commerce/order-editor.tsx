@@ -1,7 +1,8 @@
 'use client';
 
 import { Plus, Trash2 } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
 import { Button, Input } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { amountText, formatMoney } from '@/src/components/records/money.pure';
@@ -86,25 +87,27 @@ export function OrderEditor({
 }) {
   const call = useQuarnAction();
   const { all: customers } = useRecords<Customer>(businessPath(projectId, 'customers'));
-  const [form, setForm] = useState(() => orderForm(order, defaultCurrency));
+  const { shown: form, edits, change: edit, set: change } = useChanges(orderForm(order, defaultCurrency));
   const { busy, problem, write, refuse } = useWrite();
   const { values, shipping, billing, sameAddress, lines } = form;
-  const change = (changes: Partial<OrderForm>) => setForm((known) => ({ ...known, ...changes }));
   const changeValue = (key: string, value: string) =>
-    setForm((known) => ({ ...known, values: { ...known.values, [key]: value } }));
+    edit((known) => ({ ...known, values: { ...known.values, [key]: value } }));
 
+  const place = () =>
+    call({ path: businessPath(projectId, 'orders'), method: 'POST', body: orderBody(form, null, mode) });
+  const update = async (id: string) => {
+    const path = businessPath(projectId, 'orders', id);
+    // An address is stored as one: what others changed of it since stays.
+    const now = await call<Order>({ path });
+    if (!now.ok) return now;
+    const stored = orderForm(now.data, defaultCurrency);
+    const body = changesTo(orderBody(stored, now.data), orderBody(withEdits(stored, edits), now.data));
+    return call({ path, method: 'PATCH', body });
+  };
   const save = async () => {
     const missing = orderProblem(form, !order);
     if (missing) return refuse(missing);
-    const done = await write(
-      () =>
-        call({
-          path: businessPath(projectId, 'orders', ...(order ? [order.id] : [])),
-          method: order ? 'PATCH' : 'POST',
-          body: orderBody(form, order, mode),
-        }),
-      'Couldn’t save this order.',
-    );
+    const done = await write(() => (order ? update(order.id) : place()), 'Couldn’t save this order.');
     if (!done) return;
     onSaved();
     onClose();

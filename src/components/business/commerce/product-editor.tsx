@@ -4,6 +4,7 @@ import { Plus, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { BusinessConfig } from '@/src/components/business/business-records';
 import { ImageUploadField } from '@/src/components/business/image-upload-field';
+import { useChanges } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, Input, Spinner } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
@@ -13,8 +14,9 @@ import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { Product, ProductVariant } from './commerce-records';
 import {
-  type ProductDraft,
   type ProductForm,
+  type ProductParts,
+  productBody,
   productForm,
   productProblem,
   saveProduct,
@@ -69,24 +71,22 @@ export function ProductEditor({
   const call = useQuarnAction();
   const [uploads, setUploads] = useState(0);
   const { busy, problem, write, refuse } = useWrite();
-  const [draft, setDraft] = useState<ProductDraft>(() => ({
+  const { shown: form, set: change } = useChanges(productForm(product, initialProduct(config)));
+  const [parts, setParts] = useState<ProductParts>({
     id: product?.id ?? null,
-    form: productForm(product, initialProduct(config)),
     variants: [],
     removed: [],
-  }));
-  const { form } = draft;
-  const change = (changes: Partial<ProductForm>) =>
-    setDraft((known) => ({ ...known, form: { ...known.form, ...changes } }));
+  });
 
   const save = async () => {
-    const missing = productProblem(form, draft.variants);
+    const missing = productProblem(form, parts.variants);
     if (missing) return refuse(missing);
     const done = await write(async () => {
-      const result = await saveProduct(draft, (method, path, body) =>
+      const stored = product ? productBody(productForm(product, {})) : parts.stored;
+      const result = await saveProduct({ ...parts, stored, form }, (method, path, body) =>
         call({ path: businessPath(projectId, 'products', ...path), method, body }),
       );
-      setDraft(result.draft);
+      setParts(result.draft);
       return result.reply;
     }, 'Couldn’t save the product.');
     // What is stored by now shows in the list, also when the rest still has to follow.
@@ -139,7 +139,13 @@ export function ProductEditor({
           />
         </div>
       </div>
-      <Variants projectId={projectId} productId={product?.id} draft={draft} onChange={setDraft} />
+      <Variants
+        projectId={projectId}
+        productId={product?.id}
+        price={form.price}
+        variants={parts.variants}
+        onChange={setParts}
+      />
     </EditorDialog>
   );
 }
@@ -150,13 +156,16 @@ const COLUMNS = 'grid grid-cols-[1.2fr_1.6fr_6rem_7rem_5rem_1.5rem] items-center
 function Variants({
   projectId,
   productId,
-  draft,
+  price,
+  variants,
   onChange,
 }: {
   projectId: string;
   productId: string | undefined;
-  draft: ProductDraft;
-  onChange: (change: (draft: ProductDraft) => ProductDraft) => void;
+  /** Of the product: what a variant without one costs. */
+  price: string;
+  variants: readonly VariantForm[];
+  onChange: (change: (known: ProductParts) => ProductParts) => void;
 }) {
   const call = useQuarnAction();
   const nextKey = useRef(0);
@@ -221,18 +230,18 @@ function Variants({
       {read?.error ? (
         <ErrorNote className="mt-3" reason={read.error} onRetry={() => setAttempt(attempt + 1)} />
       ) : null}
-      {draft.variants.length > 0 ? (
+      {variants.length > 0 ? (
         <div className="mt-3 space-y-2">
           <div aria-hidden="true" className={`${COLUMNS} text-faint text-xs`}>
             {['Name', 'Options', 'Price', 'SKU', 'Stock'].map((label) => (
               <span key={label}>{label}</span>
             ))}
           </div>
-          {draft.variants.map((row) => (
+          {variants.map((row) => (
             <div key={row.key} className={COLUMNS}>
               {cell(row, 'name', 'Variant name', 'Large')}
               {cell(row, 'options', 'Options', 'size=L, colour=Red')}
-              {cell(row, 'price', 'Variant price', draft.form.price || '12.50')}
+              {cell(row, 'price', 'Variant price', price || '12.50')}
               {cell(row, 'sku', 'Variant SKU')}
               {cell(row, 'quantity', 'Variant stock', '0')}
               <Button

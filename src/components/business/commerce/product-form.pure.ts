@@ -1,3 +1,4 @@
+import { changesTo } from '@/src/components/common/use-changes';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { amountText, toMinorUnits } from '@/src/components/records/money.pure';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
@@ -29,6 +30,8 @@ export interface VariantForm extends StockForm {
   id?: string;
   /** Such as "size=M, colour=Red". */
   options: string;
+  /** What of it is stored, as it would be sent. */
+  stored?: BusinessRecord;
 }
 
 const stockForm = (record: BusinessRecord): StockForm => ({
@@ -51,14 +54,13 @@ export const productForm = (product: Product | null, initial: Partial<ProductFor
   ...(product ? {} : initial),
 });
 
-export const variantForm = (variant: ProductVariant): VariantForm => ({
-  ...stockForm(variant),
-  key: variant.id,
-  id: variant.id,
-  options: Object.entries(variant.option_values ?? {})
+export function variantForm(variant: ProductVariant): VariantForm {
+  const options = Object.entries(variant.option_values ?? {})
     .map(([name, value]) => `${name}=${value}`)
-    .join(', '),
-});
+    .join(', ');
+  const form = { ...stockForm(variant), key: variant.id, id: variant.id, options };
+  return { ...form, stored: variantBody(form) };
+}
 
 /** The pairs of a variant's options; null when something in them is no pair. A value may hold commas itself. */
 export function parseOptions(text: string): Record<string, string> | null {
@@ -97,7 +99,12 @@ const stockBody = ({ name, price, sku, track_inventory, quantity }: StockForm) =
   quantity_on_hand: Number.parseInt(quantity, 10) || 0,
 });
 
-const productBody = (form: ProductForm): BusinessRecord => ({
+const variantBody = (form: VariantForm): BusinessRecord => ({
+  ...stockBody(form),
+  option_values: parseOptions(form.options),
+});
+
+export const productBody = (form: ProductForm): BusinessRecord => ({
   ...stockBody(form),
   description: orNull(form.description),
   product_type: form.product_type || null,
@@ -108,13 +115,18 @@ const productBody = (form: ProductForm): BusinessRecord => ({
   is_featured: form.is_featured,
 });
 
-/** A product that is being edited, with what of it is stored already. */
-export interface ProductDraft {
+/** What of a product that is being edited is stored already, and its variants. */
+export interface ProductParts {
   id: string | null;
-  form: ProductForm;
+  /** As it would be sent. */
+  stored?: BusinessRecord;
   variants: readonly VariantForm[];
   /** Stored variants that were taken away. */
   removed: readonly string[];
+}
+
+export interface ProductDraft extends ProductParts {
+  form: ProductForm;
 }
 
 type Send = (method: string, path: readonly string[], body?: BusinessRecord) => Promise<WriteReply>;
@@ -128,7 +140,19 @@ export async function saveProduct(
   send: Send,
 ): Promise<{ reply: WriteReply; draft: ProductDraft }> {
   const { form } = draft;
-  const saved = await send(draft.id ? 'PATCH' : 'POST', draft.id ? [draft.id] : [], productBody(form));
+  /** Only what was changed: meanwhile somebody may have sold one. */
+  const save = async (
+    path: readonly string[],
+    id: string | null | undefined,
+    known: BusinessRecord | undefined,
+    body: BusinessRecord,
+  ) => {
+    const changes = changesTo(known ?? {}, body);
+    if (id && Object.keys(changes).length === 0) return { ok: true, data: { id } };
+    return send(id ? 'PATCH' : 'POST', id ? [...path, id] : path, changes);
+  };
+  const stored = productBody(form);
+  const saved = await save([], draft.id, draft.stored, stored);
   const id = (saved.data as { id?: string } | null | undefined)?.id ?? draft.id;
   if (!saved.ok || !id) return { reply: saved, draft };
 
@@ -137,7 +161,7 @@ export async function saveProduct(
   const stopped = (reply: WriteReply, what: string) => {
     const message = `The product is saved, but ${what}: ${reply.error?.message || 'the request failed.'}`;
     const error = { ...reply.error, message };
-    return { reply: { ...reply, error }, draft: { id, form, variants, removed } };
+    return { reply: { ...reply, error }, draft: { id, stored, form, variants, removed } };
   };
   for (const variant of removed) {
     const reply = await send('DELETE', [id, 'variants', variant]);
@@ -147,12 +171,10 @@ export async function saveProduct(
   for (const [at, row] of variants.entries()) {
     // A new one is counted as its product is.
     const variant = row.id ? row : { ...row, track_inventory: form.track_inventory };
-    const body = { ...stockBody(variant), option_values: parseOptions(variant.options) };
-    const reply = variant.id
-      ? await send('PATCH', [id, 'variants', variant.id], body)
-      : await send('POST', [id, 'variants'], body);
+    const body = variantBody(variant);
+    const reply = await save([id, 'variants'], variant.id, variant.stored, body);
     if (!reply.ok) return stopped(reply, `not its variant “${variant.name.trim()}”`);
-    variants[at] = { ...variant, id: variant.id ?? (reply.data as { id?: string } | null)?.id };
+    variants[at] = { ...variant, stored: body, id: variant.id ?? (reply.data as { id?: string } | null)?.id };
   }
-  return { reply: saved, draft: { id, form, variants, removed } };
+  return { reply: saved, draft: { id, stored, form, variants, removed } };
 }
