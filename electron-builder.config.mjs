@@ -26,7 +26,10 @@ export default {
   productName: 'Brimlet',
   copyright: 'Brimlet',
   // The Linux packages name both.
-  extraMetadata: { author: 'Brimlet <desktop@brimlet.invalid>', homepage: 'https://brimlet.invalid' },
+  extraMetadata: {
+    author: `Brimlet <${process.env.NEXT_PUBLIC_BRIMLET_SUPPORT_EMAIL || 'desktop@brimlet.invalid'}>`,
+    homepage: process.env.NEXT_PUBLIC_BRIMLET_DOWNLOAD_URL || 'https://brimlet.invalid',
+  },
   directories: { output: 'release', buildResources: 'resources/icons' },
   files: ['package.json', 'dist/main/index.js', 'dist/main/preload.cjs', '!**/node_modules/**'],
   extraResources: [

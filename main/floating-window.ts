@@ -1,12 +1,18 @@
 import { createAppWindow } from './app-window';
 import type { BrowserWindow, BrowserWindowConstructorOptions } from './desktop';
 
+const TYPES: NodeJS.Dict<string> = {
+  // Only such a window may lie over the full screen of another application.
+  darwin: 'panel',
+  // The list of windows leaves no other kind out: `skipTaskbar` isn't for Linux.
+  linux: 'toolbar',
+};
+
 /** A window that lies over the user's other work and shows nothing but what its page draws. Whoever makes it shows it. */
 export const createFloatingWindow = (options: BrowserWindowConstructorOptions): BrowserWindow =>
   createAppWindow({
     show: false,
-    // Only such a window may lie over the full screen of another application on macOS.
-    ...(process.platform === 'darwin' && { type: 'panel' }),
+    type: TYPES[process.platform],
     frame: false,
     transparent: true,
     backgroundColor: '#00000000',

@@ -5,7 +5,7 @@ import type { Session } from '@/main/desktop';
 import { cookieMutationsFor } from './cookies.pure';
 
 vi.mock('@/main/desktop', () => ({ net: {} }));
-const { forwardExternalHttp } = await import('./preview-http-forward');
+const { forwardExternalHttp, installExternalHttpForwarder } = await import('./preview-http-forward');
 const { clearQuarnPreviewUrls, registerQuarnPreviewUrl } = await import('./preview-headers');
 
 const desktop = 'http://localhost:51733';
@@ -82,6 +82,24 @@ test('an app in a preview hears who asks, and may be framed once its page has be
   expect(await sent.json()).toEqual({ referer: referrer, origin: serverUrl(), packing: 'identity' });
   expect(sent.headers.get('x-frame-options')).toBe(null);
   clearQuarnPreviewUrls(1);
+});
+
+test('an app that keeps its address back is still told from another one that posts to it', async () => {
+  let asked: (details: object, proceed: () => void) => void = () => {};
+  const session = {
+    cookies: { get: async () => [], set: async () => {}, remove: async () => {} },
+    webRequest: { onBeforeRequest: (_: object, listener: typeof asked) => (asked = listener) },
+  } as unknown as Session;
+  const stop = installExternalHttpForwarder(session, desktop);
+  const url = `${serverUrl()}/asker`;
+  const originSeen = async (initiatorOrigin: string) => {
+    asked({ method: 'POST', url, initiatorOrigin }, () => {});
+    const answer = await forwardExternalHttp(new Request(url, { method: 'POST' }), session, desktop);
+    return (await answer.json()).origin;
+  };
+  expect(await originSeen(serverUrl())).toBe(serverUrl());
+  expect(await originSeen('http://other.localhost:4000')).toBe('null');
+  stop();
 });
 
 test("an app in a preview signs its user in, and never touches the user's session with Brimlet", async () => {

@@ -3,7 +3,7 @@ import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { isLoopbackHost } from '@/common/text/web-address.pure';
-import { net, type Session } from '@/main/desktop';
+import { net, type OnBeforeRequestListenerDetails, type Session } from '@/main/desktop';
 import { cookiesFor, keepCookies } from './cookie-jar';
 import { isRegisteredPreview, patchQuarnPreviewResponseHeaders } from './preview-headers';
 
@@ -21,7 +21,13 @@ const hook = globalThis as { __quarnForwardExternalHttp?: Forward };
 export function installExternalHttpForwarder(session: Session, desktopOrigin: string): () => void {
   const forward: Forward = (request) => forwardExternalHttp(request, session, desktopOrigin);
   hook.__quarnForwardExternalHttp = forward;
+  const { webRequest } = session;
+  webRequest.onBeforeRequest({ urls: ['http://*/*'] }, (details, proceed) => {
+    noteAsker(details);
+    proceed({});
+  });
   return () => {
+    webRequest.onBeforeRequest(null);
     if (hook.__quarnForwardExternalHttp === forward) hook.__quarnForwardExternalHttp = undefined;
   };
 }
@@ -65,13 +71,28 @@ export async function forwardExternalHttp(
   return new Response(content, { status: answer.status, statusText: answer.statusText, headers: given });
 }
 
+const isRead = (method: string) => method === 'GET' || method === 'HEAD';
+
+/** The pages behind the requests that are on their way here, by method and address. */
+const askers = new Map<string, { origin: string }>();
+
+/** For apps that keep their own address back. Where two ask the same at once, neither passes for the other. */
+function noteAsker({ method, url, initiatorOrigin = 'null' }: OnBeforeRequestListenerDetails): void {
+  if (isRead(method)) return;
+  const key = `${method} ${url}`;
+  const other = askers.get(key);
+  const asker = { origin: other && other.origin !== initiatorOrigin ? 'null' : initiatorOrigin };
+  askers.set(key, asker);
+  setTimeout(() => askers.get(key) === asker && askers.delete(key), 1000);
+}
+
 /** Apps refuse what is sent to them without saying from where: it could be another site's forgery. */
-function nameAsker({ method, referrer }: Request, headers: Headers): void {
-  if (!URL.canParse(referrer) || !/^https?:/.test(referrer)) return;
-  headers.set('referer', referrer);
-  if (method !== 'GET' && method !== 'HEAD' && !headers.has('origin')) {
-    headers.set('origin', new URL(referrer).origin);
-  }
+function nameAsker({ method, url, referrer }: Request, headers: Headers): void {
+  const known = URL.canParse(referrer) && /^https?:/.test(referrer);
+  if (known) headers.set('referer', referrer);
+  if (isRead(method) || headers.has('origin')) return;
+  const origin = known ? new URL(referrer).origin : askers.get(`${method} ${url}`)?.origin;
+  if (origin) headers.set('origin', origin);
 }
 
 const SET_BY_NETWORK = ['connection', 'content-length', 'host', 'keep-alive', 'transfer-encoding', 'upgrade'];

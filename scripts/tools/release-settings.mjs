@@ -14,6 +14,7 @@ const SETTINGS = {
   BRIMLET_COMMIT_EMAIL: 'their address',
   BRIMLET_CLI_PACKAGE: 'the npm package of the brimlet tool',
   BRIMLET_CLI_REGISTRY: 'where that is published',
+  BRIMLET_SKILLS_MARKETPLACE_URL: 'where agents’ skills are offered',
   BRIMLET_VISION_MODEL: 'the model that describes pictures to the voice assistant',
   BRIMLET_QUICK_PANEL: '1 for a build that has the Quick Panel',
   // The pages take these by themselves as they are built.
@@ -31,7 +32,7 @@ export function requireReleaseSettings(env = process.env) {
   for (const [name, example] of Object.entries(REQUIRED)) {
     if (!URL.canParse(env[name] ?? '')) {
       throw new Obstacle(
-        `Installers need ${name}, an address such as ${example}. RELEASING.md lists all settings of a release.`,
+        `Installers need ${name}, an address such as ${example}. RELEASING.md names the settings of a release.`,
       );
     }
   }

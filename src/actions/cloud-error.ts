@@ -13,3 +13,9 @@ export class CloudError extends Error {
     super(message);
   }
 }
+
+/** Whether nobody answered, or only with a fault of their own, which passes by itself; a refusal doesn't. */
+export function isUnanswered(error: unknown): boolean {
+  const { status } = (error ?? {}) as { status?: number | null };
+  return !status || (status >= 500 && status !== 501);
+}

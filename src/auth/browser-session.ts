@@ -2,6 +2,8 @@
 
 import type { Session, SupabaseClient } from '@supabase/supabase-js';
 import { SESSION_COOKIE } from '@/common/session-cookie';
+import { failureInWords } from '@/common/text/error-message.pure';
+import { CloudError, isUnanswered } from '@/src/actions/cloud-error';
 import {
   formatSessionRefreshFailureAlert,
   hasUnexpiredAccessSession,
@@ -46,21 +48,25 @@ function storedSession(): Session | null {
   return JSON.parse(new TextDecoder().decode(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0))));
 }
 
-/** The stored session, renewed if it ran out; null when there is none or the service ended it. */
+/**
+ * The stored session, renewed if it ran out; null when there is none or the service ended it. While the service can't
+ * be reached nobody knows which, so it goes on asking.
+ */
 export async function restoreSession(): Promise<Session | null> {
   const stored = storedSession();
   if (!stored || hasUnexpiredAccessSession(stored, Date.now() + RENEWED_BEFORE)) return stored;
   const auth = await authClient();
   const { data } = await auth.getSession();
   if (data.session) return data.session;
-  const outcome = await refreshSessionWithRetry(() => auth.refreshSession());
-  if (!outcome.session) {
+  for (;;) {
+    const outcome = await refreshSessionWithRetry(() => auth.refreshSession());
+    if (outcome.session) return outcome.session;
     const { visibilityState } = document;
     console.warn(
       formatSessionRefreshFailureAlert({ outcome, session: null, visibilityState, online: navigator.onLine }),
     );
+    if (!isUnanswered(outcome.error)) return null;
   }
-  return outcome.session;
 }
 
 /** Tells when the session is renewed, replaced or ended. The client for that comes once the page stands. */
@@ -83,7 +89,8 @@ let renewal: Promise<boolean> | undefined;
 
 /**
  * For when the cloud refuses the session although its time isn't up. Renews it, once for all who ask within a minute,
- * and answers whether that worked; if it is refused too, the session ends here, which leads to the sign-in.
+ * and answers whether that worked; if it is refused too, the session ends here, which leads to the sign-in. It fails
+ * when the service can't be reached, which ends nothing.
  */
 export function renewRefusedSession(): Promise<boolean> {
   const forget = () => {
@@ -91,13 +98,10 @@ export function renewRefusedSession(): Promise<boolean> {
   };
   renewal ??= authClient()
     .then((auth) => auth.refreshSession())
-    .then(
-      ({ data }) => data.session !== null,
-      () => false,
-    )
-    .then((renewed) => {
-      setTimeout(forget, renewed ? 60_000 : 0);
-      return renewed;
+    .then(({ data, error }) => {
+      setTimeout(forget, data.session ? 60_000 : 0);
+      if (error && isUnanswered(error)) throw new CloudError(failureInWords("Couldn't reach the service."));
+      return data.session !== null;
     });
   return renewal;
 }

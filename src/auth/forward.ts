@@ -1,6 +1,6 @@
 import type { NextRequest } from 'next/server';
 import { PAGE_KEY } from './page-key';
-import { authServiceKey, authServiceUrl } from './service';
+import { askAuthService, authServiceKey, authServiceUrl } from './service';
 
 const PASSED_ON = ['authorization', 'content-type', 'x-client-info', 'x-supabase-api-version'];
 
@@ -18,7 +18,8 @@ export async function forwardToAuthService(request: NextRequest): Promise<Respon
     headers.set('authorization', `Bearer ${authServiceKey()}`);
   }
   try {
-    const answer = await fetch(`${authServiceUrl()}${request.nextUrl.pathname}${request.nextUrl.search}`, {
+    const address = `${authServiceUrl()}${request.nextUrl.pathname}${request.nextUrl.search}`;
+    const answer = await askAuthService(address, {
       method: request.method,
       headers,
       body: request.method === 'GET' ? undefined : await request.arrayBuffer(),

@@ -9,3 +9,13 @@ export function authServiceUrl(): string {
 export function authServiceKey(): string {
   return process.env.SUPABASE_ANON_KEY || 'brimlet-pages';
 }
+
+/**
+ * Asks the service. Whatever it fails with by itself counts as "not now": its client keeps a session over a 503 only,
+ * and would sign the user out after any other failure.
+ */
+export async function askAuthService(input: RequestInfo | URL, init?: RequestInit): Promise<Response> {
+  const answer = await fetch(input, { ...init, signal: AbortSignal.timeout(20_000) });
+  if (answer.status < 500) return answer;
+  return new Response(answer.body, { status: 503, headers: answer.headers });
+}

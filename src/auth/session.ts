@@ -1,8 +1,8 @@
 import { createServerClient } from '@supabase/ssr';
 import { cookies } from 'next/headers';
 import { SESSION_COOKIE } from '@/common/session-cookie';
-import { CloudError } from '@/src/actions/cloud-error';
-import { authServiceKey, authServiceUrl } from './service';
+import { CloudError, isUnanswered } from '@/src/actions/cloud-error';
+import { askAuthService, authServiceKey, authServiceUrl } from './service';
 
 /**
  * The signed-in user as the page server sees them. Pages ask `browser-session` instead: both read the
@@ -12,6 +12,7 @@ export async function getAccessToken(): Promise<string> {
   const jar = await cookies();
   const client = createServerClient(authServiceUrl(), authServiceKey(), {
     cookieOptions: { name: SESSION_COOKIE },
+    global: { fetch: askAuthService },
     cookies: {
       getAll: () => jar.getAll(),
       setAll: (changed) => {
@@ -19,9 +20,10 @@ export async function getAccessToken(): Promise<string> {
       },
     },
   });
-  const { data } = await client.auth.getSession();
-  if (!data.session) throw new CloudError('You are not signed in.', 401);
-  return data.session.access_token;
+  const { data, error } = await client.auth.getSession();
+  if (data.session) return data.session.access_token;
+  if (error && isUnanswered(error)) throw new CloudError("Couldn't reach the service.");
+  throw new CloudError('You are not signed in.', 401);
 }
 
 export async function getCoreApiHeaders(): Promise<Record<string, string>> {

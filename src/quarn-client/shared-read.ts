@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useEffectEvent, useSyncExternalStore } from 'react';
+import { isUnanswered } from '@/src/actions/cloud-error';
 
 /** What a read came to. A failure keeps the last good `data`. */
 export interface Reading<T, E> {
@@ -22,12 +23,6 @@ const IDLE: Reading<never, never> = { data: null, error: null, loading: false, r
 const LOADING: Reading<never, never> = { ...IDLE, loading: true };
 const KEEP_MS = 60_000;
 const RETRY_MS = 15_000;
-
-/** Whether nobody answered, or only with a fault of their own, which passes by itself; a refusal doesn't. */
-export function isUnanswered(error: unknown): boolean {
-  const { status } = (error ?? {}) as { status?: number | null };
-  return !status || (status >= 500 && status !== 501);
-}
 
 /**
  * One read that any number of components show. It has one request and one clock for all of them, rests

@@ -168,6 +168,7 @@ const headerList = (headers: Record<string, string | string[]>) =>
 function describe(paused: Paused, page: WebContents | undefined): RequestDetails {
   const { request, resourceType, frameId } = paused;
   const isMainFrame = page?.mainFrame.id === frameId;
+  const frame = page?.mainFrame.framesInSubtree.find(({ id }) => id === frameId);
   return {
     id: Number.parseInt(paused.requestId.replace(/\D/g, ''), 10) || 0,
     url: request.url,
@@ -179,7 +180,8 @@ function describe(paused: Paused, page: WebContents | undefined): RequestDetails
           : 'subFrame'
         : (TYPES[resourceType] ?? 'other'),
     webContentsId: page?.id,
-    frame: page?.mainFrame.framesInSubtree.find((frame) => frame.id === frameId),
+    frame,
+    initiatorOrigin: frame?.origin,
     referrer: request.headers.Referer ?? '',
     timestamp: Date.now(),
   };

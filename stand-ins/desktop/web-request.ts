@@ -7,6 +7,7 @@ export interface RequestDetails {
   resourceType: string;
   webContentsId?: number;
   frame?: unknown;
+  initiatorOrigin?: string;
   referrer: string;
   timestamp: number;
 }

@@ -1,6 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { SESSION_COOKIE } from '@/common/session-cookie';
 import { launchApp } from '@/test/launch-app';
 
 test('a new person meets the sign-in page, signs up, and is still there after a restart', async () => {
@@ -20,6 +22,42 @@ test('a new person meets the sign-in page, signs up, and is still there after a 
   const again = await launchApp({ home: app.home });
   await again.page.waitForURL('**/home');
   await again.quit();
+});
+
+/** As after a night with the lid closed. */
+async function letSessionRunOut(page: Page): Promise<void> {
+  const cookies = await page.context().cookies();
+  const pieces = cookies
+    .filter(({ name }) => name.startsWith(SESSION_COOKIE))
+    .sort((a, b) => a.name.localeCompare(b.name));
+  const kept = pieces.map(({ value }) => value).join('');
+  const session = JSON.parse(Buffer.from(kept.replace('base64-', ''), 'base64url').toString());
+  session.expires_at = 1_000_000_000;
+  let changed = `base64-${Buffer.from(JSON.stringify(session)).toString('base64url')}`;
+  for (const piece of pieces) {
+    await page.context().addCookies([{ ...piece, value: changed.slice(0, piece.value.length) }]);
+    changed = changed.slice(piece.value.length);
+  }
+}
+
+test('without a connection the app says so at once, and goes on by itself when the cloud is back', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await letSessionRunOut(page);
+  const away = app.cloud.faults.add({ path: '*', drop: true });
+  const hint = page.getByText('Brimlet’s cloud can’t be reached right now.');
+  for (const path of ['/', '/projects']) {
+    await page.goto(new URL(path, page.url()).href);
+    await hint.waitFor();
+    await app.screenshot(`cloud-away${path.replace('/', '-')}`);
+  }
+  app.cloud.faults.remove(away.id);
+  // A service that is only just back fails once more. That ends no session.
+  app.cloud.faults.add({ method: 'POST', path: '/auth/v1/token*', status: 500, body: {}, times: 1 });
+  await page.getByRole('heading', { name: 'Projects' }).waitFor({ timeout: 60_000 });
+  await app.quit();
 });
 
 test('an app that can’t start says what to do and leaves nothing behind', async () => {

@@ -3,12 +3,14 @@
 import { useRouter } from 'next/navigation';
 import { useEffect } from 'react';
 import { signOut, useAuth } from '@/src/auth/auth-context';
+import { WaitingForCloud } from '@/src/components/common/waiting-for-cloud';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
 import { ErrorNote } from '@/src/components/kit/error-note';
 import { Spinner } from '@/src/components/kit/spinner';
 import { prepareFrame } from '@/src/components/shell/frame';
+import { useRetry } from '@/src/quarn-client/shared-read';
 import { useBootstrapStore } from '@/src/stores/bootstrap';
 import { HeroBackdrop } from './hero-backdrop';
 import { SideSections } from './side-sections';
@@ -40,16 +42,22 @@ export function EntryPage() {
     if (sessionEnded) void signOut();
   }, [sessionEnded]);
 
-  if (signedIn && loaded === 'ready') return <Waiting label="Taking you to your workspace..." />;
+  const again = () => session && void bootstrap({ reason: 'app-start', session, force: true });
+  useRetry(signedIn && loaded === 'error' && !sessionEnded, again);
+
+  if (signedIn && loaded === 'ready') {
+    return (
+      <Waiting>
+        <Spinner label="Taking you to your workspace..." className="text-base" />
+      </Waiting>
+    );
+  }
   if (signedIn && !FORM_REASONS.includes(reason ?? '')) {
-    if (!error) return <Waiting label="Checking your session..." />;
+    if (!error) return <CheckingSession />;
     return (
       <Waiting>
         <div className="w-full max-w-md space-y-3">
-          <ErrorNote
-            reason={error}
-            onRetry={() => session && void bootstrap({ reason: 'app-start', session, force: true })}
-          />
+          <ErrorNote reason={error} onRetry={again} />
           <Button variant="link" className="px-0" onClick={() => void signOut()}>
             Sign in with another account
           </Button>
@@ -63,7 +71,7 @@ export function EntryPage() {
     <>
       {checking ? (
         <div className="if-session h-full">
-          <Waiting label="Checking your session..." />
+          <CheckingSession />
         </div>
       ) : null}
       <div className={cn('h-full', checking && 'if-no-session')}>
@@ -98,11 +106,18 @@ function SignInPage() {
   );
 }
 
-function Waiting({ label, children }: { label?: string; children?: React.ReactNode }) {
+function CheckingSession() {
+  return (
+    <Waiting>
+      <WaitingForCloud label="Checking your session..." />
+    </Waiting>
+  );
+}
+
+function Waiting({ children }: { children: React.ReactNode }) {
   return (
     <HeroBackdrop className="drag flex h-full flex-col items-center justify-center gap-5 px-8 pb-40">
       <BrimletMark size={48} />
-      {label ? <Spinner label={label} className="text-base" /> : null}
       {children}
     </HeroBackdrop>
   );

@@ -2,9 +2,10 @@
 
 import { type ReactNode, useEffect, useState } from 'react';
 import type { CloudError } from '@/src/actions/cloud-error';
+import { isUnanswered } from '@/src/actions/cloud-error';
 import { getProject } from '@/src/actions/projects';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
-import { isUnanswered, useRetry } from '@/src/quarn-client/shared-read';
+import { useRetry } from '@/src/quarn-client/shared-read';
 import { switchActiveProject, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 

@@ -6,7 +6,8 @@ import { toast } from 'sonner';
 import { signOut, useAuth } from '@/src/auth/auth-context';
 import { ApprovalCenterProvider } from '@/src/components/approvals/approval-center';
 import { loadResolvedApps } from '@/src/components/common/resolved-apps';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { WaitingForCloud } from '@/src/components/common/waiting-for-cloud';
+import { Button, ErrorNote } from '@/src/components/kit';
 import { isQuarnVisible } from '@/src/constants/features';
 import { useRetry } from '@/src/quarn-client/shared-read';
 import { useBootstrapStore } from '@/src/stores/bootstrap';
@@ -87,7 +88,7 @@ export function AuthenticatedLayout({
   if (loaded !== 'ready' || status !== 'authenticated' || hidden) {
     return (
       <div className="drag grid h-full place-items-center">
-        {loaded === 'loading' ? <Spinner label="Loading your project…" /> : null}
+        <WaitingForCloud label={loaded === 'loading' ? 'Loading your project…' : undefined} />
       </div>
     );
   }
