@@ -24,10 +24,8 @@ export function toDetectorId(agent: string): string {
   return isRoleAgent(agent) ? AGENT_TOOLS[agent].id : agent;
 }
 
-/** Ids this build doesn't offer, such as a tool that was switched off, run on Claude Code. */
-export function toRoleAgent(id: string): RoleAgent {
-  return offeredAgent(id) ?? 'claude_code';
-}
+/** Old records without an id, and ids this build doesn't offer, such as a tool that was switched off, mean Claude Code. */
+export const toRoleAgent = (id: string | null | undefined): RoleAgent => offeredAgent(id) ?? 'claude_code';
 
 /** Runs on models that Brimlet lends, at the cost of the account's credit. */
 export const isManagedAgent = (id: string | null | undefined): boolean => agentTool(id)?.managed === true;

@@ -60,7 +60,8 @@ export async function measureTurns(): Promise<Figure[]> {
   );
   await outbox.open(join(home, 'outbox'), { isAlone: true });
   try {
-    const turn = (key: string) => runStructuredTurn({ conversationId: key, prompt: 'Work', cwd: home });
+    const turn = (key: string) =>
+      runStructuredTurn({ conversationId: key, agentType: 'claude_code', prompt: 'Work', cwd: home });
     const starts: number[] = [];
     for (let i = 0; i < 10; i++) {
       starts.push(await timeToStart(() => void turn('start'), 'start'));

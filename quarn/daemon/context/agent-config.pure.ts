@@ -53,7 +53,7 @@ function readSettings(raw: unknown, agent: unknown): MainAgentSettings | undefin
 
 function readRole(raw: unknown): RoleConfig {
   const stored = recordOf(raw);
-  const agent = stored.agent ?? 'claude_code';
+  const agent = stored.agent ?? toRoleAgent(null);
   const backupAgent = stored.backupAgent ?? stored.backup_agent;
   const model = said(stored.model);
   const backupModel = said(stored.backupModel) ?? said(stored.backup_model);
@@ -61,7 +61,7 @@ function readRole(raw: unknown): RoleConfig {
   return drop<RoleConfig>({
     id: String(stored.id ?? ''),
     role: String(stored.role ?? ''),
-    agent: offered(agent) ?? 'claude_code',
+    agent: offered(agent) ?? toRoleAgent(null),
     backupAgent: offered(backupAgent),
     instructions: typeof stored.instructions === 'string' ? stored.instructions : undefined,
     enabled: stored.enabled !== false,

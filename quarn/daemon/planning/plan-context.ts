@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { RoleConfig } from '@/common/agents/agent-config';
+import type { AgentConfig } from '@/common/agents/agent-config';
 import { type ProjectTask, readTaskDetail, type TaskDetail } from '@/common/tasks/project-task';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -9,12 +9,9 @@ import type { HoldKind } from './plan-words.pure';
 
 /** What everybody who moves a plan on needs: where it runs, who runs it, and the few things they say and write. */
 
-/** The team that works on a plan; its steps fall back to the manager's own agent. */
+/** The team that works on a plan. */
 export interface RunnerContext {
-  agentType: string;
-  model?: string;
-  effort?: string;
-  roles: readonly RoleConfig[];
+  team: AgentConfig;
 }
 
 export interface DispatchContext extends RunnerContext {

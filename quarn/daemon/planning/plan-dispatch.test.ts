@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { normalizeConfig } from '@/quarn/daemon/context/agent-config.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import type { UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
@@ -83,8 +84,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
       projectId: 'p1',
       conversationId: 'c1',
       cwd: home,
-      agentType: 'claude_code',
-      roles: [],
+      team: normalizeConfig({ mainAgent: 'claude_code' }),
       startRun: (options) => {
         runs.push(options);
         alive.set(options.subtaskId!, true);

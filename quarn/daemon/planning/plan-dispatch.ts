@@ -1,6 +1,9 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
 import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
+import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
+import { agentsNamed, type WhoRuns } from '@/quarn/daemon/context/who-runs.pure';
 import { isRunActive, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { serialQueue } from '@/system/serial-queue';
@@ -19,6 +22,7 @@ import {
 } from './plan-context';
 import { makeMissingFolders } from './plan-folders';
 import {
+  agentHoldReason,
   approvalMessage,
   dependencyReason,
   goalDispatchHoldReason,
@@ -29,6 +33,7 @@ import {
   stalledMessage,
   standstillMessage,
 } from './plan-words.pure';
+import { whoRunsStep } from './planned-runners.pure';
 import { taskRunnerContext } from './runner-context';
 import { defaultIsStepRunning, isOnTheWay, markStarting } from './step-liveness';
 import {
@@ -86,7 +91,10 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
     await say(context, task.id, orderingMessage(steps, others));
   }
 
-  const { startable, held } = choose(plan);
+  const { team } = context;
+  const chosen = plan.steps.map(({ override }) => override.agentType);
+  const here = await taskRunnerAvailability(agentsNamed(team, chosen));
+  const { startable, held } = choose(plan, (step) => whoRunsStep(team, here, step));
   for (const { id } of startable) markStarting(id);
   // Those that start together are told of each other.
   const subtasks = plan.steps.map((step) =>
@@ -127,8 +135,10 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   }
   if (isMoving) {
     told.delete(task.id);
-    const { agentType, model, effort, projectId, conversationId, cwd } = context;
-    rememberLivePlan({ taskId: task.id, projectId, conversationId, cwd, agentType, model, effort });
+    const { projectId, conversationId, cwd } = context;
+    const { agent, model, effort } = resolvePmRunOn(team);
+    const runner = { agentType: agent ?? '', model, effort };
+    rememberLivePlan({ taskId: task.id, projectId, conversationId, cwd, ...runner });
   } else {
     forgetLivePlan(task.id);
     const isStopped = held.some(({ kind }) => kind === 'stopped');
@@ -254,7 +264,10 @@ async function takeStock(
 }
 
 /** Goes through the plan in order: what may start takes its files and a place. */
-function choose({ steps, running, stranded, stopped, claims, claimsOf }: Stock) {
+function choose(
+  { steps, running, stranded, stopped, claims, claimsOf }: Stock,
+  whoRuns: (step: ProjectTask) => WhoRuns,
+) {
   const done = new Set(steps.filter(({ status }) => FINISHED.has(status)).map(({ id }) => id));
   const startable: ProjectTask[] = [];
   const held: HeldStep[] = [];
@@ -265,10 +278,12 @@ function choose({ steps, running, stranded, stopped, claims, claimsOf }: Stock) 
     const waitsFor = step.dependsOn.filter((other) => !done.has(other)).length;
     const blockers = phaseBlockers(steps, step);
     const files = claimsOf(step);
+    const who = whoRuns(step);
     if (stopped.has(id)) hold('stopped', HOLD_REASONS.stopped);
     else if (waitsFor > 0 && stranded.has(id)) hold('stranded', HOLD_REASONS.stranded);
     else if (waitsFor > 0) hold('dependency', dependencyReason(waitsFor));
     else if (blockers.length > 0) hold('phase', phaseHoldReason(blockers));
+    else if (!who.ok) hold('agent', agentHoldReason(who.remedy));
     else if (files.some((file) => claims.has(file))) hold('files', HOLD_REASONS.files);
     else if (running.size + startable.length >= MAX_PARALLEL) hold('queue', HOLD_REASONS.queue);
     else if (!isRunActive(id) && !isOnTheWay(id)) {

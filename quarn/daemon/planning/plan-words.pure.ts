@@ -4,7 +4,16 @@ import type { ProjectTask } from '@/common/tasks/project-task';
 /** What the planner says to the owner: in their words, never with the id of a step, a role, a path or a command. */
 
 export type HoldKind =
-  'approval' | 'goal' | 'unreachable' | 'stopped' | 'stranded' | 'dependency' | 'phase' | 'files' | 'queue';
+  | 'approval'
+  | 'goal'
+  | 'unreachable'
+  | 'agent'
+  | 'stopped'
+  | 'stranded'
+  | 'dependency'
+  | 'phase'
+  | 'files'
+  | 'queue';
 
 type Titled = Pick<ProjectTask, 'title'>;
 
@@ -19,6 +28,9 @@ export const HOLD_REASONS = {
 
 export const dependencyReason = (count: number) =>
   count === 1 ? 'waiting for an earlier step' : `waiting for ${count} earlier steps`;
+
+/** Nobody who could do the step is on this computer. */
+export const agentHoldReason = (remedy: string) => `waiting for an agent — ${remedy}, then start it again`;
 
 const quoted = (steps: readonly Titled[]) => steps.map(({ title }) => `"${title}"`).join(', ');
 

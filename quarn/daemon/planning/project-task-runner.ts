@@ -4,5 +4,5 @@ export type { DispatchContext, DispatchResult, HeldStep, RunnerContext } from '.
 export { getTask, moveTask } from './plan-context';
 export { dispatchTask } from './plan-dispatch';
 export { resumeLivePlans } from './plan-resume';
-export { taskRunnerAvailability, taskRunnerContext } from './runner-context';
-export { assignmentFor, withPlannedRunners } from './step-assignment.pure';
+export { withPlannedRunners } from './planned-runners.pure';
+export { taskRunnerContext } from './runner-context';

@@ -1,13 +1,14 @@
 import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
 import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
+import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
+import { agentsNamed } from '@/quarn/daemon/context/who-runs.pure';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { heldAmong } from './owner-stops';
 import { type DispatchContext, moveAndTell } from './plan-context';
-import { taskRunnerAvailability } from './runner-context';
-import { assignmentFor, type StepAssignment } from './step-assignment.pure';
+import { whoRunsStep } from './planned-runners.pure';
 import { stepBudget } from './step-budget.pure';
 import { markEnding, unmark } from './step-liveness';
 import { buildStepPrompt } from './step-prompt';
@@ -54,12 +55,18 @@ export async function startStep(start: StepStart): Promise<boolean> {
 async function launch(start: StepStart): Promise<void> {
   const { step, task, context, apps, alone } = start;
   const { upstream } = context;
-  const { installed, resting } = await taskRunnerAvailability();
-  const assignment = assignmentFor(step, context, installed, resting);
+  const { team } = context;
+  const who = whoRunsStep(
+    team,
+    await taskRunnerAvailability(agentsNamed(team, [step.override.agentType])),
+    step,
+  );
+  if (!who.ok) throw new Error(who.message);
+  const { runner } = who;
   const scope = stepScope(step, context, apps);
   const session = stepSessionKey(task.id, step.role, scope.cwd);
-  const resumeSessionId = alone ? resumableStepSession(session, assignment.agentType) : undefined;
-  const { agentType, model: agentModel, effort: agentEffort } = assignment;
+  const resumeSessionId = alone ? resumableStepSession(session, runner.agentType) : undefined;
+  const { agentType, model: agentModel, effort: agentEffort } = runner;
   const { webAppId, cwd: localPath } = scope;
   const [prompt, about] = await Promise.all([
     buildStepPrompt(step, task, context, { ...scope, continues: resumeSessionId !== undefined }),
@@ -79,7 +86,8 @@ async function launch(start: StepStart): Promise<void> {
   }
   const run = context.startRun ?? runStructuredTurn;
   void run({
-    ...optionsOf(start, assignment, scope),
+    ...optionsOf(start, scope),
+    ...runner,
     // Some kinds of app have a contract that has to be read first.
     ...(about && { appName: about.appName, appType: about.appType, framework: about.framework }),
     prompt,
@@ -95,10 +103,8 @@ async function launch(start: StepStart): Promise<void> {
 
 function optionsOf(
   { step, task, context }: StepStart,
-  { agentType, model, effort, roleConfig }: StepAssignment,
   scope: StepScope,
-): Omit<RunTurnOpts, 'prompt'> {
-  const backup = roleConfig?.backupAgent;
+): Omit<RunTurnOpts, 'prompt' | 'agentType'> {
   return {
     // Its agent reports this row done; the run is named after it, too.
     subtaskId: step.id,
@@ -109,11 +115,6 @@ function optionsOf(
     ...scope,
     role: step.role ?? undefined,
     stepTitle: step.title,
-    agentType,
-    model,
-    effort,
-    roleConfig,
-    backupAgentType: backup && backup !== agentType ? backup : undefined,
     ceilingMs: stepBudget(step.estimate)?.ceilingMs ?? UNSIZED_CEILING_MS,
   };
 }

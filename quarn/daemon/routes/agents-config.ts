@@ -1,5 +1,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isRoleAgent, ROLE_AGENTS, toDetectorId } from '@/common/agents/agent-ids.pure';
+import {
+  defaultMainAgent,
+  isRoleAgent,
+  ROLE_AGENTS,
+  type RoleAgent,
+  toDetectorId,
+} from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { textOf } from '@/common/daemon/json.pure';
@@ -8,11 +14,9 @@ import type { RoleRunOptions } from '@/quarn/cli/role-runner';
 import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
-import {
-  normalizeConfig,
-  resolveEffectiveMain,
-  resolveEffectiveRoleAgent,
-} from '@/quarn/daemon/context/agent-config.pure';
+import { normalizeConfig, resolveEffectiveMain } from '@/quarn/daemon/context/agent-config.pure';
+import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
+import { agentsNamed, whoRuns } from '@/quarn/daemon/context/who-runs.pure';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { delegate } from '@/quarn/daemon/runs/delegation';
@@ -62,9 +66,14 @@ async function answerAgents(
     return true;
   }
   const team = normalizeConfig(answer.data);
+  const installed = (agent: RoleAgent) => statusFor(agent, detected).installed;
+  const manager = whoRuns(team, { installed, resting: () => false });
+  const { agentType = null, model = null, effort = null } = manager.ok ? manager.runner : {};
   sendData(response, {
     ...team,
-    effectiveMainAgent: resolveEffectiveMain(team, (agent) => statusFor(agent, detected).installed),
+    // Where nobody chose, whoever is here works.
+    effectiveMainAgent: resolveEffectiveMain(team, installed) ?? defaultMainAgent(detected),
+    managerRunsOn: { agentType, model, effort },
     detected,
     statuses: Object.fromEntries(ROLE_AGENTS.map((agent) => [agent, statusFor(agent, detected)])),
   });
@@ -133,13 +142,12 @@ function callingRun({ run }: RouteContext, projectId: string | undefined): Activ
   return sole && (!projectId || sole.projectId === projectId) ? sole : undefined;
 }
 
-const NO_AGENT = 'No agent tool is installed on this computer. Connect one under Agents, then try again.';
-
 /** A teammate, on the first of its tools that is installed here. Only a model that an agent asks for can be barred. */
 const chooseTeammate: Choose = async (body, team) => {
   const answer = await team();
   if (!answer.ok) return { refused: answer.errorMessage, status: answer.status, code: answer.errorCode };
-  const roles = normalizeConfig(answer.data).roles.filter(({ enabled }) => enabled);
+  const config = normalizeConfig(answer.data);
+  const roles = config.roles.filter(({ enabled }) => enabled);
   const named = textOf(body.role)?.trim();
   const role = roles.find((one) => one.role === named);
   if (!role) {
@@ -150,17 +158,13 @@ const chooseTeammate: Choose = async (body, team) => {
   const blocked = blockedDelegationModel(model);
   if (model && blocked) return { refused: blockedModelMessage(model, blocked) };
 
-  const detected = await detectAgents();
-  const agent = resolveEffectiveRoleAgent(role, (one) => statusFor(one, detected).installed);
-  if (!agent) return { refused: NO_AGENT, status: 409 };
-  const { model: own, effort, ...teammate } = role;
-  const stored = agent === role.agent ? own : agent === role.backupAgent ? role.backupModel : undefined;
-  return {
-    agent,
-    model: model ?? stored,
-    effort: agent === role.agent ? effort : undefined,
-    teammate,
-  };
+  const here = await taskRunnerAvailability(agentsNamed(config));
+  // The managed models only work on tasks.
+  const installed = (agent: RoleAgent) => LOOKOUTS.includes(agent) && here.installed(agent);
+  const who = whoRuns(config, { ...here, installed }, { role: role.role, model });
+  if (!who.ok) return { refused: who.message, status: 409 };
+  const { agentType, roleConfig = role, ...chosen } = who.runner;
+  return { agent: agentType, model: chosen.model, effort: chosen.effort, teammate: roleConfig };
 };
 
 /** Another agent tool that looks at something and reports; it changes nothing. */

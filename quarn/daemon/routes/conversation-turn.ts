@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
-import { agentCommands, supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
+import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
@@ -21,14 +21,15 @@ import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext } from '@/quarn/daemon/server/types';
 import { appendWorkspaces, foldersMentioned } from './turn-folders';
 import { existingFolder, folderForTurn, refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
-import { canRunHere, teamForTurn, teamOf } from './turn-team';
+import { teamOf, whoTakes } from './turn-team';
 
 /**
  * The owner writes, an agent on this computer answers. The call that starts a turn ends as soon as the turn runs; its
  * outcome, good or bad, is told in the conversation.
  */
 
-const DEFAULT_AGENT = 'claude_code';
+/** Its sessions were kept first, when there was no other agent. */
+const FIRST_AGENT = 'claude_code';
 
 export const startTurn = (
   request: IncomingMessage,
@@ -64,16 +65,16 @@ async function prepare(
     folderForTurn(context, { cwd: textOf(body.cwd), webAppId, projectId }),
   ]);
 
-  const runsOn = teamForTurn(team, {
+  const who = await whoTakes(team, {
+    role: agentRole,
     agentType: textOf(body.agentType),
-    agentRole,
     // The one chosen in the agent's menu holds until a message names another.
     model: given(body.model) ?? textOf(conversation?.metadata?.model),
     effort: given(body.effort),
+    before: textOf(conversation?.agent_type),
   });
-  const agentType = runsOn.agentType ?? textOf(conversation?.agent_type) ?? DEFAULT_AGENT;
-  if (!supportsStructuredRun(agentType)) return refuseTurn(response, 'unsupported');
-  if (!(await canRunHere({ ...runsOn, agentType }))) return refuseTurn(response, 'agent_not_available');
+  if (!who.ok) return refuseTurn(response, 'agent_not_available', who.message);
+  const { agentType } = who.runner;
   const cwd = existingFolder(response, folder);
   if (!cwd) return undefined;
   const { appName, appType, framework } =
@@ -99,8 +100,8 @@ async function prepare(
     (mention) => !otherFolders.some(({ folder }) => folder === mention?.value),
   );
   return {
-    ...runsOn,
-    agentType,
+    ...who.runner,
+    roles: team.roles,
     conversationId,
     prompt: appendWorkspaces(appendFileMentions(appendAppMentions(prompt, mentions), attached), otherFolders),
     projectId,
@@ -178,7 +179,7 @@ export function resolveResumeSessionId(
   const { agentSession, claudeSessionId } = metadata ?? {};
   const older = agentSession
     ? agentSession.agent === agent && agentSession.sessionId
-    : agent === DEFAULT_AGENT && claudeSessionId;
+    : agent === FIRST_AGENT && claudeSessionId;
   const own = stored || older || undefined;
   return own && (asked ?? own);
 }
@@ -267,12 +268,12 @@ export async function runCommand(
 
 /** Forgets one agent's session; every other agent keeps its own. */
 function withoutSession({ agent_type, metadata }: StoredConversation, named: string | undefined) {
-  const agent = named ?? (agent_type || DEFAULT_AGENT);
+  const agent = named ?? (agent_type || FIRST_AGENT);
   const { [agent]: _, ...agentSessions } = agentSessionsOf(metadata);
   return {
     agentSessions,
     ...(metadata?.agentSession?.agent === agent && { agentSession: null }),
-    ...(agent === DEFAULT_AGENT && metadata?.claudeSessionId && { claudeSessionId: null }),
+    ...(agent === FIRST_AGENT && metadata?.claudeSessionId && { claudeSessionId: null }),
   };
 }
 

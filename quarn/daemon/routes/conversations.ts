@@ -89,7 +89,7 @@ async function openConversation(
   const body: Record<string, unknown> = { projectId: ownProject(context), ...(await readFields(request)) };
   const projectId = typeof body.projectId === 'string' ? body.projectId : undefined;
   const team = await teamOf(context.upstream, projectId);
-  const agentType = (team && resolvePmRunOn(team).agent) ?? body.agentType;
+  const agentType = resolvePmRunOn(team).agent ?? body.agentType;
   return relay(request, response, context, { body: { ...body, agentType } });
 }
 

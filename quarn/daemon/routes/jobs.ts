@@ -6,7 +6,7 @@ import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { ownRows, passScope } from './record-scope';
 import { existingFolder, startOnce } from './turn-start';
-import { teamForTurn, teamOf } from './turn-team';
+import { teamOf, whoTakes } from './turn-team';
 
 /** What ran on the user's computers, also before a restart, and another try at it. */
 export const handleJobs: RouteHandler = async (_, response, context) => {
@@ -41,14 +41,11 @@ async function retry(response: ServerResponse, { upstream }: RouteContext, job: 
         // The folder of a job from another computer isn't here.
         if (!opts || (opts.cwd && !existingFolder(response, opts.cwd))) return undefined;
         // The team holds keys of the owner's, so it was never stored; and it may have changed.
-        const { agentType, role: agentRole, model, effort, projectId, backupAgentType } = opts;
-        const runsOn = teamForTurn(await teamOf(upstream, projectId), {
-          agentType,
-          agentRole,
-          model,
-          effort,
-        });
-        return { ...opts, ...runsOn, backupAgentType };
+        const team = await teamOf(upstream, opts.projectId);
+        const who = await whoTakes(team, opts);
+        if (who.ok) return { ...opts, ...who.runner, roles: team.roles };
+        sendError(response, 'bad_request', who.message, 409);
+        return undefined;
       });
   if (start === 'started') sendData(response, { retried: true, jobId: id, runKey }, 202);
   if (start === 'busy') {

@@ -104,7 +104,7 @@ test('an agent works on a card and writes down what it learned', async () => {
   writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId: account.project }));
   const at = `${items}/${card.id}`;
   await daemon.patch(at, { delegateAgentType: 'codex' });
-  expect((await daemon.post(`${at}/dispatch`)).body.error.message).toMatch(/^Codex isn’t ready/);
+  expect((await daemon.post(`${at}/dispatch`)).body.error.message).toMatch(/^Codex isn’t installed/);
   expect((await daemon.patch(at, { delegateAgentType: null })).body.data.status).toBe('backlog');
 
   await addBrimletTool(agents, daemon);

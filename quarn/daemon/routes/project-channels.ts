@@ -1,7 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
-import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchProjectBrief } from '@/quarn/daemon/context/project-brief';
@@ -25,7 +24,7 @@ import { passScope } from './record-scope';
 import { meantProject } from './task-changes';
 import { appsMentioned } from './turn-folders';
 import { refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
-import { canRunHere, replaceMissing, teamForTurn, teamOf } from './turn-team';
+import { teamOf, whoTakes } from './turn-team';
 
 /** How many messages a new agent is told of at most. */
 const HISTORY = 100;
@@ -94,17 +93,15 @@ async function prepare(
 
   const addressed = textOf(body.agentRole);
   const role = addressed === 'pm' ? undefined : addressed;
-  const chosen = teamForTurn(facts.team, {
+  const who = await whoTakes(facts.team, {
+    role,
     agentType: textOf(body.agentType),
-    agentRole: role,
     // An empty text is a choice too: the tool's own default.
     model: typeof body.model === 'string' ? body.model : undefined,
     effort: typeof body.effort === 'string' ? body.effort : undefined,
   });
-  const runsOn = textOf(body.agentType) ? chosen : await replaceMissing(chosen);
-  const agentType = runsOn.agentType ?? 'claude_code';
-  if (!supportsStructuredRun(agentType)) return refuseTurn(response, 'unsupported');
-  if (!(await canRunHere({ ...runsOn, agentType }))) return refuseTurn(response, 'agent_not_available');
+  if (!who.ok) return refuseTurn(response, 'agent_not_available', who.message);
+  const { agentType, model } = who.runner;
   const { folder, businessContext, connectedApps, projectBrief } = facts;
   if (!folder.ok) {
     sendError(response, 'folder_unavailable', folder.message, 409);
@@ -118,10 +115,10 @@ async function prepare(
   const missed =
     session && formatMissedTalk(messages, messageId, { heard: session.heard, agentRole: role, agentType });
   return {
-    ...runsOn,
+    ...who.runner,
+    roles: facts.team.roles,
     ...projectChannelOrigin(channelId, messageId, role),
     runKey: projectChannelRunKey(channelId),
-    agentType,
     projectId,
     cwd: folder.path,
     prompt: role ? prompt : appendProjectChannelPmInstructions(prompt),
@@ -137,7 +134,7 @@ async function prepare(
       messageId,
       role,
       agentId: agentType,
-      model: runsOn.model,
+      model,
     }),
   };
 }

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { readProjectTask, readTaskDetail } from '@/common/tasks/project-task';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
+import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import {
   dispatchTask,
   getTask,
@@ -10,7 +11,6 @@ import {
   type RunnerContext,
   releaseLocally,
   stopStep,
-  taskRunnerAvailability,
   taskRunnerContext,
   withPlannedRunners,
 } from '@/quarn/daemon/planning/project-task-runner';
@@ -152,7 +152,7 @@ async function answerDetail(
   const readRunner = (projectId: string) => taskRunnerContext(upstream, projectId).catch(() => null);
   // Nearly always it is a task of the project that is open. A page that has it already mostly finds it unchanged.
   const open = query.get('since') ? undefined : getActiveScope().projectId;
-  const [answer, early, { installed, resting }] = await Promise.all([
+  const [answer, early, here] = await Promise.all([
     upstream.call({ path: upstreamPath('project-tasks', id), query: pickQuery(query, 'since') }),
     open ? readRunner(open) : null,
     taskRunnerAvailability(),
@@ -164,7 +164,7 @@ async function answerDetail(
   }
   const runner = task.projectId === open ? early : await readRunner(task.projectId ?? '');
   const detail = answer.data as Record<string, unknown>;
-  sendData(response, withPlannedRunners(detail, readProjectTask, runner, installed, resting));
+  sendData(response, withPlannedRunners(detail, readProjectTask, runner?.team ?? null, here));
   return true;
 }
 

@@ -1,8 +1,10 @@
 import type { ServerResponse } from 'node:http';
+import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { textOf } from '@/common/daemon/json.pure';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchResumableSession, fetchTaskHistory } from '@/quarn/daemon/context/task-history';
+import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/ai-task-sink';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
@@ -11,7 +13,7 @@ import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
 import { existingFolder, folderForTurn, refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
-import { teamOf } from './turn-team';
+import { teamOf, whoTakes } from './turn-team';
 
 /**
  * An AI task of the account that an agent on this computer works on. The page makes the task, this route does it; what
@@ -51,17 +53,20 @@ async function prepare(
   const { upstream } = context;
   const prompt = textOf(body.prompt)?.trim();
   if (!prompt) return refuseTurn(response, 'empty_prompt');
-  const agentType = textOf(body.agentType) ?? 'claude_code';
-  if (!supportsStructuredRun(agentType)) return refuseTurn(response, 'unsupported');
+  const asked = textOf(body.agentType);
+  if (!supportsStructuredRun(asked)) return refuseTurn(response, 'unsupported');
   const thread = textOf(body.sessionTaskId) ?? taskId;
   // The thread's first task decides what the agent gets to know.
   if (thread !== taskId && !(await passScope(response, context, taskIn(context, thread)))) return undefined;
 
   const projectId = textOf(body.projectId);
-  const session = textOf(body.resumeSessionId) ?? fetchResumableSession(upstream, thread, agentType);
-  const [team, resumeSessionId, taskHistory, businessContext, connectedApps, folder] = await Promise.all([
-    teamOf(upstream),
-    session,
+  const choosing = chooseRunner(context, asked, body);
+  const session = async () =>
+    textOf(body.resumeSessionId) ??
+    fetchResumableSession(upstream, thread, toRoleAgent(asked ?? (await choosing).agentType));
+  const [runner, resumeSessionId, taskHistory, businessContext, connectedApps, folder] = await Promise.all([
+    choosing,
+    session(),
     fetchTaskHistory(upstream, thread, taskId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
@@ -70,8 +75,8 @@ async function prepare(
   const cwd = existingFolder(response, folder);
   if (!cwd) return undefined;
 
-  const backup = team?.backupAgent;
   return {
+    ...runner,
     taskId,
     sink: makeAiAgentTaskSink({ taskId, sessionTaskId: thread }),
     prompt,
@@ -79,15 +84,20 @@ async function prepare(
     cwd,
     autonomy: textOf(body.autonomy),
     origin: textOf(body.origin),
-    agentType,
-    backupAgentType: backup && backup !== agentType ? backup : undefined,
-    model: textOf(body.model),
-    effort: textOf(body.effort),
     resumeSessionId,
-    mainAgentConfig: team?.mainAgentConfig,
-    backupAgentConfig: team?.backupAgentConfig,
     businessContext,
     connectedApps,
     taskHistory,
   };
+}
+
+/** A task names its agent. Where that isn't here the turn says so, in the task. */
+async function chooseRunner(
+  { upstream }: RouteContext,
+  agentType: string | undefined,
+  { model, effort }: Record<string, unknown>,
+): Promise<Runner> {
+  const wanted = { agentType, model: textOf(model), effort: textOf(effort) };
+  const who = await whoTakes(await teamOf(upstream), wanted);
+  return who.ok ? who.runner : { agentType: toRoleAgent(agentType) };
 }

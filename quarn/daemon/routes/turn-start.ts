@@ -58,12 +58,14 @@ export function stopTurnUnder(key: string): boolean {
   return stopStructuredTurn(key) || soon !== undefined;
 }
 
-/** Pages read a refusal as data and word it themselves. */
+/** Pages read a refusal as data, and word it themselves where it brings no `message`. */
 export function refuseTurn(
   response: ServerResponse,
   reason: 'agent_busy' | 'agent_not_available' | 'empty_prompt' | 'unsupported',
+  message?: string,
 ): undefined {
-  sendData(response, { started: false, ...(reason === 'unsupported' ? { supported: false } : { reason }) });
+  const why = reason === 'unsupported' ? { supported: false } : { reason };
+  sendData(response, { started: false, ...why, message });
   return undefined;
 }
 

@@ -1,5 +1,4 @@
 import type { ServerResponse } from 'node:http';
-import { agentProductName } from '@/common/agents/agent-catalogue';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { WorkItemRow } from '@/common/tasks/work-items.pure';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
@@ -9,7 +8,7 @@ import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext } from '@/quarn/daemon/server/types';
-import { canRunHere, replaceMissing, teamForTurn, teamOf } from './turn-team';
+import { teamOf, whoTakes } from './turn-team';
 
 const MAX_LABEL = 120;
 
@@ -36,19 +35,16 @@ export async function dispatchWorkItem(
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
   ]);
-  const chosen = teamForTurn(team, { agentType: delegateAgentType || undefined });
-  const runsOn = delegateAgentType ? chosen : await replaceMissing(chosen);
+  const who = await whoTakes(team, { agentType: delegateAgentType });
   // Nobody watches this run: one that can't begin would leave the card in progress for ever.
-  if (!(await canRunHere(runsOn))) {
-    const agent = agentProductName(runsOn.agentType ?? 'claude_code');
-    const message = `${agent} isn’t ready on this computer. Connect it or choose another agent for this card.`;
-    sendError(response, 'bad_request', message);
+  if (!who.ok) {
+    sendError(response, 'bad_request', who.message);
     return true;
   }
 
   const scopeLabel = title.slice(0, MAX_LABEL);
   const metadata = { workItemId };
-  const body = { projectId, scopeType: 'project', scopeLabel, agentType: runsOn.agentType, metadata };
+  const body = { projectId, scopeType: 'project', scopeLabel, agentType: who.runner.agentType, metadata };
   const opened = await upstream.call({ path: '/conversations', method: 'POST', body });
   const conversationId = isRecord(opened.data) && opened.data.id ? String(opened.data.id) : undefined;
   if (!conversationId) {
@@ -66,7 +62,8 @@ export async function dispatchWorkItem(
   // Before the turn: if it can't be noted, nothing runs that nobody knows of.
   await updateWorkItem(workItemId, { status: 'in-progress' });
   void runStructuredTurn({
-    ...runsOn,
+    ...who.runner,
+    roles: team.roles,
     conversationId,
     prompt,
     projectId,

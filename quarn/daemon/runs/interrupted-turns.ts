@@ -26,7 +26,7 @@ export async function tellInterrupted(upstream: Upstream, count: number): Promis
 
 /** Where the turn reported. Steps of a plan go on by themselves, and the plan tells that. */
 function sinkOf(upstream: Upstream, turn: TurnSnapshot): RunSink | undefined {
-  const { subtaskId, taskId, conversationId, role, model, agentType: agentId = 'claude_code' } = turn;
+  const { subtaskId, taskId, conversationId, role, model, agentType: agentId } = turn;
   const { projectChannelId: channelId, projectChannelMessageId: messageId } = turn;
   if (subtaskId) return undefined;
   if (channelId && messageId) return channelSink(upstream, { channelId, messageId, agentId, model, role });

@@ -79,6 +79,7 @@ it('tells what an agent says, does and makes, and ends with its reply', async ()
   const turn = runStructuredTurn({
     conversationId: 'c1',
     projectId: 'p1',
+    agentType: 'claude_code',
     prompt: 'Make a page',
     cwd: folder,
     sink: record.sink,
@@ -113,7 +114,12 @@ it('ends although the cloud has stopped answering', async () => {
   agents.turn('claude', [say('On it.'), run('echo a'), run('echo b'), say('Done.')]);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
-  const turn = runStructuredTurn({ conversationId: 'c1', prompt: 'Work', cwd: home });
+  const turn = runStructuredTurn({
+    conversationId: 'c1',
+    agentType: 'claude_code',
+    prompt: 'Work',
+    cwd: home,
+  });
   while (!calls.some(({ path }) => path.endsWith('/messages'))) await pause(20);
   while (isRunActive('c1')) {
     await vi.advanceTimersByTimeAsync(1_000);
@@ -212,6 +218,7 @@ describe('an agent that fails', () => {
     const record = recordingSink();
     const end = await runStructuredTurn({
       taskId: 't',
+      agentType: 'claude_code',
       prompt: 'Work',
       taskHistory: 'Said before.',
       cwd: home,
@@ -281,6 +288,7 @@ describe('ends with everything it started', () => {
     const turn = runStructuredTurn({
       taskId: 't',
       projectId: 'p1',
+      agentType: 'claude_code',
       prompt: 'Work',
       cwd: home,
       sink: record.sink,
@@ -296,7 +304,9 @@ describe('ends with everything it started', () => {
     expect(stopRunsForProject('another')).toBe(0);
     expect(stopStructuredTurn('t')).toBe(true);
     expect(isRunActive('t')).toBe(true); // Until nothing is left of it.
-    expect(await runStructuredTurn({ taskId: 't', prompt: 'Again' })).toBeUndefined();
+    expect(
+      await runStructuredTurn({ taskId: 't', agentType: 'claude_code', prompt: 'Again' }),
+    ).toBeUndefined();
     expect(await turn).toEqual({ outcome: 'cancelled' });
     expect(processesOf(home)).toEqual([]);
     expect(record.texts()).toEqual(['Working.']);

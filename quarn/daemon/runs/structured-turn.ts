@@ -55,7 +55,7 @@ export const runStructuredTurn: RunStructuredTurn = async (opts) => {
 };
 
 function register(key: string, opts: RunTurnOpts): LiveTurn {
-  const { projectId = '', cwd = '', role, agentType = 'claude_code', prompt } = opts;
+  const { projectId = '', cwd = '', role, prompt } = opts;
   const run = {
     projectId,
     projectTaskId: opts.projectTaskId,
@@ -69,7 +69,7 @@ function register(key: string, opts: RunTurnOpts): LiveTurn {
     role,
     projectChannelId: opts.projectChannelId,
     projectChannelMessageId: opts.projectChannelMessageId,
-    agent: agentType,
+    agent: opts.agentType,
     model: opts.model,
     effort: opts.effort,
     headline: runHeadline(prompt),

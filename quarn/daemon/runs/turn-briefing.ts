@@ -1,9 +1,10 @@
 import type { McpConnection } from '@/common/agents/agent-config';
-import { toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { buildPrompt, type PromptOptions, type PromptRole } from '@/quarn/cli/role-prompt.pure';
 import { enabledMcp } from '@/quarn/cli/role-runner';
+import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { type AgentAdapter, getAdapter } from '@/quarn/daemon/agents/agent-adapters';
 import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
@@ -26,7 +27,7 @@ export interface AgentSlot {
 /** The turn's own agent, or its backup. Nothing when no tool answers to that name. */
 export function slotFor(opts: RunTurnOpts, which: 'main' | 'backup'): AgentSlot | undefined {
   const isMain = which === 'main';
-  const agentId = isMain ? opts.agentType || 'claude_code' : opts.backupAgentType;
+  const agentId = isMain ? opts.agentType : opts.backupAgentType;
   const adapter = agentId ? getAdapter(agentId) : undefined;
   if (!agentId || !adapter) return undefined;
   const card = opts.roleConfig;
@@ -96,7 +97,9 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
     projectApps: listAppsAround(folder),
     appPort,
     ...(isManager && { delegation: true, roles: opts.roles, ...planning }),
-    connectedAgents: agents.filter(({ installed }) => installed).map(({ id }) => toRoleAgent(id)),
+    connectedAgents: LOOKOUTS.filter((lookout) =>
+      agents.some(({ id, installed }) => installed && id === toDetectorId(lookout)),
+    ),
   };
   const changing: PromptOptions = {
     projectMemory: projectMemory || undefined,

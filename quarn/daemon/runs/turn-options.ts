@@ -30,8 +30,7 @@ export interface RunTurnOpts extends RunIds {
   /** Where the agent may write beside `cwd`. */
   otherFolders?: readonly OtherFolder[];
 
-  /** Absent: Claude Code. */
-  agentType?: string;
+  agentType: string;
   backupAgentType?: string;
   /** Each falls back to the setting of the slot that runs. */
   model?: string;

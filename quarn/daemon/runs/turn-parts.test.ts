@@ -82,12 +82,24 @@ it('lets neither the app’s own surroundings nor a team’s settings say who a 
     advanced: { env },
   };
   const identity = { runKey: 's1', agentType: 'codex' };
-  const step = { prompt: '', subtaskId: 's1', role: 'qa', roleConfig: roleConfig as never };
+  const step = {
+    agentType: 'codex',
+    prompt: '',
+    subtaskId: 's1',
+    role: 'qa',
+    roleConfig: roleConfig as never,
+  };
   const built = agentEnvironment({ PATH: '/bin' }, step, identity);
   expect(built).toMatchObject({ PATH: '/bin', KEY: 'k', BRIMLET_RUN_ID: 's1', BRIMLET_ROLE: 'qa' });
   expect([built.BRIMLET_OWNER_DELEGATED_APPROVAL, built.BRIMLET_TASK_ID]).toEqual(['', undefined]);
 
-  const channel = { prompt: '', cliRole: 'pm', projectChannelId: 'c', projectChannelMessageId: 'm' };
+  const channel = {
+    agentType: 'codex',
+    prompt: '',
+    cliRole: 'pm',
+    projectChannelId: 'c',
+    projectChannelMessageId: 'm',
+  };
   expect(agentEnvironment({}, channel, identity).BRIMLET_OWNER_DELEGATED_APPROVAL).toBe('1');
 });
 
@@ -166,12 +178,16 @@ it('keeps one row for a piece of work on this device', async () => {
     },
     { ok: true, data: {} },
   );
-  const job = createJobRun({ runKey: 'c1', optsSnapshot: { prompt: 'Work' } });
+  const job = createJobRun({ runKey: 'c1', optsSnapshot: { agentType: 'codex', prompt: 'Work' } });
   await job.taken;
   expect(job.id()).toBe('r2');
   expect(calls.slice(1)).toMatchObject([
     { path: '/job-runs', query: { own: 1, runKey: 'c1' } },
-    { path: '/job-runs/r2', method: 'PATCH', body: { status: 'running', optsSnapshot: { prompt: 'Work' } } },
+    {
+      path: '/job-runs/r2',
+      method: 'PATCH',
+      body: { status: 'running', optsSnapshot: { agentType: 'codex', prompt: 'Work' } },
+    },
   ]);
 
   // A busy cloud is told later how it ended.

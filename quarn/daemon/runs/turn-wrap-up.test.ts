@@ -67,6 +67,7 @@ async function turn(opts: object = {}) {
     conversationId: 'c',
     projectId: 'p',
     webAppId: 'a1',
+    agentType: 'claude_code',
     prompt: 'Change the page',
     cwd: app,
     sink: {

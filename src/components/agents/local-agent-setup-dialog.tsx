@@ -80,7 +80,7 @@ function AgentList({
   const recommended =
     ROLE_AGENTS.find((id) => get(id)?.authed === true && !isManagedAgent(id)) ??
     ROLE_AGENTS.find((id) => get(id)?.installed) ??
-    'claude_code';
+    ROLE_AGENTS[0];
   return (
     <>
       <ul className="divide-y rounded-lg border bg-surface">

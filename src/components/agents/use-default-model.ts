@@ -5,6 +5,7 @@ import type { AgentConfig } from '@/common/agents/agent-config';
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
+import type { TaskRunner } from '@/common/tasks/project-task';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import type { ModelChoice } from './own-team.pure';
@@ -15,6 +16,8 @@ const DEFAULT_LOCAL_AGENT = 'claude_code';
 
 export type ResolvedAgents = Partial<AgentConfig> & {
   effectiveMainAgent?: string | null;
+  /** What a turn of the manager would run on now; without an agent when nobody could. */
+  managerRunsOn?: TaskRunner;
   detected?: AgentDetection[];
 };
 
@@ -25,9 +28,11 @@ export function announceAgentSetupChanged(): void {
   window.dispatchEvent(new Event(CHANGED));
 }
 
-/** The team's agents, and which of them this computer has. */
-export function useResolvedAgents() {
-  const state = useQuarnFetch<ResolvedAgents>('/agents');
+/** The agents of a project's team, or of the owner's own, and which of them this computer has. */
+export function useResolvedAgents(projectId?: string | null) {
+  const state = useQuarnFetch<ResolvedAgents>(projectId === null ? null : '/agents', {
+    query: { projectId },
+  });
   const { reload } = state;
   useEffect(() => {
     window.addEventListener(CHANGED, reload);

@@ -2,7 +2,7 @@
 
 import { useEffect, useState } from 'react';
 import type { AgentConfig } from '@/common/agents/agent-config';
-import { defaultMainAgent, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
+import { defaultMainAgent, type RoleAgent, toDetectorId, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { type Edits, editsOf, withEdits } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
@@ -28,7 +28,7 @@ export function useOwnTeam() {
   useEffect(() => setSaved(null), [stored.data]);
 
   const config = saved ?? stored.data;
-  const { detected, mainAgent } = resolved.data ?? {};
+  const { detected, mainAgent, backupAgent } = resolved.data ?? {};
   /** Until somebody chooses, the manager is whoever is here. */
   const staffed = (found: AgentConfig): AgentConfig => ({
     ...found,
@@ -70,7 +70,10 @@ export function useOwnTeam() {
       resolved.reload();
     },
     /** Which agent really drives the work while the chosen one is missing. */
-    standsIn: working && working !== mainAgent ? { agent: working, for: mainAgent ?? 'claude_code' } : null,
+    standsIn:
+      working && working !== mainAgent && working === backupAgent
+        ? { agent: working, for: toRoleAgent(mainAgent) }
+        : null,
     presenceOf(agent: RoleAgent): AgentPresence {
       const found = detected?.find(({ id }) => id === toDetectorId(agent));
       return { installed: found?.installed ?? false, authed: found?.authed ?? 'unknown' };

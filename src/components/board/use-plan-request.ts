@@ -19,7 +19,7 @@ export function usePlanRequest(projectId: string): (task: ProjectTask) => Promis
       autonomy: 'plan',
       verify: false,
       cwd: (await getOrCreateProjectWorkspacePath(call, projectId)) ?? '',
-      agentType: agentType ?? 'claude_code',
+      agentType: agentType ?? undefined,
       model: model ?? undefined,
       effort: effort ?? undefined,
     };

@@ -61,7 +61,7 @@ function ChannelView({
 }: Omit<ChannelPageProps, 'task'> & { name: string }) {
   const runOn = usePmRunOn(projectId);
   const channel = useChannel(projectId, channelId, runOn.hasOverride ? runOn : undefined);
-  const teammates = useTeammates(projectId, runOn.config);
+  const teammates = useTeammates(projectId, runOn);
   const viewer = useViewer();
   const { path: cwd } = useEnsureProjectFolder(projectId);
   const waiting = useWaitingMessages(channelTurnPath(channelId));

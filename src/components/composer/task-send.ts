@@ -1,5 +1,5 @@
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, textOf } from '@/common/daemon/json.pure';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
 import { postChannelMessage } from '@/src/actions/project-channels';
 
@@ -19,7 +19,8 @@ export interface TurnOptions {
   /** What the conversation is about. */
   projectTaskId?: string;
   webAppId?: string;
-  agentType: string;
+  /** Absent: the daemon chooses. */
+  agentType?: string;
   agentRole?: string;
   model?: string;
   effort?: string;
@@ -48,7 +49,8 @@ function readStart(reply: ApiFetchResult): TurnResult {
       : REFUSALS.includes(data.reason)
         ? (data.reason as TurnRefusal)
         : 'failed';
-  return { ok: false, reason, ...(reply.error?.message && { message: reply.error.message }) };
+  const message = reply.error?.message ?? textOf(data.message);
+  return { ok: false, reason, ...(message && { message }) };
 }
 
 export interface ConversationMessageToSend {

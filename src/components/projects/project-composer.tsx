@@ -43,7 +43,7 @@ export function ProjectComposer({
   const call = useQuarnAction();
   const { channels, error, create, reload } = useProjectChannels(projectId);
   const manager = usePmRunOn(projectId);
-  const teammates = useTeammates(projectId, manager.config);
+  const teammates = useTeammates(projectId, manager);
   const [chosen, setChosen] = useState<string | null>(null);
   const [sending, setSending] = useState(false);
   /** For what is sent from here; the team keeps its settings. */

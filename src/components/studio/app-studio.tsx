@@ -61,7 +61,7 @@ export function AppStudio({
   const { folder, isWithoutCode, reload: reloadFolder } = useAppFolder(projectId, app.id);
   const code = useArrivingCode(projectId, app, isWithoutCode, reloadFolder);
   const runOn = usePmRunOn(projectId);
-  const teammates = useTeammates(projectId, runOn.config);
+  const teammates = useTeammates(projectId, runOn);
   // Hosted employees don't reach the folder in which the app lies.
   const here = useMemo(() => ({ ...teammates, cloudAgents: [] }), [teammates]);
   const [chosen, choose] = useState<string | null>(null);

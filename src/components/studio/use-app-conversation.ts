@@ -12,10 +12,7 @@ import {
   type TurnOptions,
 } from '@/src/components/composer/task-send';
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
-import {
-  type ConversationRecord,
-  currentAgentType,
-} from '@/src/components/conversation/steps/conversation-helpers.pure';
+import type { ConversationRecord } from '@/src/components/conversation/steps/conversation-helpers.pure';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
 import { useConversation } from '@/src/quarn-client/use-conversation';
@@ -103,7 +100,7 @@ export function useAppConversation({
         cwd,
         mentions,
         autonomy,
-        agentType: role?.agentType ?? runOn.agentType ?? currentAgentType(own ?? {}),
+        agentType: role?.agentType ?? runOn.agentType ?? undefined,
         model: (role ? role.model : runOn.model) ?? undefined,
         effort: (role ? role.effort : runOn.effort) ?? undefined,
         agentRole: role?.role,

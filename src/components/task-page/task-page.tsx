@@ -105,7 +105,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const folder = useEnsureProjectFolder(projectId);
   const runOn = usePmRunOn(projectId);
   const viewer = useViewer();
-  const teammates = useTeammates(projectId, runOn.config, { hosted: true });
+  const teammates = useTeammates(projectId, runOn, { hosted: true });
   const actions = useTaskActions();
   const talk = useTaskConversation({ projectId, task, cwd: folder.path, runOn, onChange: reload });
   const waiting = useWaitingMessages(task?.conversationId ? conversationTurnPath(task.conversationId) : null);

@@ -60,7 +60,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
       cwd: cwd ?? '',
       projectTaskId: task.id,
       mentions,
-      agentType: role?.agentType ?? runOn.agentType ?? 'claude_code',
+      agentType: role?.agentType ?? runOn.agentType ?? undefined,
       model: (role ? role.model : runOn.model) ?? undefined,
       effort: (role ? role.effort : runOn.effort) ?? undefined,
       agentRole: role?.role,

@@ -17,7 +17,10 @@ beforeEach(() => {
   };
   window.quarnApi = {
     fetch: async ({ path, method, body }: Request) => {
-      if (path !== '/agent-config') return { ok: true, status: 200, data: {} };
+      const [manager] = team.roles;
+      const managerRunsOn = { agentType: manager?.agent, model: null, effort: null };
+      if (path === '/agents')
+        return { ok: true, status: 200, data: { ...structuredClone(team), managerRunsOn } };
       if (method === 'PUT' && refuses) return { ok: false, status: 500, error: { message: 'No room.' } };
       if (method === 'PUT') team = body!;
       return { ok: true, status: 200, data: structuredClone(team) };

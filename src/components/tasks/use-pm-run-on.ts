@@ -4,17 +4,18 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
 import { catalogueRoleId, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
+import type { TaskRunner } from '@/common/tasks/project-task';
 import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import type { SendCall } from '@/src/components/composer/task-send';
-import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-
-const DEFAULT_AGENT = 'claude_code';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 interface RunOnChange {
   agentType?: string | null;
   model?: string | null;
   effort?: string | null;
 }
+
+const NOBODY: TaskRunner = { agentType: null, model: null, effort: null };
 
 const isManager = ({ role }: RoleConfig) => role === 'pm';
 
@@ -23,7 +24,7 @@ function withManagerRunOn(config: AgentConfig, change: RunOnChange): AgentConfig
   const manager: RoleConfig = config.roles.find(isManager) ?? {
     id: catalogueRoleId('pm'),
     role: 'pm',
-    agent: config.mainAgent ?? 'claude_code',
+    agent: toRoleAgent(config.mainAgent),
     backupAgent: null,
     enabled: true,
   };
@@ -45,14 +46,14 @@ function withManagerRunOn(config: AgentConfig, change: RunOnChange): AgentConfig
  */
 export function usePmRunOn(projectId: string | null | undefined) {
   const call = useQuarnAction();
-  const { data, loading, error, reload } = useQuarnFetch<AgentConfig>(projectId ? '/agent-config' : null, {
-    query: { projectId },
-  });
-  const { data: here } = useResolvedAgents();
+  const { data, loading, error, reload } = useResolvedAgents(projectId ?? null);
   const [chosen, setChosen] = useState<{ projectId: string; change: RunOnChange } | null>(null);
   const saving = useRef<Promise<unknown>>(null);
   const own = chosen?.projectId === projectId ? chosen?.change : undefined;
-  const config = useMemo(() => (data && own ? withManagerRunOn(data, own) : data), [data, own]);
+  const config = useMemo(() => {
+    const team = data?.roles ? (data as AgentConfig) : null;
+    return team && own ? withManagerRunOn(team, own) : team;
+  }, [data, own]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the choice in it
   useEffect(() => {
@@ -81,14 +82,12 @@ export function usePmRunOn(projectId: string | null | undefined) {
   const clearOverride = useCallback(() => setChosen(null), []);
 
   return useMemo(() => {
-    const manager = config?.roles.find((role) => isManager(role) && role.enabled);
-    const main = config?.mainAgentConfig;
+    const { agent, model, effort } = (own && config?.roles.find(isManager)) || {};
+    const chosen = agent && { agentType: agent, model: model ?? null, effort: effort ?? null };
     return {
-      // Where nobody chose, the first usable agent of this computer works.
-      agentType: manager?.agent ?? config?.mainAgent ?? here?.effectiveMainAgent ?? (config && DEFAULT_AGENT),
-      model: (manager ? manager.model : main?.model) ?? null,
-      effort: (manager ? manager.effort : main?.effort) ?? null,
-      config: config ?? null,
+      ...NOBODY,
+      ...(chosen ?? data?.managerRunsOn),
+      config,
       hasOverride: own !== undefined,
       loading,
       error,
@@ -96,7 +95,7 @@ export function usePmRunOn(projectId: string | null | undefined) {
       setControl,
       clearOverride,
     };
-  }, [config, here, own, loading, error, reload, setControl, clearOverride]);
+  }, [config, data, own, loading, error, reload, setControl, clearOverride]);
 }
 
 /** Answers why it couldn't be saved. */

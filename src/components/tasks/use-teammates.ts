@@ -1,12 +1,12 @@
 'use client';
 
 import { useMemo } from 'react';
-import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
+import type { RoleConfig } from '@/common/agents/agent-config';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { ROLES } from '@/common/tasks/roles.pure';
-import { useDefaultComputerAgent } from '@/src/components/agents/use-default-model';
 import type { CloudAgent, Teammates } from '@/src/components/composer/send-target.pure';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { usePmRunOn } from './use-pm-run-on';
 
 /**
  * Who can be addressed in a project: its teammates on this computer, and where `hosted` says that they answer there,
@@ -14,29 +14,27 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
  */
 export function useTeammates(
   projectId: string,
-  config: AgentConfig | null,
+  { config, agentType }: ReturnType<typeof usePmRunOn>,
   { hosted = false }: { hosted?: boolean } = {},
 ): Teammates {
   const { data } = useQuarnFetch<CloudAgent[]>(hosted ? '/agent-cloud' : null, {
     query: { project_id: projectId },
   });
-  const { agent } = useDefaultComputerAgent();
-  const mainAgent = config?.mainAgent ?? agent;
   return useMemo(
     () => ({
-      roles: config?.roles.some(({ role }) => role !== 'pm') ? config.roles : everyRole(mainAgent),
+      roles: config?.roles.some(({ role }) => role !== 'pm') ? config.roles : everyRole(agentType),
       cloudAgents: Array.isArray(data) ? data : [],
     }),
-    [config, data, mainAgent],
+    [config, data, agentType],
   );
 }
 
 /** A project whose team nobody put together has every teammate, all on the agent that works for the manager. */
-const everyRole = (mainAgent: string | null | undefined): RoleConfig[] =>
+const everyRole = (agentType: string | null): RoleConfig[] =>
   ROLES.filter(({ id }) => id !== 'pm').map(({ id }) => ({
     id,
     role: id,
     enabled: true,
-    agent: toRoleAgent(mainAgent || 'claude_code'),
+    agent: toRoleAgent(agentType),
     backupAgent: null,
   }));

@@ -1,5 +1,5 @@
 import type { McpConnection, RoleConfig, RoleReference } from '@/common/agents/agent-config';
-import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { agentTool } from '@/common/agents/tools';
 import { isSameJson } from '@/common/daemon/json-changes.pure';
 
@@ -24,6 +24,8 @@ export function buildTeam(
   saved: readonly RoleConfig[],
   idFor: (role: string) => string,
   packs?: SkillPacks,
+  /** Who does the work of those nobody set up. */
+  usual?: string | null,
 ): TeamMember[] {
   const byRole = new Map(saved.map((member) => [member.role, member]));
   const ids = new Set(catalogue.map(({ id }) => id));
@@ -34,7 +36,7 @@ export function buildTeam(
     return {
       id: idFor(role),
       role,
-      agent: 'claude_code',
+      agent: toRoleAgent(usual),
       backupAgent: null,
       enabled: true,
       known: true,

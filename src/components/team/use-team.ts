@@ -4,7 +4,7 @@ import { useEffect, useMemo, useState } from 'react';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { catalogueRoleId } from '@/common/agents/agent-ids.pure';
 import { ROLES } from '@/common/tasks/roles.pure';
-import { announceAgentSetupChanged } from '@/src/components/agents/use-default-model';
+import { announceAgentSetupChanged, useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { type Edits, editsOf, withEdits } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -26,9 +26,11 @@ export function useTeam(projectId: string) {
   useEffect(() => setSaved(null), [stored.data]);
 
   const config = saved ?? stored.data;
+  const here = useResolvedAgents(projectId);
+  const usual = here.data?.managerRunsOn?.agentType;
   const built = useMemo(
-    () => config && buildTeam(ROLES, config.roles, catalogueRoleId, packs.data?.roles),
-    [config, packs.data],
+    () => config && buildTeam(ROLES, config.roles, catalogueRoleId, packs.data?.roles, usual),
+    [config, packs.data, usual],
   );
   const team = built && withEdits(built, edits);
   const setTeam = (mine: TeamMember[]) => built && setEdits(editsOf(built, mine));
@@ -44,7 +46,7 @@ export function useTeam(projectId: string) {
     // Somebody may have chosen another agent in a task since this page read the team.
     const now = await call<AgentConfig>(request);
     if (!now.ok) return now.error?.message || NOT_SAVED;
-    const known = buildTeam(ROLES, now.data.roles, catalogueRoleId, packs.data?.roles);
+    const known = buildTeam(ROLES, now.data.roles, catalogueRoleId, packs.data?.roles, usual);
     const next = withEdits(known, edits);
     const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig } = now.data;
     const body = { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles: toSaved(next) };
@@ -58,7 +60,7 @@ export function useTeam(projectId: string) {
     return null;
   };
   return {
-    team: packs.loading ? null : team,
+    team: packs.loading || here.loading ? null : team,
     packs: packs.data?.roles ?? null,
     loadError: config ? null : stored.error,
     reload: stored.reload,

@@ -1,14 +1,13 @@
 import { ArrowUpRight } from 'lucide-react';
 import { useMemo } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
-import type { AgentConfig } from '@/common/agents/agent-config';
 import { ROLES, roleMeta } from '@/common/tasks/roles.pure';
+import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import type { Session } from '@/src/components/console/guidance.pure';
 import { RoleAgentMark } from '@/src/components/console/rows/marks';
 import { Button, ErrorNote, InlineStatus, Spinner } from '@/src/components/kit';
 import { buildTeam } from '@/src/components/team/teamSettings.pure';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ViewHeading } from './view-heading';
 
 /** Who is on the project's team, and who of them is at work. */
@@ -21,14 +20,14 @@ export function DeckTeamView({
   sessions: readonly Session[];
   navigate: (href: string) => void;
 }) {
-  const { data, error, loading, reload } = useQuarnFetch<Partial<AgentConfig>>(
-    projectId ? '/agent-config' : null,
-    { query: { projectId } },
-  );
-  const team = useMemo(
-    () => (data ? buildTeam(ROLES, data.roles ?? [], (role) => role).filter(({ enabled }) => enabled) : []),
-    [data],
-  );
+  const { data, error, loading, reload } = useResolvedAgents(projectId);
+  const team = useMemo(() => {
+    const { roles = [], managerRunsOn } = data ?? {};
+    const everybody = data
+      ? buildTeam(ROLES, roles, (role) => role, undefined, managerRunsOn?.agentType)
+      : [];
+    return everybody.filter(({ enabled }) => enabled);
+  }, [data]);
   const working = new Set(sessions.map(({ role }) => role || 'pm'));
   return (
     <div className="space-y-4">

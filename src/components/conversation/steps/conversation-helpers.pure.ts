@@ -13,7 +13,8 @@ export interface ConversationRecord {
   } | null;
 }
 
-const DEFAULT_AGENT = 'claude_code';
+/** Its sessions were kept first, when there was no other agent. */
+const FIRST_AGENT = 'claude_code';
 
 export function conversationTitle({ title, scope_label, created_at }: ConversationRecord): string {
   const name = title?.trim() || scope_label?.trim();
@@ -28,19 +29,19 @@ export function currentAgentType({ agent_type, metadata }: ConversationRecord): 
     const at = session?.updatedAt ?? '';
     if (!agent.startsWith('role:') && (!latest || at > latest.at)) latest = { agent, at };
   }
-  return latest?.agent || metadata?.agentSession?.agent || agent_type || DEFAULT_AGENT;
+  return latest?.agent || metadata?.agentSession?.agent || agent_type || FIRST_AGENT;
 }
 
 /** The session that an agent can take up again in a conversation: its own, and never another agent's. */
 export function resumeSessionFor(
   { agent_type, metadata }: ConversationRecord,
-  agent = agent_type || DEFAULT_AGENT,
+  agent = agent_type || FIRST_AGENT,
 ): string | undefined {
   const { agentSessions, agentSession, claudeSessionId } = metadata ?? {};
   return (
     agentSessions?.[agent]?.sessionId ||
     (agentSession?.agent === agent && agentSession.sessionId) ||
-    (agent === DEFAULT_AGENT && claudeSessionId) ||
+    (agent === FIRST_AGENT && claudeSessionId) ||
     undefined
   );
 }

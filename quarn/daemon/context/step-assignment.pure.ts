@@ -2,25 +2,31 @@ import type { RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { agentTool } from '@/common/agents/tools';
 import type { ProjectTask } from '@/common/tasks/project-task';
-import { resolveEffectiveRoleAgent } from '@/quarn/daemon/context/agent-config.pure';
-import type { RunnerContext } from './plan-context';
+import { type IsInstalled, resolveEffectiveRoleAgent } from './agent-config.pure';
 
 /** Who runs a step, and with what. */
 export interface StepAssignment {
-  agentType: string;
+  /** Absent when it falls to the manager's agent, and that has none. */
+  agentType?: string;
   model?: string;
   effort?: string;
   /** Only when the step runs as that teammate. */
   roleConfig?: RoleConfig;
 }
 
-export type AgentTest = (agent: RoleAgent) => boolean;
+/** What the manager runs on, whom steps fall back to, and the team. */
+interface StepContext {
+  agentType?: string;
+  model?: string;
+  effort?: string;
+  roles: readonly RoleConfig[];
+}
 
 /** Roles that only read and report. */
 const ECONOMY_ROLES: ReadonlySet<string> = new Set(['qa', 'security', 'sre', 'analyst']);
 
 /** A cheaper model where nobody chose one. */
-const economyModelFor = (role: string | null | undefined, agent: string): string | undefined =>
+const economyModelFor = (role: string | null | undefined, agent: string | undefined): string | undefined =>
   role && ECONOMY_ROLES.has(role) ? agentTool(agent)?.reportingModel : undefined;
 
 /**
@@ -29,9 +35,9 @@ const economyModelFor = (role: string | null | undefined, agent: string): string
  */
 export function assignmentFor(
   step: Pick<ProjectTask, 'role' | 'override'>,
-  context: RunnerContext,
-  isInstalled: AgentTest,
-  isResting: AgentTest = () => false,
+  context: StepContext,
+  isInstalled: IsInstalled,
+  isResting: IsInstalled = () => false,
 ): StepAssignment {
   const { agentType, model, effort } = step.override;
   if (agentType) return drop({ agentType, model, effort });
@@ -41,9 +47,9 @@ export function assignmentFor(
 
 function teamAssignment(
   role: string | undefined,
-  { agentType, model, effort, roles }: RunnerContext,
-  isInstalled: AgentTest,
-  isResting: AgentTest,
+  { agentType, model, effort, roles }: StepContext,
+  isInstalled: IsInstalled,
+  isResting: IsInstalled,
 ): StepAssignment {
   const fallback = { agentType, model: economyModelFor(role, agentType) ?? model, effort };
   const teammate = roles.find((one) => role && (one.role === role || one.id === role));
@@ -60,37 +66,11 @@ function teamAssignment(
   };
 }
 
-function storedModel(teammate: RoleConfig, agent: RoleAgent): string | undefined {
+/** The model that the owner chose for a teammate on one of its tools. */
+export function storedModel(teammate: RoleConfig, agent: RoleAgent): string | undefined {
   if (agent === teammate.agent) return teammate.model;
   return agent === teammate.backupAgent ? teammate.backupModel : undefined;
 }
 
-/**
- * The detail of a task as the cloud sent it, with who would run it and each of its steps now. The settings of the team
- * stay out: they hold instructions and keys.
- */
-export function withPlannedRunners(
-  detail: Record<string, unknown>,
-  read: (row: unknown) => ProjectTask | undefined,
-  context: RunnerContext | null,
-  isInstalled: AgentTest,
-  isResting?: AgentTest,
-): Record<string, unknown> {
-  const plan = (row: unknown) => {
-    const step = read(row);
-    if (!context || !step) return null;
-    const { agentType, model = null, effort = null } = assignmentFor(step, context, isInstalled, isResting);
-    return { agentType, model, effort };
-  };
-  const { subtasks } = detail;
-  return {
-    ...detail,
-    planned_runner: plan(detail),
-    ...(Array.isArray(subtasks) && {
-      subtasks: subtasks.map((row) => ({ ...row, planned_runner: plan(row) })),
-    }),
-  };
-}
-
 const drop = (fields: { [K in keyof StepAssignment]: StepAssignment[K] | null }): StepAssignment =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as unknown as StepAssignment;
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as StepAssignment;

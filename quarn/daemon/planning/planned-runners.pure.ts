@@ -1,0 +1,37 @@
+import type { AgentConfig } from '@/common/agents/agent-config';
+import type { ProjectTask } from '@/common/tasks/project-task';
+import { type AgentsHere, whoRuns } from '@/quarn/daemon/context/who-runs.pure';
+
+/** Who would run a step now, just as when it starts. */
+export const whoRunsStep = (
+  team: AgentConfig,
+  here: AgentsHere,
+  { role, override }: Pick<ProjectTask, 'role' | 'override'>,
+) => whoRuns(team, here, { role, ...override, isStep: true });
+
+/**
+ * The detail of a task as the cloud sent it, with who would run it and each of its steps now. The settings of the team
+ * stay out: they hold instructions and keys.
+ */
+export function withPlannedRunners(
+  detail: Record<string, unknown>,
+  read: (row: unknown) => ProjectTask | undefined,
+  team: AgentConfig | null,
+  here: AgentsHere,
+): Record<string, unknown> {
+  const plan = (row: unknown) => {
+    const step = read(row);
+    const who = team && step ? whoRunsStep(team, here, step) : undefined;
+    if (!who?.ok) return null;
+    const { agentType, model = null, effort = null } = who.runner;
+    return { agentType, model, effort };
+  };
+  const { subtasks } = detail;
+  return {
+    ...detail,
+    planned_runner: plan(detail),
+    ...(Array.isArray(subtasks) && {
+      subtasks: subtasks.map((row) => ({ ...row, planned_runner: plan(row) })),
+    }),
+  };
+}

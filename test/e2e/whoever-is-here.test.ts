@@ -1,0 +1,39 @@
+import { test } from 'vitest';
+import { fakeAgents, run, say } from '@/test/fake-agents';
+import { launchApp } from '@/test/launch-app';
+
+test('the team works on the one agent that is installed, though nobody chose it', async () => {
+  const agents = fakeAgents({ only: ['codex'] });
+  agents.turn('codex', [say('We are open on Sundays.')], { when: 'When are we open' });
+  const filed = [
+    run('brimlet task subtask add "Write the hours" --role web'),
+    run('brimlet task subtask add "Read them" --role qa'),
+  ];
+  agents.turn('codex', [...filed, say('Planned.')], { when: 'Plan the task' });
+  agents.turn('codex', [say('They stand on the page.')], { when: 'Write the hours' });
+  agents.turn('codex', [say('They are right.')], { when: 'Read them' });
+
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const { project } = await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+k');
+  await page.getByRole('option', { name: /general/ }).click();
+  await page.getByRole('button', { name: 'Who answers: Codex' }).waitFor();
+  await page.getByRole('textbox', { name: 'Message' }).fill('When are we open?');
+  await page.keyboard.press('Enter');
+  await page.getByRole('log').getByText('We are open on Sundays.').waitFor();
+
+  await page.goto(new URL(`/projects/${project}/boards`, page.url()).href);
+  await page.getByRole('button', { name: 'New task' }).click();
+  await page.getByRole('textbox', { name: 'What should change?' }).fill('Show the opening hours');
+  await page.keyboard.press('Enter');
+  await page.getByText('2 subtasks proposed. Nothing running.').waitFor();
+  await page.getByRole('link', { name: 'Show the opening hours' }).first().click();
+  await page.getByRole('region', { name: 'The plan' }).getByRole('button', { name: 'Approve' }).click();
+  await page.getByRole('status').getByText('Ready to review').waitFor({ timeout: 60_000 });
+  await page.getByRole('log').getByText('They are right.').waitFor();
+  await app.quit();
+  agents.remove();
+});
