@@ -157,3 +157,53 @@ test('after a crash nothing runs on, every turn is closed, paid and can be gone 
   agents.remove();
   vi.unstubAllEnvs();
 });
+
+test.each(['crash', 'quit'] as const)(
+  'what the cloud could not take before a %s is there afterwards, and no finished turn counts as interrupted',
+  async (end) => {
+    const agents = fakeAgents();
+    const app = await launchApp({ path: [agents.bin] });
+    const { project } = await app.signUp();
+    await app.page.getByRole('button', { name: 'Skip for now' }).click();
+    await app.page.getByRole('button', { name: 'Open command center' }).waitFor();
+    const words = Array.from({ length: 10 }, (_, i) => `Word ${i + 1}`);
+    agents.turn('claude', [run('sleep 1'), ...words.map(say)], { when: 'Say it' });
+    agents.turn('claude', [run('sleep 1'), say('Half of it.'), hang()], { when: 'Take long' });
+    const before = daemonOf(app);
+    const open = async (prompt: string) => {
+      const { id } = (await before({ path: 'conversations', body: { projectId: project } })).data as {
+        id: string;
+      };
+      const body = { prompt, projectId: project, cwd: app.home, verify: false };
+      await before({ path: `conversations/${id}/turn`, body });
+      return id;
+    };
+    const [finished, broken] = [await open('Say it'), await open('Take long')];
+    // The cloud has the first words, loses an answer, and is gone.
+    app.cloud.faults.add({ method: 'POST', path: '*/messages', drop: true, carriesOut: true, times: 1 });
+    app.cloud.faults.add({ path: '*', drop: true });
+    await expect
+      .poll(async () => (await before({ path: `conversations/${finished}/turn` })).data)
+      .toMatchObject({ active: false });
+    await app[end]();
+
+    const again = await launchApp({ path: [agents.bin], home: app.home });
+    const after = daemonOf(again);
+    const said = async (id: string) => {
+      const { data } = await after({ path: `conversations/${id}/messages` });
+      return (data as { content: string }[] | undefined)?.map(({ content }) => content);
+    };
+    await expect.poll(() => said(finished)).toEqual(['Say it', ...words]);
+    const cut = ['Take long', 'Half of it.'];
+    await expect
+      .poll(() => said(broken))
+      .toEqual(end === 'crash' ? [...cut, expect.stringMatching(/^Interrupted/)] : cut);
+    const { jobs } = (await after({ path: 'jobs' })).data as { jobs: { runKey: string; status: string }[] };
+    expect(Object.fromEntries(jobs.map(({ runKey, status }) => [runKey, status]))).toEqual({
+      [finished]: 'completed',
+      [broken]: 'interrupted',
+    });
+    await again.quit();
+    agents.remove();
+  },
+);

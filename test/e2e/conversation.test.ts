@@ -164,6 +164,17 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
   await page.getByRole('log').getByText('Every step is done.').waitFor();
   await page.getByRole('button', { name: 'Accept' }).click();
   await state.getByText('Completed').waitFor();
+
+  // What the cloud refuses goes back to its writer, with the reason.
+  const error = { code: 'bad_request', message: 'This message is too long. Shorten it.' };
+  app.cloud.faults.add({ method: 'POST', path: '*/messages', status: 400, body: { error }, times: 1 });
+  const field = page.getByRole('textbox', { name: 'Message' });
+  await field.fill('Bake a pie, too');
+  await field.press('Enter');
+  await page.getByText(error.message).waitFor();
+  await field.getByText('Bake a pie, too').waitFor();
+  await app.screenshot('refused-message');
+  expect(agents.calls('claude').some(({ prompt }) => prompt?.includes('Bake a pie'))).toBe(false);
   await app.quit();
   agents.remove();
 });

@@ -1,0 +1,94 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { outbox } from '@/quarn/daemon/outbox/lasting';
+import { startComputer } from '@/test/computer';
+import { type FakeAgents, fakeAgents, run, say, write } from '@/test/fake-agents';
+
+const { home, cloud, account, daemon } = await startComputer();
+const { project: projectId } = account;
+let agents: FakeAgents;
+/** Empty once the cloud has everything. */
+const waiting = join(home, '.brimlet/outbox');
+
+vi.setConfig({ testTimeout: 120_000 });
+
+beforeAll(async () => {
+  agents = fakeAgents();
+  await outbox.open(waiting, { isAlone: true });
+});
+afterAll(() => agents.remove());
+
+const OUTAGE_MS = 1_000;
+const outages = [
+  { status: 503 },
+  { status: 429 },
+  { status: 502 },
+  { drop: true },
+  { drop: true, carriesOut: true },
+  { status: 502, carriesOut: true },
+];
+const numbers = Array.from({ length: 10 }, (_, i) => i + 1);
+type Row = Record<string, string>;
+
+test('what an agent says and does stands in its talk once, whole and in order, whatever the cloud does', async () => {
+  const folder = join(home, 'brimlet/work/shop');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId }));
+  const pace = String((outages.length * OUTAGE_MS) / numbers.length / 1000);
+  agents.turn(
+    'claude',
+    numbers.flatMap((n) => [say(`Word ${n}`), write(`${n}.md`, `# ${n}`), run(`sleep ${pace}`)]),
+  );
+  const talk = (await daemon.post('/v1/conversations', { projectId })).body.data;
+  const task = await account.page('POST /v1/ai-agent-tasks', {
+    project_id: projectId,
+    task: 'Write',
+    provider: 'local',
+    skip_agent_call: true,
+  });
+  const [channel] = await account.page(`GET /projects/${projectId}/channels`);
+  const channelPath = `/projects/${projectId}/channels/${channel.id}`;
+  const asked = await account.page(`POST ${channelPath}/messages`, { content: 'Write' });
+  const body = { prompt: 'Write', projectId, cwd: folder, verify: false, autonomy: 'auto' };
+  const turns = [
+    `/v1/conversations/${talk.id}/turn`,
+    `/v1/tasks/${task.id}/run`,
+    `/v1/project-channels/${channel.id}/turn`,
+  ];
+  const answers = await Promise.all(turns.map((path) => daemon.post(path, { ...body, messageId: asked.id })));
+  expect(answers.map((answer) => answer.body.data.started)).toEqual([true, true, true]);
+
+  for (const outage of outages) {
+    const { id } = cloud.faults.add({ path: '*', ...outage });
+    await sleep(OUTAGE_MS);
+    cloud.faults.remove(id);
+  }
+  for (const path of turns)
+    await vi.waitFor(async () => expect((await daemon.get(path)).body.data.active).toBe(false), 60_000);
+  await vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]), 60_000);
+
+  const words = numbers.map((n) => `Word ${n}`);
+  const files = numbers.map((n) => `${n}.md`);
+  const messages: Row[] = await account.page(`GET /conversations/${talk.id}/messages`);
+  expect(messages.map(({ content }) => content)).toEqual(['Write', ...words]);
+  const told: Row[] = (await account.page(`GET ${channelPath}/messages`)).data;
+  expect(told.map(({ content }) => content)).toEqual(['Write', ...words]);
+  expect(await account.page(`GET /v1/ai-agent-tasks/${task.id}`)).toMatchObject({ status: 'completed' });
+  const taskSteps: Row[] = await account.page(`GET /v1/ai-agent-tasks/${task.id}/steps`);
+  expect(taskSteps.filter(({ type }) => type === 'ai-message').map(({ description }) => description)).toEqual(
+    words,
+  );
+
+  const { data: steps } = await account.page(`GET /conversations/${talk.id}/steps`);
+  const { data: channelSteps } = await account.page(`GET ${channelPath}/steps`);
+  for (const rows of [steps, channelSteps, taskSteps] as Row[][]) {
+    expect(rows.filter(({ status }) => status !== 'completed')).toEqual([]);
+    expect(rows.filter(({ type }) => type === 'file_edit')).toHaveLength(10);
+  }
+  const artifacts: Row[] = await account.page(`GET /conversations/${talk.id}/artifacts`);
+  expect(artifacts.filter(({ ref_type }) => ref_type === 'file_edit').map(({ title }) => title)).toEqual(
+    files,
+  );
+});
