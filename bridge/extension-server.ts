@@ -6,9 +6,9 @@ import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import type { BrowserExtension } from '@/common/channels/desktop';
 import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { brimletDir, brimletFile } from '@/system/home-paths';
+import { isFromSameUser } from '@/system/same-user';
 import { writeWholeFile } from '@/system/whole-file';
 import { extensionIdOf, isTrustedExtensionOrigin } from './extension-token-origin';
-import { isFromSameUser } from './own-connection';
 
 const COMMAND_TIMEOUT_MS = 30_000;
 const MAX_COMMANDS_PER_MINUTE = 120;

@@ -1,5 +1,5 @@
 import { createServer, type Server } from 'node:http';
-import { isFromSameUser } from './own-connection';
+import { isFromSameUser } from '@/system/same-user';
 
 const EXTENSION_ORIGIN = /^chrome-extension:\/\/([\w-]+)$/;
 

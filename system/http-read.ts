@@ -1,4 +1,9 @@
+import { Agent } from 'undici';
 import { messageOf } from '@/common/text/error-message.pure';
+import { lookupHere } from './loopback';
+
+/** Apps are shown under names of their own, which only browsers know. */
+const connections = new Agent({ connect: { lookup: lookupHere } });
 
 export interface ReadOptions extends Pick<RequestInit, 'method' | 'headers' | 'body' | 'redirect'> {
   /** Covers connecting, the answer and all of its body. */
@@ -32,8 +37,9 @@ export async function readHttp(url: string, options: ReadOptions): Promise<HttpR
   try {
     const response = await fetch(url, {
       ...request,
+      dispatcher: connections,
       signal: signal ? AbortSignal.any([limit, signal]) : limit,
-    });
+    } as RequestInit);
     const read = await readText(response.body, maxChars);
     const { status, statusText, headers } = response;
     return { answered: true, status, statusText, headers, ...read, durationMs: passed() };

@@ -1,7 +1,12 @@
+import { lookup } from 'node:dns';
 import { connect, createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 const FAMILIES = ['127.0.0.1', '::1'];
+
+/** Browsers find every name under "localhost" on this computer; the system may ask the network for it. */
+export const lookupHere: typeof lookup = ((host: string, options: object, done: never) =>
+  lookup(host.endsWith('.localhost') ? 'localhost' : host, options, done)) as never;
 
 function accepts(host: string, port: number, timeoutMs: number): Promise<boolean> {
   return new Promise((done) => {

@@ -1,9 +1,9 @@
-import { lookup } from 'node:dns';
 import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { isLoopbackHost } from '@/common/text/web-address.pure';
 import { net, type OnBeforeRequestListenerDetails, type Session } from '@/main/desktop';
+import { lookupHere } from '@/system/loopback';
 import { cookiesFor, keepCookies } from './cookie-jar';
 import { isRegisteredPreview, patchQuarnPreviewResponseHeaders } from './preview-headers';
 
@@ -105,10 +105,6 @@ interface Answer {
   fields: Record<string, string[]>;
   stream?: Readable;
 }
-
-/** Browsers find every name under "localhost" on this computer; the system may ask the network for it. */
-const lookupHere: typeof lookup = ((host: string, options: object, done: never) =>
-  lookup(host.endsWith('.localhost') ? 'localhost' : host, options, done)) as never;
 
 /**
  * Past the browser's network, which keeps files of its own and then tells only a part of their header fields. The browser

@@ -7,6 +7,7 @@ import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { FromFrame, ToFrame } from '@/common/design/frame-messages';
 import { ensureBrowser } from '@/scripts/tools/browser.mjs';
+import { readHttp } from '@/system/http-read';
 import { injectInspector } from './inspector-script';
 import { previewOriginFor, stopAllPreviewRoots } from './preview-server';
 import { findSource } from './source-position';
@@ -185,7 +186,10 @@ test('an element of a React app is told with its component and its line, unless 
 
 test('a script comes only with a page, and only for a nonce that is one', async () => {
   writeFileSync(join(folder, 'a.css'), 'h1 {}');
-  const length = async (path: string) => (await (await fetch(`${origin}/${path}`)).text()).length;
+  const length = async (path: string) => {
+    const answer = await readHttp(`${origin}/${path}`, { timeoutMs: 5_000 });
+    return answer.answered && answer.body.length;
+  };
   expect(await length('?bm-inspect=%22n%22&bm-flow=')).toBe(SHOP.length);
   expect(await length('a.css?bm-inspect=n1')).toBe(5);
   expect(await length('?bm-flow=n2&bm-inspect=n1')).toBe(await length('?bm-inspect=n1'));

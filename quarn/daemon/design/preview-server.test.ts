@@ -20,8 +20,9 @@ const put = (path: string, text = path) => {
 /** `fetch` would tidy the path before it leaves. */
 const ask = (origin: string, path: string, method = 'GET', range?: string) =>
   new Promise<{ status?: number; type?: string; text: string }>((done, failed) => {
-    const { hostname, port } = new URL(origin);
-    request({ hostname, port, path, method, headers: range ? { range } : {} }, (answer) => {
+    const { host, port } = new URL(origin);
+    const headers = { host, ...(range && { range }) };
+    request({ hostname: '127.0.0.1', port, path, method, headers }, (answer) => {
       let text = '';
       answer.setEncoding('utf8').on('data', (part) => {
         text += part;
@@ -61,6 +62,11 @@ test('a page gets what lies beside it, and nothing that is hidden, a key, or els
   for (const path of refused) expect([path, (await ask(origin, path)).status]).toEqual([path, 403]);
   expect((await ask(origin, '/')).status).toBe(404);
   expect((await ask(origin, '/docs/', 'POST')).status).toBe(405);
+  // Who only finds the port gets nothing, under whatever name.
+  const { port } = new URL(origin);
+  for (const name of ['127.0.0.1', 'localhost', 'rebound.test', `x.${new URL(origin).hostname}`]) {
+    expect((await ask(`http://${name}:${port}`, '/docs/')).status).toBe(403);
+  }
 });
 
 test('a project is served as a whole, a home folder never, and few at a time', async () => {

@@ -1,7 +1,8 @@
+import { randomBytes } from 'node:crypto';
 import { constants, createReadStream, existsSync, statSync } from 'node:fs';
 import { access, readFile, realpath, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { homedir } from 'node:os';
 import { dirname, join, relative, resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -9,6 +10,7 @@ import { FLOW_PARAMETER, INSPECT_PARAMETER, nonceIn } from '@/common/design/fram
 import { contentTypeFor } from '@/common/files/mime-types.pure';
 import { APP_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { resolveInside } from '@/system/safe-path';
+import { isFromSameUser } from '@/system/same-user';
 import { injectFlowBridge } from './flow-script';
 import { injectInspector } from './inspector-script';
 import { partOfFile, pathOfRequest, refusedByPreview } from './preview-files.pure';
@@ -16,6 +18,9 @@ import { partOfFile, pathOfRequest, refusedByPreview } from './preview-files.pur
 /**
  * Pages that agents wrote, each project folder on an origin of its own: so its links work as they are, those that begin
  * at the root too, and no page reaches the daemon or another project.
+ *
+ * All users of a computer and all pages in its browsers reach its ports. So the origin has a name that can't be guessed,
+ * and only the owner's programs that were given it are answered.
  */
 
 const MAX_ROOTS = 8;
@@ -54,8 +59,12 @@ export function previewOriginFor(dir: string): Promise<string> {
   }
   while (roots.size >= MAX_ROOTS) stopPreviewRoot(roots.keys().next().value!);
 
-  const server = createServer((request, response) => {
-    const { method, url } = request;
+  const name = `${randomBytes(16).toString('hex')}.localhost`;
+  const server = createServer(async (request, response) => {
+    const { method, url, headers } = request;
+    if (headers.host?.split(':', 1)[0] !== name || !(await isOwners(request.socket))) {
+      return refuse(response, 403, 'Only Brimlet shows this.');
+    }
     if (method !== 'HEAD' && method !== 'GET') return refuse(response, 405, 'Only GET here.');
     serve(folder, url ?? '/', request, response).catch(() => refuse(response, 500, 'Preview failed.'));
   });
@@ -65,11 +74,20 @@ export function previewOriginFor(dir: string): Promise<string> {
       failed(error);
     });
     server.listen(0, '127.0.0.1', () => {
-      opened(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+      opened(`http://${name}:${(server.address() as AddressInfo).port}`);
     });
   });
   roots.set(folder, { server, origin });
   return origin;
+}
+
+/** Asked once for each connection: it takes a moment, and a page has many files. */
+const owners = new WeakMap<Socket, Promise<boolean>>();
+
+function isOwners(socket: Socket): Promise<boolean> {
+  const known = owners.get(socket) ?? isFromSameUser(socket).catch(() => false);
+  owners.set(socket, known);
+  return known;
 }
 
 function stopPreviewRoot(folder: string): void {
@@ -87,9 +105,12 @@ const HEADERS = { 'cache-control': 'no-store', 'x-content-type-options': 'nosnif
 
 /**
  * What a page may load from here though its frame has an origin that nobody can name: fonts and modules, which it uses
- * without seeing what is in the file. No page reads any other file of the project.
+ * without seeing what is in the file. No page reads any other file of the project. For a window of the app the process
+ * asks, and doesn't know what for; then the kind of file has to do.
  */
-const USED_UNREAD: ReadonlySet<unknown> = new Set(['font', 'script']);
+function isUsedUnread(dest: unknown, type: string): boolean {
+  return dest === undefined ? /^(font|text\/javascript)\b/.test(type) : dest === 'font' || dest === 'script';
+}
 
 /** Never both: the inspector takes every click, so that no link could be reported. */
 function scriptAskedFor(url: string): ((html: string) => string) | undefined {
@@ -143,7 +164,7 @@ async function serve(
     'content-type': type,
     'content-length': end - start + 1,
     'accept-ranges': 'bytes',
-    ...(USED_UNREAD.has(request.headers['sec-fetch-dest']) && { 'access-control-allow-origin': '*' }),
+    ...(isUsedUnread(request.headers['sec-fetch-dest'], type) && { 'access-control-allow-origin': 'null' }),
     ...(part && { 'content-range': `bytes ${start}-${end}/${found.size}` }),
   });
   if (request.method === 'HEAD' || found.size === 0) return void response.end();

@@ -19,8 +19,6 @@ export async function findSource(url: string, built: string): Promise<string | n
   const { origin } = address;
   // The page says it, and pages may say anything.
   if (origin !== new URL(url).origin || !isLoopbackHost(address.hostname)) return null;
-  // Apps are shown under names of their own, which only browsers know.
-  if (address.hostname.endsWith('.localhost')) address.hostname = 'localhost';
   try {
     const text = await read(address);
     const mark = text.lastIndexOf(MAP_MARK);

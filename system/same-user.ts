@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { Socket } from 'node:net';
-import { runProcess } from '@/system/run-process';
+import { runProcess } from './run-process';
 
 /**
  * Whether a connection on this computer comes from a program of the same user. All users of a computer share its ports,
@@ -20,8 +20,8 @@ export async function isFromSameUser({ remotePort = 0, localPort = 0 }: Socket):
     return other?.[7] === String(process.getuid?.());
   }
   if (process.platform !== 'darwin') return true;
-  const args = ['-nP', '-a', '-u', String(process.getuid?.()), `-iTCP:${remotePort}`, '-t'];
+  const args = ['-nP', '-a', '-u', String(process.getuid?.()), `-iTCP:${remotePort}`, '-Fn'];
   const { stdout, error, timedOut } = await runProcess('lsof', args, { timeoutMs: 5_000 });
-  const pids = stdout.split(/\s+/).filter(Boolean).map(Number);
-  return error !== undefined || timedOut || pids.some((pid) => pid !== process.pid);
+  // Its own end stands before the arrow; this process has the other one.
+  return error !== undefined || timedOut || stdout.includes(`:${remotePort}->`);
 }
