@@ -70,9 +70,14 @@ async function lookAround(): Promise<void> {
  */
 const mayTakeOver = () => isAlone && buildHostContext().getBridgeJwt() !== undefined;
 
-/** Their agents start in the background: the app is there already. */
+/** Their agents start in the background: the app is there already. Steps that have ended are not done again. */
 function resumePlans(): void {
-  if (mayTakeOver()) void guarded('go on with interrupted plans', () => resumeLivePlans(getUpstream()));
+  if (!mayTakeOver()) return;
+  void guarded('go on with interrupted plans', async () => {
+    await outbox.caughtUp();
+    await closeRecords().catch(() => false);
+    await resumeLivePlans(getUpstream());
+  });
 }
 
 const RETRY_MS = 60_000;
@@ -91,8 +96,11 @@ async function closeInterruptedWork(): Promise<void> {
   timer.unref();
 }
 
-/** Whether it was the moment for it. */
+let areRecordsClosed = false;
+
+/** Whether it was the moment for it, now or before. */
 async function closeRecords(): Promise<boolean> {
+  if (areRecordsClosed) return true;
   if (!mayTakeOver() || activeRuns.size > 0) return false;
   const isLate = sleep(CATCH_UP_MS, false, { ref: false });
   if (!(await Promise.race([outbox.caughtUp(), isLate])) || activeRuns.size > 0) return false;
@@ -108,6 +116,7 @@ async function closeRecords(): Promise<boolean> {
     if (closed > 0)
       console.log(`[Brimlet Code] Closed ${closed} record(s) of work that an earlier run left open.`);
   }
+  areRecordsClosed = true;
   return true;
 }
 

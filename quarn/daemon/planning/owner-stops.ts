@@ -1,8 +1,9 @@
-import type { ActiveRunSummary } from '@/quarn/daemon/runs/active-runs';
+import { lasting } from '@/quarn/daemon/outbox/lasting';
+import { type ActiveRunSummary, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { moveTask } from './plan-context';
 import { stateList } from './state-list';
 
@@ -25,33 +26,46 @@ export const heldAmong = (stepIds: readonly string[]): string[] =>
 
 /** Ends a step's agent and keeps the step from starting again. Gives whether an agent was at work. */
 export async function stopStep(
-  upstream: UpstreamLike,
   stepId: string,
   place: { parentTaskId?: string; projectId?: string } = {},
 ): Promise<boolean> {
   holdLocally(stepId);
   const stopped = stopStructuredTurn(stepId);
-  await recordStop(upstream, stepId, place);
+  await stopOfStep(`task ${stepId}`, stepId).answer;
+  emitTaskChanged({ taskId: stepId, ...place });
   return stopped;
 }
 
-/** Writes down that the owner stopped a step, or all that ran of a plan. */
-export async function recordStop(
-  upstream: UpstreamLike,
-  id: string,
-  place: { parentTaskId?: string; projectId?: string },
-): Promise<void> {
-  const recorded = await upstream.call({ path: upstreamPath('project-tasks', id, 'stop'), method: 'POST' });
+/** Writes down that nobody works on a plan any more, because the owner has stopped all that ran of it. */
+export async function restPlan(taskId: string, projectId: string): Promise<void> {
+  await restOfPlan(`task ${taskId}`, taskId).answer;
+  emitTaskChanged({ taskId, projectId });
+}
+
+const NOTHING_TO_DO: UpstreamResult = { ok: true, status: 200, data: undefined };
+
+/** While it waits, the owner may want the step to run after all. */
+const stopOfStep = lasting<string>('stop of a step', async (stepId, cloud) =>
+  heldAmong([stepId]).length > 0 ? recordStop(cloud, stepId) : NOTHING_TO_DO,
+);
+
+const restOfPlan = lasting<string>('rest of a plan', async (taskId, cloud) =>
+  listActiveRuns().some(({ parentTaskId }) => parentTaskId === taskId)
+    ? NOTHING_TO_DO
+    : recordStop(cloud, taskId),
+);
+
+async function recordStop(cloud: UpstreamLike, id: string): Promise<UpstreamResult> {
+  const recorded = await cloud.call({ path: upstreamPath('project-tasks', id, 'stop'), method: 'POST' });
   // A backend that can't record a stop at least sees it not running.
-  if (recorded.status === 404) await moveTask(upstream, id, 'todo');
-  emitTaskChanged({ taskId: id, ...place });
+  return recorded.status === 404 ? moveTask(cloud, id, 'todo') : recorded;
 }
 
 /** Ends runs of any kind; those that do a step of a plan stay stopped. Gives how many were at work. */
-export async function stopRuns(upstream: UpstreamLike, runs: readonly ActiveRunSummary[]): Promise<number> {
+export async function stopRuns(runs: readonly ActiveRunSummary[]): Promise<number> {
   const stopped = await Promise.all(
     runs.map(({ key, subtaskId, parentTaskId, projectId }) =>
-      subtaskId ? stopStep(upstream, subtaskId, { parentTaskId, projectId }) : stopStructuredTurn(key),
+      subtaskId ? stopStep(subtaskId, { parentTaskId, projectId }) : stopStructuredTurn(key),
     ),
   );
   return stopped.filter(Boolean).length;

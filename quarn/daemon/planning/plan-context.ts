@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { type ProjectTask, readTaskDetail, type TaskDetail } from '@/common/tasks/project-task';
+import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
@@ -63,13 +64,12 @@ function withIds(plan: readonly ProjectTask[]): ProjectTask[] {
 
 /** A word from the product itself in the conversation of the task: no agent spoke. Who has it open reads it at once. */
 export async function say(
-  { upstream, conversationId, projectId }: DispatchContext,
+  { conversationId, projectId }: DispatchContext,
   taskId: string,
   content: string,
 ): Promise<void> {
-  const path = upstreamPath('conversations', conversationId, 'messages');
-  const body = { role: 'assistant', sender: 'brimlet', agentRole: 'pm', messageType: 'status', content };
-  await upstream.call({ path, method: 'POST', body }).catch(() => {});
+  const said = { role: 'assistant', sender: 'brimlet', agentRole: 'pm', messageType: 'status' } as const;
+  await conversationCapture.createMessage(conversationId, { ...said, content });
   emitTaskChanged({ taskId, projectId });
 }
 

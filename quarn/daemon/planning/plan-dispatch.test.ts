@@ -18,6 +18,7 @@ beforeAll(() => import('./project-task-runner'), 120_000);
 let home: string;
 let planner: typeof import('./project-task-runner');
 let plans: typeof import('./live-plans');
+let cloud: typeof import('@/quarn/daemon/server/upstream');
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), 'planner-'));
   vi.stubEnv('HOME', home);
@@ -25,6 +26,7 @@ beforeEach(async () => {
   vi.resetModules();
   planner = await import('./project-task-runner');
   plans = await import('./live-plans');
+  cloud = await import('@/quarn/daemon/server/upstream');
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -99,6 +101,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     return run?.onFinished?.({ outcome: 'completed', ...how });
   };
   const status = (id: string) => rows.get(id)?.status;
+  cloud.initUpstream({ call } as never);
   return { look, end, runs, rows, notes, calls, gate, alive, status, upstream: { call } as never };
 }
 
@@ -178,7 +181,7 @@ it('starts a step once, however many windows ask for it', async () => {
 
 it('reads as worked on until the owner has stopped the last step that runs', async () => {
   const plan = backend(['a', 'b', 'c < a b']);
-  const stop = (id: string) => planner.stopStep(plan.upstream, id).then(() => plan.end(id, CANCELLED));
+  const stop = (id: string) => planner.stopStep(id).then(() => plan.end(id, CANCELLED));
   await plan.look();
   await stop('a');
   expect(plan.status('t')).toBe('working');
@@ -225,6 +228,21 @@ it('moves on by itself until the plan is over, then hands it to the owner', asyn
   expect(plan.status('t')).toBe('ready');
   expect(plan.notes).toEqual(['Every step is done. Have a look and accept it, or tell me what to change.']);
   expect(plans.allLivePlans()).toEqual([]);
+});
+
+it('goes on once a busy cloud has learned how a step ended, and leaves what was decided meanwhile', async () => {
+  const plan = backend(['a', 'b < a', 'c']);
+  await plan.look();
+  plan.gate.moves = 503;
+  const ends = [plan.end('a'), plan.end('c', { outcome: 'failed' })];
+  await vi.waitFor(() =>
+    expect(plan.calls.filter((call) => call.endsWith('/move')).length).toBeGreaterThan(4),
+  );
+  expect(plan.status('a')).toBe('working');
+  Object.assign(plan.rows.get('c')!, { status: 'accepted' });
+  plan.gate.moves = 200;
+  await Promise.all(ends);
+  expect(['a', 'b', 'c'].map(plan.status)).toEqual(['ready', 'working', 'accepted']);
 });
 
 it('goes on around a failure and says what it cost', async () => {
@@ -299,6 +317,7 @@ it('keeps a stopped step stopped across a restart, and repeats itself only when 
   planner.holdLocally('a');
   vi.resetModules();
   planner = await import('./project-task-runner');
+  (await import('@/quarn/daemon/server/upstream')).initUpstream(plan.upstream);
   expect(reasons(await plan.look())).toEqual(['', 'a:stopped b:dependency']);
   await plan.look();
   expect(plan.notes).toEqual([

@@ -9,7 +9,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { serialQueue } from '@/system/serial-queue';
 import { findAbandoned } from './abandoned-steps';
 import { forgetLivePlan, rememberLivePlan } from './live-plans';
-import { heldAmong, recordStop } from './owner-stops';
+import { heldAmong, restPlan } from './owner-stops';
 import {
   type DispatchContext,
   type DispatchResult,
@@ -46,7 +46,7 @@ import {
 } from './step-order';
 import { startStep } from './step-run';
 import { stepScope } from './step-scope';
-import { failStep } from './step-settlement';
+import { failStep, judge } from './step-settlement';
 
 /**
  * One look at a plan: which steps may start now, and why does each of the others wait? It is asked for when the owner
@@ -130,7 +130,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   }
 
   if (plan.stalled.length > 0) {
-    await Promise.all(plan.stalled.map(({ id }) => failStep(id, context)));
+    await Promise.all(plan.stalled.map(({ id }) => failStep(id, task.id, context)));
     await say(context, task.id, stalledMessage(plan.stalled));
   }
   if (isMoving) {
@@ -142,7 +142,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   } else {
     forgetLivePlan(task.id);
     const isStopped = held.some(({ kind }) => kind === 'stopped');
-    if (isStopped && task.status === 'working') await markStopped(task.id, context);
+    if (isStopped && task.status === 'working') await restPlan(task.id, context.projectId);
     if (held.length > 0 && !isFaulty) {
       const signature = held
         .map(({ id, kind }) => `${id}:${kind}`)
@@ -170,11 +170,8 @@ const rest = (taskId: string, context: DispatchContext): Promise<void> =>
     const task = await getTask(context.upstream, taskId);
     const working = task?.subtasks.filter(({ status }) => status === 'working').map(({ id }) => id) ?? [];
     const isStill = heldAmong(working).length === working.length;
-    if (task?.status === 'working' && isStill) await markStopped(taskId, context);
+    if (task?.status === 'working' && isStill) await restPlan(taskId, context.projectId);
   });
-
-const markStopped = (taskId: string, { upstream, projectId }: DispatchContext) =>
-  recordStop(upstream, taskId, { projectId });
 
 /** Why nothing of the task may start at all, if so. */
 async function passGates(task: TaskDetail, context: DispatchContext): Promise<HeldStep | undefined> {
@@ -309,6 +306,6 @@ async function closePlan(
   const stuck = steps.filter(({ id }) => stranded.has(id));
   const wanted = failed.length + stuck.length > 0 ? 'failed' : 'ready';
   if ([wanted, 'accepted', 'archived'].includes(task.status)) return;
-  await moveAndTell(context, task.id, wanted);
+  await judge({ id: task.id, to: wanted }, context.projectId);
   if (!isFaulty) await say(context, task.id, planOverMessage(steps, failed, stuck));
 }

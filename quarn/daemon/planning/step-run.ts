@@ -3,6 +3,7 @@ import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import { agentsNamed } from '@/quarn/daemon/context/who-runs.pure';
+import { write } from '@/quarn/daemon/outbox/lasting';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -72,11 +73,11 @@ async function launch(start: StepStart): Promise<void> {
     buildStepPrompt(step, task, context, { ...scope, continues: resumeSessionId !== undefined }),
     webAppId && ensureAgentDocsWithContext(upstream, { projectId: context.projectId, webAppId, localPath }),
     // The row names its agent also when the app ends in the middle of the run.
-    upstream.call({
+    write(`task ${step.id}`, {
       path: upstreamPath('project-tasks', step.id),
       method: 'PATCH',
       body: { agentType, agentModel, agentEffort },
-    }),
+    }).answer,
   ]);
   if (heldAmong([step.id]).length > 0) {
     // Stopped while it was got ready. Not waited for: it comes after this look at the plan.
@@ -127,8 +128,8 @@ async function endStep({ step, task, context, moveOn, rest }: StepStart, end: Tu
       if (heldAmong([step.id]).length > 0) await rest();
       return;
     }
-    if (outcome === 'completed') await settleStep(step.id, context, completionSummary);
-    else await failStep(step.id, context);
+    if (outcome === 'completed') await settleStep(step.id, task.id, context, completionSummary);
+    else await failStep(step.id, task.id, context);
     if (checked?.gateFailed) await handBack(step.id, task.id, context, checked.summary);
   } catch (error) {
     console.error(`[Brimlet Code] Step ${step.id} could not be settled:`, error);

@@ -1,9 +1,11 @@
-import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
+import { recordOf } from '@/common/daemon/json.pure';
+import { readProjectTask } from '@/common/tasks/project-task';
 import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
+import { lasting } from '@/quarn/daemon/outbox/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import { type DispatchContext, getTask, insist, moveTask, say } from './plan-context';
+import { type DispatchContext, getTask, moveTask, say } from './plan-context';
 import { FINISHED } from './step-order';
 import { stepScope } from './step-scope';
 
@@ -12,53 +14,70 @@ import { stepScope } from './step-scope';
  * it is written, and never written while another attempt lives or once the owner has decided.
  */
 
-async function readAgain({ upstream }: DispatchContext, stepId: string): Promise<ProjectTask | undefined> {
-  const path = upstreamPath('project-tasks', stepId);
-  return readProjectTask((await insist(() => upstream.call({ path }))).data);
+interface Verdict {
+  id: string;
+  /** Only a row that still reads so: an agent may have said it better. Absent: any that the owner hasn't decided about. */
+  from?: string[];
+  to: string;
+  resultSummary?: string;
+}
+
+const DECIDED: ReadonlySet<string> = new Set(['accepted', 'archived']);
+
+const endWork = lasting<Verdict>('end of work', async ({ id, from, to, resultSummary }, cloud) => {
+  const path = upstreamPath('project-tasks', id);
+  const answer = await cloud.call({ path });
+  const row = answer.ok ? readProjectTask(answer.data) : undefined;
+  if (!row || isRunActive(id) || !(from?.includes(row.status) ?? !DECIDED.has(row.status))) return answer;
+  if (resultSummary && !row.resultSummary) {
+    const kept = await cloud.call({ path, method: 'PATCH', body: { resultSummary } });
+    if (!kept.ok) return kept;
+  }
+  return moveTask(cloud, id, to);
+});
+
+/** Resolves once the row says so, however long the cloud is away. */
+export async function judge(verdict: Verdict, projectId: string, parentTaskId?: string): Promise<boolean> {
+  const { ok } = await endWork(`task ${verdict.id}`, verdict).taken;
+  if (ok) emitTaskChanged({ taskId: verdict.id, ...(parentTaskId && { parentTaskId }), projectId });
+  return ok;
 }
 
 /** "Ready" says that the step no longer runs and that its result stands there to be looked at. */
 export async function settleStep(
-  stepId: string,
-  context: DispatchContext,
+  id: string,
+  taskId: string,
+  { projectId }: DispatchContext,
   reply: string | undefined,
 ): Promise<void> {
-  const { upstream, projectId } = context;
-  if (isRunActive(stepId)) return;
-  const step = await readAgain(context, stepId);
-  // An agent that reported the step done itself has said it better.
-  if (step?.status !== 'working') return;
-  const resultSummary = reply?.trim();
-  if (resultSummary && !step.resultSummary) {
-    await upstream.call({
-      path: upstreamPath('project-tasks', stepId),
-      method: 'PATCH',
-      body: { resultSummary },
-    });
-  }
-  await insist(() => moveTask(upstream, stepId, 'ready'));
-  emitTaskChanged({ taskId: stepId, parentTaskId: step.parentTaskId ?? undefined, projectId });
+  await judge({ id, from: ['working'], to: 'ready', resultSummary: reply?.trim() }, projectId, taskId);
 }
 
 /**
  * A step that ran out must stop saying "working": its files would be kept from the others for ever. One that its agent
  * called ready is taken back too, because the end of the run knows better.
  */
-export async function failStep(stepId: string, context: DispatchContext): Promise<void> {
-  const { upstream, projectId } = context;
-  if (isRunActive(stepId)) return;
-  const step = await readAgain(context, stepId);
-  if (step?.status !== 'working' && step?.status !== 'ready') return;
-  const { ok, status } = await insist(() => moveTask(upstream, stepId, 'failed'));
-  if (!ok) {
-    const answer = status === 502 ? 'unreachable' : status;
+export async function failStep(id: string, taskId: string, { projectId }: DispatchContext): Promise<void> {
+  const isKept = await judge({ id, from: ['working', 'ready'], to: 'failed' }, projectId, taskId);
+  if (!isKept)
     console.error(
-      `[Brimlet Code] Step ${stepId} could not be marked as failed (${answer}). A 400 means that the backend is older than that status.`,
+      `[Brimlet Code] Step ${id} could not be marked as failed. The backend may be older than that status.`,
     );
-    return;
-  }
-  emitTaskChanged({ taskId: stepId, parentTaskId: step.parentTaskId ?? undefined, projectId });
 }
+
+interface Finding {
+  taskId: string;
+  stepId: string;
+  note: string;
+}
+
+const sendBack = lasting<Finding>('work sent back', async ({ taskId, stepId, note }, cloud) => {
+  const answer = await cloud.call({ path: upstreamPath('project-tasks', stepId) });
+  // An earlier attempt has arrived, or somebody has taken the step up again.
+  if (!answer.ok || !FINISHED.has(readProjectTask(answer.data)?.status ?? '')) return answer;
+  const path = upstreamPath('project-tasks', taskId, 'send-back');
+  return cloud.call({ path, method: 'POST', body: { note, subtaskIds: [stepId] } });
+});
 
 /** Checking steps whose finding was handed back: once each, so that two agents can't send work to and fro. */
 const handedBack = new Set<string>();
@@ -86,12 +105,10 @@ export async function handBack(
   const target = candidates.findLast(({ id }) => checking.dependsOn.includes(id)) ?? candidates.at(-1);
   if (!target) return;
   handedBack.add(checkingId);
-  const answer = await upstream.call<{ reopened?: unknown[] }>({
-    path: upstreamPath('project-tasks', taskId, 'send-back'),
-    method: 'POST',
-    body: { note: `The checks did not pass after this step: ${finding}`, subtaskIds: [target.id] },
-  });
-  if (answer.ok && answer.data?.reopened?.length) {
+  const note = `The checks did not pass after this step: ${finding}`;
+  const { data } = await sendBack(`task ${target.id}`, { taskId, stepId: target.id, note }).taken;
+  const { reopened } = recordOf(data);
+  if (Array.isArray(reopened) && reopened.length > 0) {
     emitTaskChanged({ taskId: target.id, parentTaskId: taskId, projectId: context.projectId });
     await say(
       context,

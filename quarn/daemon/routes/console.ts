@@ -14,6 +14,6 @@ export const handleConsole: RouteHandler = async (_, response, { method, segment
   }
   if (method !== 'POST' || action !== 'pause') return false;
   const runs = listActiveRuns().filter((run) => run.projectId === projectId);
-  sendData(response, { stopped: await stopRuns(upstream, runs) });
+  sendData(response, { stopped: await stopRuns(runs) });
   return true;
 };

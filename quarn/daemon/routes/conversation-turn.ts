@@ -215,12 +215,8 @@ export function turnStatus(response: ServerResponse, conversationId: string): tr
 }
 
 /** Ends the answer being written; when there is none, the steps that were sent from here. */
-export async function stopTurn(
-  response: ServerResponse,
-  { upstream }: RouteContext,
-  conversationId: string,
-): Promise<true> {
-  const steps = () => stopRuns(upstream, runsOf(conversationId));
+export async function stopTurn(response: ServerResponse, conversationId: string): Promise<true> {
+  const steps = () => stopRuns(runsOf(conversationId));
   sendData(response, { stopped: stopTurnUnder(conversationId) || (await steps()) > 0 });
   return true;
 }

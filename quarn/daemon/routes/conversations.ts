@@ -49,7 +49,7 @@ const ROUTES: Readonly<Record<string, Answer>> = {
   'POST agent-commands/run': (request, response, _, id) => runCommand(request, response, id),
   'GET turn': (_, response, __, id) => turnStatus(response, id),
   'POST turn': startTurn,
-  'POST turn/stop': (_, response, context, id) => stopTurn(response, context, id),
+  'POST turn/stop': (_, response, __, id) => stopTurn(response, id),
 };
 
 /** Conversations are kept by the cloud; what an agent does in them happens here. */

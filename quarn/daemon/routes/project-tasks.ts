@@ -137,7 +137,7 @@ async function move(
   const task = await getTask(context.upstream, accepted);
   for (const step of task?.subtasks ?? []) {
     const place = { parentTaskId: accepted, projectId: task?.projectId ?? undefined };
-    if (step.status === 'working') await stopStep(context.upstream, step.id, place);
+    if (step.status === 'working') await stopStep(step.id, place);
   }
   return true;
 }
@@ -264,7 +264,7 @@ async function stop(
 ): Promise<true> {
   const row = readProjectTask((await upstream.call({ path: upstreamPath('project-tasks', id) })).data);
   const place = { parentTaskId: row?.parentTaskId ?? undefined, projectId: row?.projectId ?? undefined };
-  sendData(response, { stopped: await stopStep(upstream, row?.id ?? id, place) });
+  sendData(response, { stopped: await stopStep(row?.id ?? id, place) });
   return true;
 }
 
