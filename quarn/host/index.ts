@@ -3,6 +3,7 @@ import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { outbox } from '@/quarn/daemon/outbox/lasting';
+import { beginNoMore } from '@/quarn/daemon/routes/turn-start';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { endOwnLeftovers } from '@/quarn/daemon/runs/leftovers';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
@@ -62,6 +63,7 @@ export async function stopQuarn(): Promise<void> {
   daemon?.stop();
   daemon = undefined;
   forgetHandshake(session);
+  beginNoMore();
   await endAllRuns();
   await outbox.kept();
   await endOwnLeftovers();

@@ -82,7 +82,7 @@ function resumePlans(): void {
 
 const RETRY_MS = 60_000;
 /** What the start waits for the cloud to learn how earlier work ended. */
-const CATCH_UP_MS = 2_000;
+const CATCH_UP_MS = 1_000;
 
 /**
  * Closes records of work whose process died. Without a network or an account that has to wait, until a moment when

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { addBrimletTool } from '@/test/brimlet-tool';
@@ -217,6 +217,47 @@ test('a task of the account is done here, and what follows goes on in the same s
   const [one, two] = turns().slice(before);
   expect([two?.how, two?.session]).toEqual(['--resume', one?.session]);
   expect(two?.prompt).not.toContain('Earlier in this task');
+});
+
+test('what is asked in one thread is done one after another, and what is stopped before that never begins', async () => {
+  const log = join(folder, 'log');
+  agents.turn('claude', [run(`echo begins >> ${log}; sleep 0.5; echo ends >> ${log}`)], { when: 'Tidy' });
+  const ask = async (text: string, first?: string) => {
+    const thread = first && { is_primary: false, primary_task_id: first };
+    const task = { project_id: account.project, task: text, provider: 'local', skip_agent_call: true };
+    const { id } = await account.page('POST /v1/ai-agent-tasks', { ...task, ...thread });
+    const body = {
+      prompt: text,
+      projectId: account.project,
+      cwd: folder,
+      autonomy: 'auto',
+      sessionTaskId: first,
+    };
+    const { data } = (await daemon.post(`/v1/tasks/${id}/run`, body)).body;
+    expect(data).toEqual({ started: true, supported: true });
+    return id as string;
+  };
+  const first = await ask('Tidy up');
+  const [second = '', third = '', stopped = ''] = await Promise.all(
+    ['Tidy this', 'Tidy that', 'Tidy all'].map((text) => ask(text, first)),
+  );
+  const stateOf = async (id: string) => (await account.page(`GET /v1/ai-agent-tasks/${id}`)).status;
+  expect(await stateOf(second)).toBe('pending');
+  expect((await daemon.post(`/v1/tasks/${stopped}/run/stop`)).body.data).toEqual({ stopped: true });
+  await vi.waitFor(
+    async () =>
+      expect(await Promise.all([first, second, third, stopped].map(stateOf))).toEqual([
+        ...Array(3).fill('completed'),
+        'cancelled',
+      ]),
+    30_000,
+  );
+  expect(readFileSync(log, 'utf8')).toBe('begins\nends\n'.repeat(3));
+  expect(
+    turns()
+      .slice(-2)
+      .map(({ how }) => how),
+  ).toEqual(['--resume', '--resume']);
 });
 
 test('an agent sends a teammate and another tool, and its conversation shows both', async () => {

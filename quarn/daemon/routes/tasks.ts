@@ -7,12 +7,19 @@ import { fetchResumableSession, fetchTaskHistory } from '@/quarn/daemon/context/
 import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/ai-task-sink';
-import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
+import { createJobRun, markJobStatus } from '@/quarn/daemon/runs/job-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
-import { existingFolder, folderForTurn, refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
+import {
+  existingFolder,
+  folderForTurn,
+  refuseTurn,
+  startTurnUnder,
+  stopTurnUnder,
+  type ThreadTurn,
+} from './turn-start';
 import { teamOf, whoTakes } from './turn-team';
 
 /**
@@ -49,7 +56,7 @@ async function prepare(
   context: RouteContext,
   taskId: string,
   body: Record<string, unknown>,
-): Promise<RunTurnOpts | undefined> {
+): Promise<ThreadTurn | undefined> {
   const { upstream } = context;
   const prompt = textOf(body.prompt)?.trim();
   if (!prompt) return refuseTurn(response, 'empty_prompt');
@@ -60,34 +67,51 @@ async function prepare(
   if (thread !== taskId && !(await passScope(response, context, taskIn(context, thread)))) return undefined;
 
   const projectId = textOf(body.projectId);
-  const choosing = chooseRunner(context, asked, body);
-  const session = async () =>
-    textOf(body.resumeSessionId) ??
-    fetchResumableSession(upstream, thread, toRoleAgent(asked ?? (await choosing).agentType));
-  const [runner, resumeSessionId, taskHistory, businessContext, connectedApps, folder] = await Promise.all([
-    choosing,
-    session(),
-    fetchTaskHistory(upstream, thread, taskId),
-    fetchBusinessContext(upstream, projectId),
-    fetchConnectedApps(upstream, projectId),
-    folderForTurn(context, { cwd: textOf(body.cwd), projectId }),
-  ]);
-  const cwd = existingFolder(response, folder);
+  const cwd = existingFolder(response, await folderForTurn(context, { cwd: textOf(body.cwd), projectId }));
   if (!cwd) return undefined;
-
+  const sink = makeAiAgentTaskSink({ taskId, sessionTaskId: thread });
   return {
-    ...runner,
-    taskId,
-    sink: makeAiAgentTaskSink({ taskId, sessionTaskId: thread }),
-    prompt,
-    projectId,
-    cwd,
-    autonomy: textOf(body.autonomy),
-    origin: textOf(body.origin),
-    resumeSessionId,
-    businessContext,
-    connectedApps,
-    taskHistory,
+    thread,
+    async gather() {
+      const choosing = chooseRunner(context, asked, body);
+      const session = async () =>
+        textOf(body.resumeSessionId) ??
+        fetchResumableSession(upstream, thread, toRoleAgent(asked ?? (await choosing).agentType));
+      const [runner, resumeSessionId, taskHistory, businessContext, connectedApps] = await Promise.all([
+        choosing,
+        session(),
+        fetchTaskHistory(upstream, thread, taskId),
+        fetchBusinessContext(upstream, projectId),
+        fetchConnectedApps(upstream, projectId),
+      ]);
+      return {
+        ...runner,
+        taskId,
+        sink,
+        prompt,
+        projectId,
+        cwd,
+        autonomy: textOf(body.autonomy),
+        origin: textOf(body.origin),
+        resumeSessionId,
+        businessContext,
+        connectedApps,
+        taskHistory,
+      };
+    },
+    wait() {
+      // If the app ends before it begins, the next start tells that in the task.
+      const job = createJobRun({
+        runKey: taskId,
+        taskId,
+        cwd,
+        optsSnapshot: { taskId, prompt, agentType: toRoleAgent(asked) },
+      });
+      return () => {
+        void markJobStatus(job, taskId, 'interrupted', 'Stopped by the owner.');
+        void sink.onRunEnd?.('cancelled');
+      };
+    },
   };
 }
 

@@ -11,8 +11,23 @@ import type { RouteContext } from '@/quarn/daemon/server/types';
 
 /** What the routes that start a turn have in common. */
 
+interface Start {
+  stopped: boolean;
+  /** Only while it waits for another turn of its thread. */
+  cancel?: () => void;
+}
+
 /** Turns that are being got ready. A run stands in its registry only once it has started. */
-const preparing = new Map<string, { stopped: boolean }>();
+const preparing = new Map<string, Start>();
+
+/** A turn that shares its folder and the agent's session with others. */
+export interface ThreadTurn {
+  thread: string;
+  /** Called once those before it are over. */
+  gather(): Promise<RunTurnOpts>;
+  /** Called when there are any. What it gives is called when the turn is stopped before it begins. */
+  wait(): () => void;
+}
 
 /**
  * Starts one turn under a key, however often it is asked for at once. `prepare` gathers what the turn needs; when it
@@ -20,20 +35,54 @@ const preparing = new Map<string, { stopped: boolean }>();
  */
 export async function startOnce(
   key: string,
-  prepare: () => Promise<RunTurnOpts | undefined>,
+  prepare: () => Promise<RunTurnOpts | ThreadTurn | undefined>,
 ): Promise<'started' | 'refused' | 'busy'> {
   if (preparing.has(key) || isRunActive(key)) return 'busy';
-  const own = { stopped: false };
+  const own: Start = { stopped: false };
   preparing.set(key, own);
-  try {
-    const opts = await prepare();
-    if (!opts) return 'refused';
-    void runStructuredTurn(opts);
+  const begin = (opts: RunTurnOpts) => {
+    const end = runStructuredTurn(opts);
+    preparing.delete(key);
     if (own.stopped) stopStructuredTurn(key);
+    return end;
+  };
+  try {
+    const turn = await prepare();
+    if (!turn) return 'refused';
+    if ('thread' in turn) await joinThread(own, turn, begin);
+    else void begin(turn);
     return 'started';
   } finally {
-    preparing.delete(key);
+    if (!own.cancel) preparing.delete(key);
   }
+}
+
+/** The last turn of each thread, until it is over. */
+const threads = new Map<string, Promise<unknown>>();
+let isClosing = false;
+
+/** For the end of the app: what still waits begins no more. */
+export function beginNoMore(): void {
+  isClosing = true;
+}
+
+/** Resolves when the turn has begun, or has to wait. */
+async function joinThread(
+  own: Start,
+  { thread, gather, wait }: ThreadTurn,
+  begin: (opts: RunTurnOpts) => Promise<unknown>,
+): Promise<void> {
+  const before = threads.get(thread);
+  const begun = Promise.resolve(before).then(async () => {
+    if (isClosing || (own.cancel && own.stopped)) return {};
+    own.cancel = undefined;
+    return { end: begin(await gather()) };
+  });
+  const over = begun.then(({ end }) => end).catch(() => {});
+  threads.set(thread, over);
+  void over.then(() => threads.get(thread) === over && threads.delete(thread));
+  if (before) own.cancel = wait();
+  else await begun;
 }
 
 /** Answers a page that asks for a turn. The request ends as soon as the turn runs. */
@@ -41,7 +90,7 @@ export async function startTurnUnder(
   key: string,
   request: IncomingMessage,
   response: ServerResponse,
-  prepare: (body: Record<string, unknown>) => Promise<RunTurnOpts | undefined>,
+  prepare: (body: Record<string, unknown>) => Promise<RunTurnOpts | ThreadTurn | undefined>,
 ): Promise<true> {
   if (await refuseUnreadableBody(request, response)) return true;
   const body = await readFields(request);
@@ -55,6 +104,10 @@ export async function startTurnUnder(
 export function stopTurnUnder(key: string): boolean {
   const soon = preparing.get(key);
   if (soon) soon.stopped = true;
+  if (soon?.cancel) {
+    preparing.delete(key);
+    soon.cancel();
+  }
   return stopStructuredTurn(key) || soon !== undefined;
 }
 
