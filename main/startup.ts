@@ -48,9 +48,9 @@ const VOICE_SHORTCUT = 'CommandOrControl+Alt+T';
 
 /** What the card says when the news has no words of its own. */
 const NEWS = {
-  approval: 'A plan waits for your approval',
+  approval: 'Your team needs you',
   ask: 'Your team has a question',
-  handover: 'Finished work waits for you',
+  handover: 'Finished work is handed over',
 } as const;
 
 /** The process's own channels, there before any page can ask. They are registered once for its life. */
@@ -122,9 +122,8 @@ export async function startServices(localhostUrl: string): Promise<void> {
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
 
   // News for the owner show over whatever application has the focus.
-  setAttentionListener(({ kind, total, title = NEWS[kind], body, href }) => {
-    const all = total > 1 ? `${total} things wait for you.` : undefined;
-    void revealCommandDeck(localhostUrl, { reason: 'attention', title, body: body ?? all, href });
+  setAttentionListener(({ kind, title = NEWS[kind], body, href }) => {
+    void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
   });
 
   onMainWindowOpened((window) => {

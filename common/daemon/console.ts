@@ -1,3 +1,5 @@
+import type { ProposalState, TaskWork } from '@/common/tasks/task-work';
+
 type CommandActivityKind = 'build' | 'deploy' | 'publish' | 'setup' | 'sync' | 'verify';
 export type CommandActivityStatus = 'queued' | 'running' | 'succeeded' | 'failed' | 'cancelled';
 
@@ -34,6 +36,8 @@ export interface AttentionItem {
   key?: string;
   title: string;
   summary?: string;
+  /** How far its plan is, where that is what the owner decides on. */
+  proposal?: ProposalState;
   message: string;
   subtaskTotal: number;
   subtaskDone: number;
@@ -57,6 +61,7 @@ export interface ConsoleActiveTask {
   updatedAt?: string;
   /** When the owner stopped it. */
   stoppedAt?: string;
+  work: TaskWork;
 }
 
 export interface WorkCounts {

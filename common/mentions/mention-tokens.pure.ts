@@ -148,9 +148,17 @@ export interface MessageMention {
   description?: string;
   provider?: string;
   model?: string;
-  /** Which questions of that teammate the message answers, by id. */
+  /** Which questions the message answers, by id. */
   asks?: readonly string[];
 }
+
+/** Says which questions a message answers, where no teammate is mentioned who asked them. Nothing of it is shown. */
+export const answerMention = (asks: readonly string[]): MessageMention => ({
+  type: 'answer',
+  label: '',
+  value: '',
+  asks,
+});
 
 export type MentionSegment = { kind: 'text'; text: string } | { kind: 'mention'; mention: MessageMention };
 
@@ -163,6 +171,7 @@ export function splitMentions(
   const trailing: MessageMention[] = [];
   let cursor = 0;
   for (const mention of mentions) {
+    if (mention.type === 'answer') continue;
     const at = mention.label ? text.indexOf(`@${mention.label}`, cursor) : -1;
     if (at < 0) {
       trailing.push(mention);

@@ -80,3 +80,11 @@ export const PLAN_RULES: readonly string[] = [
   ...PLAN_SHAPE_RULES,
   ...PLAN_AGENT_BUILD_RULES,
 ];
+
+/** What the runtime that hosts the owner's apps cannot do. */
+export const PLATFORM_LIMITS: readonly string[] = [
+  'work that takes longer than about a minute in one go',
+  'anything that holds a connection open',
+  'anything needing an always-on machine, a fixed IP address, or a GPU',
+  'building desktop software, or native mobile beyond the phone build service',
+];

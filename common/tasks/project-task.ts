@@ -1,6 +1,7 @@
 import { stripAgentAsks, stripAgentCards } from '@/common/cards/agent-blocks.pure';
 import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import { isRecord } from '@/common/daemon/json.pure';
+import { readTaskWork, type TaskWork, workOfStep } from './task-work';
 
 /** What a task works on: an app of the project, a part of its shared setup, or a workflow. */
 export interface TaskTarget {
@@ -64,6 +65,10 @@ export interface ProjectTask {
   override: TaskRunner;
   plannedRunner: TaskRunner | null;
   resultSummary: string | null;
+  /** Who filed it: "owner", "agent" or "system". */
+  createdByKind: string | null;
+  /** What goes on with it now; its status alone doesn't say. */
+  work: TaskWork;
   subtaskTotal: number;
   subtaskDone: number;
   approvedAt: string | null;
@@ -156,6 +161,8 @@ export function readProjectTask(row: unknown): ProjectTask | undefined {
         }
       : null,
     resultSummary: inProse(text(row, 'resultSummary')),
+    createdByKind: text(row, 'createdByKind'),
+    work: readTaskWork(row.work),
     subtaskTotal: count(row, 'subtaskTotal'),
     subtaskDone: count(row, 'subtaskDone'),
     approvedAt: text(row, 'approvedAt'),
@@ -183,8 +190,21 @@ export function readTaskDetail(row: unknown): TaskDetail | undefined {
   const task = readProjectTask(row);
   if (!task) return undefined;
   const subtasks = rows(row as Row, 'subtasks').flatMap((step) => readProjectTask(step) ?? []);
-  return { ...task, subtasks, detailVersion: text(row as Row, 'detailVersion') };
+  return withWork({ ...task, subtasks, detailVersion: text(row as Row, 'detailVersion') }, task.work);
 }
+
+/** A task with its plan, and what goes on with each of them. */
+export const withWork = (task: TaskDetail, work: TaskWork): TaskDetail => ({
+  ...task,
+  work,
+  subtasks: task.subtasks.map((step) => ({ ...step, work: workOfStep(work, step.id) })),
+});
+
+/** A problem that the system filed by itself. Its "working" says that the problem persists, not that somebody is on it. */
+export const isOpenIncident = ({ category, createdByKind, status }: Incident) =>
+  category === 'incident' && createdByKind === 'system' && status !== 'accepted' && status !== 'archived';
+
+type Incident = Pick<ProjectTask, 'category' | 'createdByKind' | 'status'>;
 
 /** The owner put the plan off, and can have it back. */
 export const isParked = ({ approvalState, status, subtasks }: TaskDetail) =>

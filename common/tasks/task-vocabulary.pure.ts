@@ -1,7 +1,7 @@
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { titleCase } from '@/common/text/title-case.pure';
-import type { ProjectTask, TaskTarget } from './project-task';
+import { isOpenIncident, type ProjectTask, type TaskTarget } from './project-task';
 import { roleMeta } from './roles.pure';
 
 /** The words and marks of project tasks, the same on every page. Icons are names in the icon set. */
@@ -45,6 +45,20 @@ export const STATUS_LABEL: Readonly<Record<string, string>> = {
   failed: "Didn't finish",
   archived: 'Archived',
 };
+
+type Standing = Pick<ProjectTask, 'status' | 'work'> &
+  Partial<Pick<ProjectTask, 'category' | 'createdByKind'>>;
+
+/** It reads as being worked on, and nobody is left who does it. */
+export const isLeftAlone = ({ status, work }: Standing) =>
+  (status === 'working' || status === 'checking') && work.workers.length === 0;
+
+/** The word for where a task or a step of a plan stands. */
+export function statusWord(task: Standing): string {
+  const { status, category = null, createdByKind = null } = task;
+  if (!isLeftAlone(task)) return STATUS_LABEL[status] ?? status;
+  return isOpenIncident({ status, category, createdByKind }) ? 'Open problem' : 'Stopped';
+}
 
 /** The columns of a board, in the order in which work passes them. */
 export const BOARD_COLUMNS = [

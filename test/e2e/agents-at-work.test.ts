@@ -207,3 +207,77 @@ test.each(['crash', 'quit'] as const)(
     agents.remove();
   },
 );
+test('where nobody works, nothing says that somebody does or that a plan waits', async () => {
+  const agents = fakeAgents();
+  agents.turn('claude', [say('What may a card cost at most?')], { when: 'Gift cards' });
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const { computer, project } = await app.signUp();
+  const file = (title: string, more: object = {}) =>
+    computer('POST /quarn/project-tasks', { title, ...more });
+  await file('Shop is down', { category: 'incident', createdByKind: 'system', summary: 'It answers 500.' });
+  const blog = await file('Blog');
+  const post = await file('Write a post', { parentTaskId: blog.id, role: 'web' });
+  await computer(`POST /quarn/project-tasks/${blog.id}/approval`, { decision: 'approved' });
+  await computer(`POST /quarn/project-tasks/${post.id}/move`, { status: 'ready' });
+  await computer(`POST /quarn/project-tasks/${blog.id}/move`, { status: 'ready' });
+  await computer(`POST /quarn/project-subtasks/${post.id}/reopen`, { reason: 'Too long' });
+
+  const go = (path: string) => page.goto(new URL(`/projects/${project}/${path}`, page.url()).href);
+  const main = page.getByRole('main');
+  await go('boards');
+  await page.getByRole('button', { name: 'New task' }).first().click();
+  await page.getByRole('textbox', { name: 'What should change?' }).fill('Gift cards');
+  await page.keyboard.press('Enter');
+  await main.getByText('Waiting for your answer.').waitFor();
+  await app.screenshot('idle-board');
+
+  await go('tasks');
+  for (const [title, says] of Object.entries({
+    'Gift cards': 'Waiting for your answer',
+    Blog: 'Stopped',
+    'Shop is down': 'Open problem · nobody is on it',
+  })) {
+    await main.getByRole('link', { name: title }).getByText(says, { exact: true }).waitFor();
+  }
+  const pages: [string, string][] = [];
+  const look = async (name: string, said: string) => {
+    await main.getByText(said).first().waitFor();
+    await app.screenshot(`idle-${name}`);
+    pages.push([name, await page.locator('body').innerText()]);
+  };
+  await look('tasks', 'Gift cards');
+  await go('home');
+  await look('home', 'Open problem');
+  await page.getByRole('button', { name: 'Open command center' }).click();
+  await look('command-center', 'Shop is down');
+  for (const [title, says] of Object.entries({
+    'Gift cards': 'Waiting for your answer',
+    Blog: 'Stopped at “Write a post”',
+    'Shop is down': 'Open problem · nobody is on it',
+  })) {
+    await go('tasks');
+    await main.getByRole('link', { name: title }).click();
+    await look(title, says);
+  }
+  const claims = /\b(?:working|preparing the plan|planning the work|plan waits|review the plan)\b/i;
+  expect(
+    pages.filter(([, text]) => claims.test(text)).map(([name, text]) => [name, claims.exec(text)?.[0]]),
+  ).toEqual([]);
+
+  // One press puts the team on it.
+  agents.turn(
+    'claude',
+    [
+      run('brimlet task subtask add "Mend it" --task MFP-1 --role web --detail "Look at the log"'),
+      run('brimlet task start MFP-1'),
+    ],
+    { when: 'Plan the task MFP-1' },
+  );
+  agents.turn('claude', [say('Looking.'), hang()], { when: 'Mend it' });
+  await page.getByRole('status').getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('status').getByText('Working on “Mend it”').waitFor();
+  await app.screenshot('idle-no-more');
+  await app.quit();
+  agents.remove();
+});

@@ -64,7 +64,8 @@ test('news for the owner show over other applications and lead into the command 
   await app.page.evaluate(
     () => new Promise((read) => void quarnApi.console.subscribe((event) => event.data && read(null))),
   );
-  await account.computer('POST /quarn/project-tasks', { title: 'Sell gift cards' });
+  const task = await account.computer('POST /quarn/project-tasks', { title: 'Sell gift cards' });
+  await account.computer('POST /quarn/project-tasks', { title: 'Draw one', parentTaskId: task.id });
   await app.page.evaluate(() => quarnApi.console.refresh());
 
   await expect.poll(() => shown(app, '/command-deck')).toMatchObject({ focused: false });

@@ -24,6 +24,7 @@ it('tells the owner what waits for them, and why', () => {
       id: 'task_approval:p',
       taskId: 'p',
       kind: 'task_approval',
+      proposal: 'proposed',
       title: 'Task p',
       message: '4-step plan is ready. Nothing starts until you approve.',
       subtaskTotal: 4,
@@ -33,8 +34,14 @@ it('tells the owner what waits for them, and why', () => {
       targets: ['Shop', 'Database'],
     },
   ]);
+  const worker = { stepId: null, role: null, agentType: 'codex', here: true };
+  const awaiting = (id: string, work: object, subtaskTotal?: number) =>
+    row(id, 'todo', { approvalState: 'awaiting', subtaskTotal, work: { workers: [], ...work } });
   const waiting = consoleTaskAttention([
-    row('a', 'todo', { approvalState: 'awaiting', subtaskTotal: null }),
+    awaiting('a', { workers: [worker] }),
+    awaiting('half', { workers: [worker] }, 2),
+    awaiting('asks', { questions: [null] }),
+    awaiting('broken', { brokenOff: true }),
     row('b', 'failed'),
     row('c', 'ready', { approval_state: 'approved' }),
     incident,
@@ -44,10 +51,14 @@ it('tells the owner what waits for them, and why', () => {
   ]);
   expect(waiting.map(({ id, message, dismissible }) => [id, message.split(/[.,]/)[0], dismissible])).toEqual([
     ['task_approval:a', 'The team is still preparing the plan', undefined],
+    ['task_approval:half', 'The team is still preparing the plan', undefined],
+    ['task_approval:asks', 'Waiting for your answer', undefined],
+    ['task_approval:broken', 'Stopped before there was a plan', undefined],
     ['task_failure:b', 'Work stopped after a problem', undefined],
     ['task_review:c', 'The work is ready for your review', undefined],
     ['task_failure:i', 'An automatic app incident needs review', true],
   ]);
+  expect(waiting.some(({ canApprove }) => canApprove)).toBe(false);
 });
 
 it('counts by the rules that also list', () => {

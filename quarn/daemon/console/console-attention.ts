@@ -1,5 +1,8 @@
 import type { AttentionItem, ConsoleActiveTask, HandoverItem, WorkCounts } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
+import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
+import { isOpenIncident } from '@/common/tasks/project-task';
+import { canBeApproved, type ProposalState, proposalState, readTaskWork } from '@/common/tasks/task-work';
 
 /**
  * What of a project's board concerns its owner right now. No process stands behind a plan that waits for approval or
@@ -15,12 +18,12 @@ const HANDOVER_WINDOW_MS = 24 * 60 * 60_000;
 
 const isAwaiting = (row: BoardRow) => textIn(row, 'approval_state', 'approvalState') === 'awaiting';
 
-/** A problem the system filed by itself. "Working" says that it persists; no agent is on it. */
 const isOpenAutomaticIncident = (row: BoardRow) =>
-  row.category === 'incident' &&
-  textIn(row, 'created_by_kind', 'createdByKind') === 'system' &&
-  row.status !== 'accepted' &&
-  row.status !== 'archived';
+  isOpenIncident({
+    category: textIn(row, 'category') ?? null,
+    createdByKind: textIn(row, 'created_by_kind', 'createdByKind') ?? null,
+    status: textIn(row, 'status') ?? '',
+  });
 
 const isWorkedOn = (row: BoardRow) =>
   !isOpenAutomaticIncident(row) && !isAwaiting(row) && UNDER_WAY.has(row.status);
@@ -33,7 +36,8 @@ export function consoleTaskAttention(rows: readonly BoardRow[]): AttentionItem[]
     if (!task || !kind) return [];
     const incident = isOpenAutomaticIncident(row);
     const counts = countsIn(row);
-    const canApprove = kind === 'task_approval' && counts.subtaskTotal > 0;
+    const plan = { ...counts, work: readTaskWork(row.work) };
+    const proposal = kind === 'task_approval' ? proposalState(plan) : undefined;
     return {
       id: `${kind}:${task.taskId}`,
       ...task,
@@ -42,10 +46,11 @@ export function consoleTaskAttention(rows: readonly BoardRow[]): AttentionItem[]
         summary: textIn(row, 'summary'),
         category: textIn(row, 'category'),
         createdAt: textIn(row, 'updated_at', 'updatedAt', 'created_at'),
+        proposal,
       }),
-      message: messageFor(kind, canApprove, incident, counts.subtaskTotal),
+      message: messageFor(kind, proposal, incident, counts.subtaskTotal),
       ...counts,
-      canApprove,
+      canApprove: proposal !== undefined && canBeApproved(plan),
       targets: targetNames(row.targets),
       ...(incident && { dismissible: true as const }),
     };
@@ -58,9 +63,15 @@ function attentionKind(row: BoardRow): AttentionItem['kind'] | undefined {
   return row.status === 'ready' ? 'task_review' : undefined;
 }
 
-function messageFor(kind: AttentionItem['kind'], canApprove: boolean, incident: boolean, steps: number) {
-  if (canApprove) return `${steps}-step plan is ready. Nothing starts until you approve.`;
-  if (kind === 'task_approval') return 'The team is still preparing the plan.';
+function messageFor(
+  kind: AttentionItem['kind'],
+  proposal: ProposalState | undefined,
+  incident: boolean,
+  steps: number,
+): string {
+  if (proposal === 'proposed') return `${steps}-step plan is ready. Nothing starts until you approve.`;
+  if (proposal === 'planning') return 'The team is still preparing the plan.';
+  if (proposal) return WITHOUT_PLAN[proposal];
   if (incident)
     return 'An automatic app incident needs review. Investigate it, or dismiss it if it is no longer relevant.';
   return kind === 'task_failure'
@@ -77,6 +88,7 @@ export function consoleActiveTasks(rows: readonly BoardRow[]): ConsoleActiveTask
     return {
       ...task,
       status,
+      work: readTaskWork(row.work),
       ...countsIn(row),
       ...given({
         updatedAt: textIn(row, 'updated_at', 'updatedAt'),

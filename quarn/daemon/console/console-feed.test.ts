@@ -129,8 +129,19 @@ it('announces what begins to wait, not what waited before', async () => {
   await reads[0]?.answer(snapshot({ attention: [{ id: 'a' }] }));
   expect(notices).toEqual([]);
   refreshConsoleFeed();
-  await reads[1]?.answer(snapshot({ asks: [{ id: 'q' }], attention: [{ id: 'a' }, { id: 'b' }] }));
-  expect(notices).toEqual([{ projectId: 'p/1', fresh: ['b', 'q'], total: 3, kind: 'approval' }]);
+  const planned = { id: 'p', kind: 'task_approval', title: 'Shop', proposal: 'planning' };
+  const down = { id: 'b', kind: 'task_failure', title: 'Shop is down', dismissible: true };
+  await reads[1]?.answer(snapshot({ asks: [{ id: 'q' }], attention: [{ id: 'a' }, planned, down] }));
+  expect(notices).toEqual([
+    {
+      projectId: 'p/1',
+      fresh: ['b', 'q'],
+      total: 3,
+      kind: 'approval',
+      title: 'An app has a problem',
+      body: 'Shop is down',
+    },
+  ]);
   notifyAgentRequest(' ', 'Pick one', undefined, '/projects/p/home');
   expect(notices[1]).toMatchObject({ projectId: 'p/1', kind: 'ask', total: 1, href: '/projects/p/home' });
   expect(reads).toHaveLength(2);

@@ -1,6 +1,7 @@
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
+import { attentionWords, isNews } from '@/common/tasks/attention-words.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { onCommandActivityChanged } from '@/quarn/daemon/server/command-center-activity';
 import { connectConsoleFeed } from '@/quarn/daemon/server/console-signal';
@@ -31,9 +32,10 @@ export interface AttentionNotice {
   total: number;
   /** The most urgent of what is new. */
   kind: 'approval' | 'ask' | 'handover';
-  /** Of an agent's own request, with the page that answers it. */
+  /** What it says, and which work it is about. */
   title?: string;
   body?: string;
+  /** The page that answers an agent's own request. */
   href?: string;
 }
 
@@ -286,22 +288,41 @@ function stopTimer(): void {
   timer = undefined;
 }
 
+/** One thing that waits, as far as a notice of it is concerned. */
+interface Pending {
+  id: string;
+  kind: AttentionNotice['kind'];
+  /** Changes when there is something new to say of it. */
+  state: string;
+  words?: Pick<AttentionNotice, 'title' | 'body'>;
+}
+
 function noticeAttention(projectId: string, { attention, asks, handedOver }: Partial<ConsolePayload>): void {
-  const kinds = new Map<string, AttentionNotice['kind']>();
-  for (const { id } of attention ?? []) if (id) kinds.set(id, 'approval');
-  for (const { id } of asks ?? []) if (id) kinds.set(id, 'ask');
-  for (const { taskId } of handedOver ?? []) if (taskId) kinds.set(`handover:${taskId}`, 'handover');
-  const fresh = [...kinds.keys()].filter((id) => !knownAttention.has(id));
-  knownAttention = new Set(kinds.keys());
+  const pending: Pending[] = [
+    ...(attention ?? []).filter(isNews).map((item) => ({
+      id: item.id,
+      kind: 'approval' as const,
+      state: `${item.id} ${item.proposal}`,
+      ...(item.kind && { words: { title: attentionWords(item).title, body: item.title } }),
+    })),
+    ...(asks ?? []).map(({ id }) => ({ id, kind: 'ask' as const, state: id })),
+    ...(handedOver ?? []).map(({ taskId }) => {
+      const id = `handover:${taskId}`;
+      return { id, kind: 'handover' as const, state: id };
+    }),
+  ].filter(({ id }) => id);
+  const fresh = pending.filter(({ state }) => !knownAttention.has(state));
+  knownAttention = new Set(pending.map(({ state }) => state));
   if (!seeded) {
     // What waited before anybody looked is a backlog, not news.
     seeded = true;
     return;
   }
-  const kind = (['approval', 'ask', 'handover'] as const).find((one) =>
-    fresh.some((id) => kinds.get(id) === one),
-  );
-  if (kind) announce({ projectId, fresh, total: kinds.size, kind });
+  // The most urgent come first.
+  const [first] = fresh;
+  if (!first) return;
+  const ids = fresh.map(({ id }) => id);
+  announce({ projectId, fresh: ids, total: pending.length, kind: first.kind, ...first.words });
 }
 
 function announce(notice: AttentionNotice): void {

@@ -7,6 +7,8 @@ import type {
   HandoverItem,
 } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
+import { readProjectTask } from '@/common/tasks/project-task';
+import { readWorkRecords, type WorkRecords, workOf } from '@/quarn/daemon/planning/task-work';
 import { type ActiveRunSummary, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks, type PendingAsk } from '@/quarn/daemon/runs/agent-asks';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
@@ -33,6 +35,8 @@ const BOARD_LIMIT = 300;
 interface CloudPart {
   apps: BoardRow[];
   board: BoardRow[];
+  /** What the cloud knows of the work on each task. */
+  work: WorkRecords;
   /** Names by channel id. */
   channels: ReadonlyMap<string, string>;
   /** Tasks that agents work on and that the board doesn't list; an empty entry for one that doesn't exist. */
@@ -74,10 +78,16 @@ export async function readConsole(
   if (!apps.ok) return apps;
   if (!board.ok) return board;
   const before = kept.get(projectId);
+  // Of a computer that is linked to another project, the board could be that one's.
+  const rows = rowsIn(board.data).filter(({ project_id = projectId }) => project_id === projectId);
   const part: CloudPart = {
     apps: rowsIn(apps.data).filter(({ id }) => textOf(id)),
-    // Of a computer that is linked to another project, the board could be that one's.
-    board: rowsIn(board.data).filter(({ project_id = projectId }) => project_id === projectId),
+    board: rows,
+    work: await readWorkRecords(
+      upstream,
+      projectId,
+      rows.flatMap((row) => readProjectTask(row) ?? []),
+    ),
     channels: before?.channels ?? new Map(),
     tasks: before?.tasks ?? new Map(),
   };
@@ -143,6 +153,10 @@ const taskName = (row: BoardRow): TaskName => ({
 /** Everything this process knows is read here, in one go. */
 function join(projectId: string, part: CloudPart): ConsolePayload {
   const runs = runsOf(projectId);
+  const board = part.board.map((row) => {
+    const task = readProjectTask(row);
+    return task ? { ...row, work: workOf(task, part.work) } : row;
+  });
   const servers = runningServers();
   const cards = runs.map((run) => ({ run, card: agentCard(run, part) }));
   const onApp = new Map(cards.flatMap((entry) => (entry.run.webAppId ? [[entry.run.webAppId, entry]] : [])));
@@ -156,10 +170,10 @@ function join(projectId: string, part: CloudPart): ConsolePayload {
     projectId,
     apps,
     asks: asksOf(projectId, runs).map(askCard),
-    attention: consoleTaskAttention(part.board),
-    activeTasks: consoleActiveTasks(part.board),
-    handedOver: consoleHandovers(part.board).map((item) => withApp(item, apps)),
-    work: consoleWorkCounts(part.board),
+    attention: consoleTaskAttention(board),
+    activeTasks: consoleActiveTasks(board),
+    handedOver: consoleHandovers(board).map((item) => withApp(item, apps)),
+    work: consoleWorkCounts(board),
     activities: listCommandActivities(projectId, [...names.keys()]).map((activity) => {
       const appName = activity.appName ?? names.get(activity.appId ?? '');
       return appName ? { ...activity, appName } : activity;

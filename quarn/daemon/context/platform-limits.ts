@@ -1,10 +1,4 @@
-/** What the runtime that hosts the owner's apps cannot do. Planners are told the same. */
-const PLATFORM_LIMITS: readonly string[] = [
-  'work that takes longer than about a minute in one go',
-  'anything that holds a connection open',
-  'anything needing an always-on machine, a fixed IP address, or a GPU',
-  'building desktop software, or native mobile beyond the phone build service',
-];
+import { PLATFORM_LIMITS } from '@/common/tasks/planning-rules.pure';
 
 /** For an agent that is at work already: what it does when its step turns out to need one of these. */
 export const platformLimitBlock = (): string =>

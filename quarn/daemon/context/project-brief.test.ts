@@ -12,6 +12,15 @@ it('says where a project stands, and nothing about an empty one', () => {
     [
       { key: 'SHO-1', title: 'Prices', status: 'todo', approval_state: 'awaiting' },
       { key: 'SHO-2', title: 'Cart', status: 'working', role: 'web' },
+      {
+        id: 'down',
+        key: 'SHO-9',
+        title: 'Down',
+        status: 'working',
+        category: 'incident',
+        created_by_kind: 'system',
+        work: { workers: [] },
+      },
       { key: 'SHO-3', title: 'Done', status: 'accepted' },
       { key: 'SHO-4', title: 'A step', status: 'working', parent_task_id: 't' },
     ],
@@ -23,7 +32,8 @@ it('says where a project stands, and nothing about an empty one', () => {
   );
   expect(brief?.split('\n\n').slice(1, 4)).toEqual([
     'Plans underway:\n  - Open the shop — now on "Pages" (6/11 tasks done)\n  - (untitled plan)',
-    'Open work:\n  - SHO-1  Prices  [waiting for the owner]\n  - SHO-2  Cart  [working · web]',
+    'Open work:\n  - SHO-1  Prices  [waiting for the owner]\n  - SHO-2  Cart  [working · web]\n' +
+      '  - SHO-9  Down  [open problem, nobody is on it]',
     'Apps in this project:\n  - Shop (web) — live at https://shop.io\n' +
       '  - Service (api) — not live yet; preview at https://p\n  - (unnamed app) — no public address yet',
   ]);

@@ -1,4 +1,7 @@
 import { firstText, isRecord } from '@/common/daemon/json.pure';
+import { readProjectTask } from '@/common/tasks/project-task';
+import { isLeftAlone, statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { isBeingPlanned } from '@/common/tasks/task-work';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
 /**
@@ -18,6 +21,8 @@ type Row = Record<string, unknown>;
 export async function fetchProjectBrief(
   upstream: UpstreamLike,
   projectId: string | undefined,
+  /** Adds to each task what goes on with it. */
+  withWork: (tasks: Row[]) => Promise<Row[]> = async (tasks) => tasks,
 ): Promise<string | undefined> {
   if (!projectId) return undefined;
   const read = async (request: UpstreamRequest): Promise<Row[]> => {
@@ -36,7 +41,7 @@ export async function fetchProjectBrief(
     }),
     read({ path: '/apps', query: { project: projectId } }),
   ]);
-  return renderProjectBrief(goals, tasks, apps);
+  return renderProjectBrief(goals, await withWork(tasks), apps);
 }
 
 export function renderProjectBrief(
@@ -80,11 +85,20 @@ function goalLine({ title, currentPhase, taskDone, taskTotal }: Row): string {
     .join('');
 }
 
-function taskLine({ key, title, status, approval_state, role }: Row): string {
-  // What waits for the owner is the first thing to know about it, whatever its status says.
-  const state = approval_state === 'awaiting' ? 'waiting for the owner' : textOf(status) || 'todo';
+function taskLine(row: Row): string {
+  const { key, title, role } = row;
+  const state = stateOf(row);
   const who = textOf(role);
   return `  - ${textOf(key) || '(no key)'}  ${textOf(title) || '(untitled)'}  [${state}${who && ` · ${who}`}]`;
+}
+
+/** What waits for the owner is the first thing to know about a task, whatever its status says. */
+function stateOf(row: Row): string {
+  const task = row.work ? readProjectTask(row) : undefined;
+  if (row.approval_state === 'awaiting')
+    return task && isBeingPlanned(task.work) ? 'being planned' : 'waiting for the owner';
+  if (task && isLeftAlone(task)) return `${statusWord(task).toLowerCase()}, nobody is on it`;
+  return textOf(row.status) || 'todo';
 }
 
 function appLine(app: Row): string {

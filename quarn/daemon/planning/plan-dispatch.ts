@@ -95,7 +95,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   const chosen = plan.steps.map(({ override }) => override.agentType);
   const here = await taskRunnerAvailability(agentsNamed(team, chosen));
   const { startable, held } = choose(plan, (step) => whoRunsStep(team, here, step));
-  for (const { id } of startable) markStarting(id);
+  for (const { id } of startable) markStarting(id, task.id);
   // Those that start together are told of each other.
   const subtasks = plan.steps.map((step) =>
     startable.includes(step) ? { ...step, status: 'working' } : step,

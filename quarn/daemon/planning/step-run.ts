@@ -11,7 +11,7 @@ import { heldAmong } from './owner-stops';
 import { type DispatchContext, moveAndTell } from './plan-context';
 import { whoRunsStep } from './planned-runners.pure';
 import { stepBudget } from './step-budget.pure';
-import { markEnding, unmark } from './step-liveness';
+import { markEnding, unmark, whileMovingOn } from './step-liveness';
 import { buildStepPrompt } from './step-prompt';
 import { type StepScope, stepScope } from './step-scope';
 import { rememberStepSession, resumableStepSession, stepSessionKey } from './step-sessions';
@@ -96,7 +96,7 @@ async function launch(start: StepStart): Promise<void> {
     onSession: (agentId, sessionId) => rememberStepSession(session, agentId, sessionId),
     onFinished: (end) => {
       // From here on nobody may take the step for dead, though its process is gone.
-      markEnding(step.id);
+      markEnding(step.id, task.id);
       return endStep(start, end);
     },
   });
@@ -120,7 +120,13 @@ function optionsOf(
   };
 }
 
-async function endStep({ step, task, context, moveOn, rest }: StepStart, end: TurnEnd): Promise<void> {
+const endStep = (start: StepStart, end: TurnEnd): Promise<void> =>
+  whileMovingOn(start.task.id, () => settleAndMoveOn(start, end));
+
+async function settleAndMoveOn(
+  { step, task, context, moveOn, rest }: StepStart,
+  end: TurnEnd,
+): Promise<void> {
   const { outcome, checked, completionSummary } = end;
   try {
     // The owner's stop is neither the end of the step nor the start of the next one.

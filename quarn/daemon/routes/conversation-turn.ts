@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
+import { withoutPlanningRules } from '@/common/tasks/planning-request.pure';
 import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -136,7 +137,7 @@ async function readTalk({ upstream }: RouteContext, conversationId: string) {
   const { data } = await upstream.call({ path, query: { limit: 20 } });
   const messages = (Array.isArray(data) ? data.filter(isRecord) : []).filter(({ role }) => role !== 'system');
   return messages.map((message) => ({
-    content: message.content,
+    content: withoutPlanningRules(textOf(message.content) ?? ''),
     authorKind: message.role === 'assistant' ? 'agent' : 'user',
     agentRole: textOf(message.agent_role) ?? 'pm',
     agentType: message.sender,

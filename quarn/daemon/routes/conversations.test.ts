@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, test, vi } from 'vitest';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
+import { runsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { sender, signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
@@ -59,6 +60,11 @@ test('steps that a dead daemon left open are closed, but none that is still work
   await account.page(`POST /conversations/${id}/steps`, question);
   const left = ['completed', 'in_progress', 'failed', 'pending', 'in_progress', 'in_progress'];
 
+  // What other computers did a moment ago says nothing about now.
+  const other = await account.page('POST /conversations', {});
+  await account.page(`POST /conversations/${other.id}/steps`, { type: 'command', status: 'pending' });
+  await daemon.get(`/v1/conversations/${other.id}/steps`);
+
   activeRuns.set('step-1', { conversationId: id, projectId: '' } as ActiveRun);
   expect(await statuses()).toEqual(left);
   activeRuns.clear();
@@ -70,6 +76,7 @@ test('steps that a dead daemon left open are closed, but none that is still work
   expect(await statuses()).toEqual(left);
 
   await laptop(`PATCH /job-runs/${job.id}`, { status: 'completed' });
+  runsElsewhere.forget();
   const later = await start();
   cloud.faults.add({ method: 'PATCH', path: '*/steps/*', status: 500, times: 1 });
   const closed = ['failed', 'completed', 'in_progress', 'cancelled'];

@@ -5,12 +5,12 @@ import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { isOpenStatus } from '@/quarn/daemon/runs/run-sink';
+import { readRunsElsewhere, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
-import { ttlCache } from '@/system/ttl-cache';
 import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
 import { ownProject, passScope } from './record-scope';
 import { teamOf } from './turn-team';
@@ -138,31 +138,17 @@ async function settleOrphanSteps(
       typeof id === 'string' && isOpenStatus(String(status)) && ref_type !== AI_TASK_REF,
   );
   if (open.length === 0 || conversationHasActiveRun(conversationId)) return;
-  const elsewhere = await workElsewhere.get(upstream).catch(() => undefined);
-  if (!elsewhere || elsewhere.has(conversationId)) return;
+  const isIdle = async (runs: Promise<WorkingRun[]>) =>
+    runs.then(
+      (found) => !found.some((run) => run.conversationId === conversationId),
+      () => false,
+    );
+  // Known for a while, or begun a moment ago: a step that is closed under its agent's hands stays so.
+  if (!(await isIdle(runsElsewhere.get(upstream))) || !(await isIdle(readRunsElsewhere(upstream)))) return;
   for (const row of open) {
     const path = upstreamPath('conversations', conversationId, 'steps', row.id as string);
     const status = NOTHING_WITHOUT_RESULT.has(row.ref_type) ? 'cancelled' : 'completed';
     const settled = await upstream.call({ path, method: 'PATCH', body: { status } });
     if (settled.ok) row.status = status;
   }
-}
-
-interface JobRow {
-  id: string;
-  conversation_id?: string | null;
-  status: string;
-}
-
-/** The conversations in which another of the user's computers is at work. Asked again at most every few seconds. */
-const workElsewhere = ttlCache(15_000, async (upstream: UpstreamLike) => {
-  const [all, own] = await Promise.all([runningJobs(upstream), runningJobs(upstream, { own: 1 })]);
-  const ownIds = new Set(own.map(({ id }) => id));
-  return new Set(all.flatMap(({ id, conversation_id }) => (ownIds.has(id) ? [] : (conversation_id ?? []))));
-});
-
-async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown> = {}): Promise<JobRow[]> {
-  const answer = await upstream.call<JobRow[]>({ path: '/job-runs', query: { limit: 200, ...query } });
-  if (!answer.ok || !Array.isArray(answer.data)) throw new Error(answer.errorMessage);
-  return answer.data.filter(({ status }) => status === 'running');
 }

@@ -4,6 +4,7 @@ import { detectAgents } from '@/quarn/cli/agent-detector';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchProjectBrief } from '@/quarn/daemon/context/project-brief';
+import { withWork } from '@/quarn/daemon/planning/project-task-runner';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { channelResumeSession, makeProjectChannelSink } from '@/quarn/daemon/runs/project-channel-sink';
 import {
@@ -147,7 +148,7 @@ async function readFacts(context: RouteContext, projectId: string) {
     ensureProjectFolder(context, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
-    fetchProjectBrief(upstream, projectId),
+    fetchProjectBrief(upstream, projectId, (tasks) => withWork(upstream, projectId, tasks)),
   ]);
   return { team, folder, businessContext, connectedApps, projectBrief };
 }

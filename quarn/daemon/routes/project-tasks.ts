@@ -2,7 +2,6 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { readProjectTask, readTaskDetail } from '@/common/tasks/project-task';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
-import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import {
   dispatchTask,
   getTask,
@@ -12,19 +11,18 @@ import {
   releaseLocally,
   stopStep,
   taskRunnerContext,
-  withPlannedRunners,
 } from '@/quarn/daemon/planning/project-task-runner';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
-import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject, passScope, refuseAgent } from './record-scope';
-import { forwardChange, meantProject, parentIn, taskIn, taskMutationEvent } from './task-changes';
+import { forwardChange, parentIn, taskIn, taskMutationEvent } from './task-changes';
+import { answerTask, answerTasks } from './task-reads';
 
 type Answer = (
   request: IncomingMessage,
@@ -39,7 +37,7 @@ type Answer = (
  * open windows once the cloud has it.
  */
 const ROUTES: Readonly<Record<string, Answer>> = {
-  GET: answerDetail,
+  GET: (_, response, context, id) => answerTask(response, context, id),
   PATCH: change,
   DELETE: change,
   'POST move': move,
@@ -56,7 +54,7 @@ export const handleProjectTasks: RouteHandler = async (request, response, contex
   const [family, id, action, more] = segments;
   if (family !== 'project-tasks' || more) return false;
   if (!id) {
-    if (method === 'GET') return listTasks(request, response, context);
+    if (method === 'GET') return answerTasks(response, context);
     return method === 'POST' && change(request, response, context);
   }
   if (id === 'archive-accepted' && !action) {
@@ -68,12 +66,6 @@ export const handleProjectTasks: RouteHandler = async (request, response, contex
   if (!(await passScope(response, context, taskIn(context, id)))) return true;
   return route(request, response, context, id);
 };
-
-function listTasks(request: IncomingMessage, response: ServerResponse, context: RouteContext): Promise<true> {
-  const names = ['project', 'projectId', 'status', 'parent', 'label', 'includeArchived', 'limit', 'offset'];
-  const query = { project: meantProject(context), ...pickQuery(context.query, ...names) };
-  return relay(request, response, context, { query });
-}
 
 /** The task that the owner has just accepted; nothing for a step, nor when it can't be told from one. */
 export function acceptedParentTaskId(status: unknown, addressedId: string, row: unknown): string | null {
@@ -139,32 +131,6 @@ async function move(
     const place = { parentTaskId: accepted, projectId: task?.projectId ?? undefined };
     if (step.status === 'working') await stopStep(step.id, place);
   }
-  return true;
-}
-
-/** A task with its plan, and who would run each step now. `since` may find it unchanged. */
-async function answerDetail(
-  _: IncomingMessage,
-  response: ServerResponse,
-  { upstream, query }: RouteContext,
-  id: string,
-): Promise<true> {
-  const readRunner = (projectId: string) => taskRunnerContext(upstream, projectId).catch(() => null);
-  // Nearly always it is a task of the project that is open. A page that has it already mostly finds it unchanged.
-  const open = query.get('since') ? undefined : getActiveScope().projectId;
-  const [answer, early, here] = await Promise.all([
-    upstream.call({ path: upstreamPath('project-tasks', id), query: pickQuery(query, 'since') }),
-    open ? readRunner(open) : null,
-    taskRunnerAvailability(),
-  ]);
-  const task = answer.ok ? readProjectTask(answer.data) : undefined;
-  if (!task) {
-    relayUpstream(response, answer);
-    return true;
-  }
-  const runner = task.projectId === open ? early : await readRunner(task.projectId ?? '');
-  const detail = answer.data as Record<string, unknown>;
-  sendData(response, withPlannedRunners(detail, readProjectTask, runner?.team ?? null, here));
   return true;
 }
 

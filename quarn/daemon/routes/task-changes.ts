@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { TaskChangedEvent } from '@/common/channels/quarn';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { notePlanning } from '@/quarn/daemon/runs/active-runs';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -58,7 +59,11 @@ export async function forwardChange(
   const sent = method === 'DELETE' ? undefined : body;
   const answer = await upstream.call({ path, method, body: sent });
   const event = answer.ok && taskMutationEvent(id, answer.data, textOf(body.projectId) ?? project);
-  if (event) emitTaskChanged(event);
+  if (event) {
+    // One look at the task, and it would seem to wait for its owner, half written.
+    notePlanning(context.run?.id, event.parentTaskId ?? event.taskId);
+    emitTaskChanged(event);
+  }
   relayUpstream(response, answer);
   return { body, answer };
 }

@@ -26,6 +26,8 @@ export interface ActiveRun {
   model?: string;
   effort?: string;
   headline?: string;
+  /** The tasks whose plans it has written to, and may go on writing to until it ends. */
+  plans?: readonly string[];
   startedAt: number;
   autonomy: Autonomy;
   origin?: string;
@@ -76,6 +78,11 @@ export const isRunActive = (key: string) => activeRuns.has(key);
 export function getSoleActiveRun(): { key: string; run: ActiveRun } | undefined {
   const [only] = activeRuns;
   return activeRuns.size === 1 && only ? { key: only[0], run: only[1] } : undefined;
+}
+
+export function notePlanning(key: string | undefined, taskId: string): void {
+  const run = activeRuns.get(key ?? '');
+  if (run && !run.plans?.includes(taskId)) run.plans = [...(run.plans ?? []), taskId];
 }
 
 export const conversationHasActiveRun = (conversationId: string) =>

@@ -4,6 +4,7 @@ import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
 import type { Handed } from '@/quarn/daemon/outbox/lasting';
 import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import { type ActiveRun, activeRuns, activeTraces, controls, endAgent, type RunControl } from './active-runs';
 import { cancelAsksForRun } from './agent-asks';
 import { warmUp } from './agent-spawn';
@@ -83,8 +84,15 @@ function register(key: string, opts: RunTurnOpts): LiveTurn {
   const control: RunControl = { abort: new AbortController() };
   activeRuns.set(key, run);
   controls.set(key, control);
-  refreshConsoleFeed();
+  tellWork(run);
   return { key, opts, run, control, sink: run.sink, delivered: new Set() };
+}
+
+/** Somebody begins or has ended: whoever shows the tasks says otherwise from now on. */
+function tellWork({ projectId, projectTaskId, parentTaskId, plans = [] }: ActiveRun): void {
+  refreshConsoleFeed();
+  if (projectTaskId) emitTaskChanged({ taskId: projectTaskId, parentTaskId, projectId });
+  for (const taskId of plans) emitTaskChanged({ taskId, projectId });
 }
 
 async function work(turn: LiveTurn): Promise<Ending> {
@@ -134,7 +142,10 @@ async function openTrace({ opts, run }: LiveTurn): Promise<void> {
   if (!subtaskId) return;
   const { agent: agentType, model: agentModel, effort: agentEffort } = run;
   const trace = await startTrace({ subtaskId, agentType, agentModel, agentEffort, conversationId });
-  if (trace) activeTraces.set(subtaskId, trace);
+  if (!trace) return;
+  activeTraces.set(subtaskId, trace);
+  // From here on, what an earlier attempt did is told from what this one does.
+  tellWork(run);
 }
 
 function recordJob({ key, opts, run }: LiveTurn): Handed {
@@ -179,7 +190,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   if (activeRuns.get(key) === run) activeRuns.delete(key);
   if (controls.get(key) === control) controls.delete(key);
   cancelAsksForRun(key);
-  refreshConsoleFeed();
+  tellWork(run);
   try {
     await opts.onFinished?.(end);
   } catch (fault) {

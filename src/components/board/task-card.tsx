@@ -3,8 +3,10 @@
 import { Check, CircleAlert } from 'lucide-react';
 import Link from 'next/link';
 import type { ComponentProps, ReactNode, Ref } from 'react';
+import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import type { ProjectTask } from '@/common/tasks/project-task';
-import { agentLine, categoryMeta } from '@/common/tasks/task-vocabulary.pure';
+import { agentLine, categoryMeta, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
+import { canBeApproved, proposalState } from '@/common/tasks/task-work';
 import { plural } from '@/common/text/title-case.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
 import { taskHref } from '@/src/components/common/page-links.pure';
@@ -19,6 +21,7 @@ import {
   StatusDot,
 } from '@/src/components/kit';
 import { TargetChip } from '@/src/components/tasks/target-chip';
+import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { usePlanDecision } from '@/src/components/tasks/use-plan-decision';
 import { type Priority, priorityOf } from './board.pure';
 
@@ -110,9 +113,14 @@ const Line = ({ className, children }: { className?: string; children: ReactNode
 );
 
 /** A plan can only be approved once it has steps. */
-function Proposal({ task: { id, subtaskTotal }, projectId }: { task: ProjectTask; projectId: string }) {
+function Proposal({ task, projectId }: { task: ProjectTask; projectId: string }) {
+  const { id, subtaskTotal } = task;
   const { deciding, error, decide } = usePlanDecision(projectId);
-  if (subtaskTotal === 0) return <Line className="text-warning">Waiting for the plan.</Line>;
+  const state = proposalState(task);
+  if (!canBeApproved(task)) {
+    const note = state === 'planning' || state === 'proposed' ? 'Waiting for the plan.' : WITHOUT_PLAN[state];
+    return <Line className="text-warning">{note}</Line>;
+  }
   return (
     <>
       <Line className="text-warning">{plural(subtaskTotal, 'subtask')} proposed. Nothing running.</Line>
@@ -136,6 +144,7 @@ function Proposal({ task: { id, subtaskTotal }, projectId }: { task: ProjectTask
 }
 
 function Progress({ task }: { task: ProjectTask }) {
+  if (isLeftAlone(task)) return <Line className="text-warning">{presentTask(task).statusText}</Line>;
   const who = task.status === 'working' ? agentLine(task) : null;
   if (who) {
     return (

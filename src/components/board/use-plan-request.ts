@@ -1,9 +1,9 @@
 'use client';
 
 import { toast } from 'sonner';
+import { planningRequest } from '@/common/tasks/planning-request.pure';
 import type { ProjectTask } from '@/common/tasks/project-task';
 import { refusalText, startConversationTurn } from '@/src/components/composer/task-send';
-import { planningRequest } from '@/src/components/tasks/planning-request.pure';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';

@@ -5,6 +5,7 @@ import { useRouter } from 'next/navigation';
 import { useLayoutEffect, useMemo, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/steps/conversation-records';
+import { openAsks } from '@/common/steps/talk.pure';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { channelHref, memoryHref } from '@/src/components/common/page-links.pure';
@@ -15,7 +16,6 @@ import { type ComposerHandle, TaskComposer } from '@/src/components/composer/tas
 import { channelTurnPath } from '@/src/components/composer/task-send';
 import { keepUnsent } from '@/src/components/composer/unsent';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
-import { openAsks } from '@/src/components/conversation/thread/turns.pure';
 import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
 import { useProjectTabs } from '@/src/components/conversation/thread/use-project-tabs';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
@@ -143,14 +143,8 @@ function ChannelView({
           onOpenApp={openApp}
           onOpenProjectTab={openProjectTab}
           onOpenEntity={(type, id) => router.push(memoryHref(projectId, type === 'docs' ? id : undefined))}
-          renderTask={(taskId, filing) => (
-            <ChannelTaskCard
-              key={taskId}
-              projectId={projectId}
-              channelId={channelId}
-              taskId={taskId}
-              filing={filing}
-            />
+          renderTask={(taskId) => (
+            <ChannelTaskCard key={taskId} projectId={projectId} channelId={channelId} taskId={taskId} />
           )}
           empty={
             channel.error ? (

@@ -3,9 +3,10 @@
 import { ArrowRight, ListChecks } from 'lucide-react';
 import Link from 'next/link';
 import { isParked } from '@/common/tasks/project-task';
+import { isBeingPlanned } from '@/common/tasks/task-work';
 import { channelTaskHref } from '@/src/components/common/page-links.pure';
 import { Button, ErrorNote, InlineStatus, Skeleton } from '@/src/components/kit';
-import { deriveProjectTaskPresentation } from '@/src/components/tasks/task-presentation.pure';
+import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STATE_DOT } from '@/src/components/tasks/task-state-dot';
 import { type PlanDecision, usePlanDecision } from '@/src/components/tasks/use-plan-decision';
 import { useTaskDetail } from '@/src/components/tasks/use-task-records';
@@ -15,28 +16,19 @@ export function ChannelTaskCard({
   projectId,
   channelId,
   taskId,
-  filing,
 }: {
   projectId: string;
   channelId: string;
   taskId: string;
-  /** The manager still writes its plan. */
-  filing: boolean;
 }) {
   const { data: task, reload } = useTaskDetail(taskId);
   const { deciding, error, decide } = usePlanDecision(projectId);
   if (!task) return <Skeleton className="h-20 max-w-[40rem]" />;
 
+  const filing = isBeingPlanned(task.work);
   const proposes = task.approvalState === 'awaiting' && task.subtasks.length > 0;
   const parked = isParked(task);
-  const { state, statusText, completedSteps, totalSteps } = deriveProjectTaskPresentation({
-    status: task.status,
-    stoppedAt: task.stoppedAt,
-    steps: task.subtasks,
-    planApprovalRequired: proposes,
-    executionActive: task.subtasks.some(({ status }) => status === 'working'),
-    approvalState: task.approvalState,
-  });
+  const { state, statusText, completedSteps, totalSteps } = presentTask(task);
   const busy = deciding !== null || filing;
   const settle = async (decision: PlanDecision) => {
     await decide(taskId, decision);

@@ -75,8 +75,7 @@ export interface ChannelThreadProps
   > {
   ref?: Ref<TaskThreadHandle>;
   onPin: (messageId: string, pinned: boolean) => void;
-  /** `filing`: the answer that its plan comes from is still being written. */
-  renderTask: (taskId: string, filing: boolean) => ReactNode;
+  renderTask: (taskId: string) => ReactNode;
 }
 
 /** What is said in a channel, with the tasks that came of it. */
@@ -115,8 +114,7 @@ export function ChannelThread({
 
   const draw = (row: Row) => {
     if (row.kind === 'tasks') {
-      const filing = running && row === rows.at(-1);
-      return <div className="space-y-2 pb-3 pl-10">{row.taskIds.map((id) => renderTask(id, filing))}</div>;
+      return <div className="space-y-2 pb-3 pl-10">{row.taskIds.map(renderTask)}</div>;
     }
     const last = messagesIn(row).at(-1);
     const pinned = last !== undefined && pins.has(last.id);

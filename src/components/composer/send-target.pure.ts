@@ -1,5 +1,6 @@
 import type { RoleConfig } from '@/common/agents/agent-config';
 import {
+  answerMention,
   type Mention,
   type MessageMention,
   parseMentions,
@@ -122,7 +123,7 @@ export function answerTo(
   teammates: Teammates,
   asks?: readonly string[],
 ): Pick<ComposedMessage, 'mentions' | 'target'> {
-  if (!role || role === 'pm') return { mentions: [] };
+  if (!role || role === 'pm') return { mentions: asks?.length ? [answerMention(asks)] : [] };
   const mention: Mention = { type: 'agent', label: roleLabel(role), value: role };
   // The manager speaks for a teammate who has left.
   return { mentions: [{ ...mention, asks }], target: resolveTarget([mention], teammates).target };

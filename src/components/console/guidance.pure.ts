@@ -8,6 +8,7 @@ import type {
   ConsolePayload,
   HandoverItem,
 } from '@/common/daemon/console';
+import { attentionWords, waitsForOwner } from '@/common/tasks/attention-words.pure';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 
@@ -96,12 +97,6 @@ export interface DeckGuidance {
 
 type Advice = Omit<DeckGuidance, 'localApps' | 'taskCount' | 'subtaskDone' | 'subtaskTotal'>;
 
-const ATTENTION = {
-  task_approval: { title: 'A plan waits for your approval', action: 'Review the plan' },
-  task_failure: { title: 'A task ran into trouble', action: 'Look into it' },
-  task_review: { title: 'Finished work waits for you', action: 'Review the work' },
-};
-
 interface FeedState {
   error: boolean;
   loading: boolean;
@@ -151,14 +146,15 @@ function advise(
       target: { kind: 'ask', id: ask.id },
     };
   }
-  const [item] = feed.attention;
+  const item = feed.attention.find(waitsForOwner);
   if (item) {
+    const { title, action } = attentionWords(item);
     return {
       mode: 'act',
       eyebrow: 'Needs you',
-      title: ATTENTION[item.kind].title,
+      title,
       detail: item.title,
-      actionLabel: ATTENTION[item.kind].action,
+      actionLabel: action,
       target: { kind: 'attention', id: item.id },
     };
   }
@@ -166,6 +162,18 @@ function advise(
   if (session) {
     const title = sessions.length === 1 ? sessionWorkLabel(session) : `${sessions.length} agents are working`;
     return { mode: 'wait', eyebrow: 'Under way', title, detail: 'You’ll hear when something needs you.' };
+  }
+  const elsewhere = feed.activeTasks.find(({ work }) => work.workers.length > 0);
+  if (elsewhere) {
+    const { title, taskId } = elsewhere;
+    return {
+      mode: 'wait',
+      eyebrow: 'Under way',
+      title,
+      detail: 'Another of your computers works on it.',
+      actionLabel: 'Open',
+      target: { kind: 'task', id: taskId },
+    };
   }
   const activity = feed.activities.find(isLiveActivity);
   if (activity) {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AgentUsage } from '@/common/agents/detection';
 import type { ConsolePayload } from '@/common/daemon/console';
+import { NO_WORK } from '@/common/tasks/task-work';
 import {
   headlineWindow,
   observedLabel,
@@ -57,7 +58,14 @@ test('a publish that failed waits for its owner until the app was published agai
 });
 
 test('the status card names something of the payload that it was made from', () => {
-  const task = { taskId: 't', title: 'Menu', status: 'todo', subtaskTotal: 4, subtaskDone: 1 } as const;
+  const task = {
+    taskId: 't',
+    title: 'Menu',
+    status: 'todo',
+    work: NO_WORK,
+    subtaskTotal: 4,
+    subtaskDone: 1,
+  } as const;
   const guidance = commandCenterGuidance({ ...EMPTY, activeTasks: [task] }, [], fine);
   expect(guidance).toMatchObject({
     mode: 'ok',

@@ -12,7 +12,7 @@ export function PlanSection({ taskId, now }: { taskId: string; now: number }) {
   const { data: task } = useTaskDetail(taskId);
   const [open, setOpen] = useState(true);
   if (!task?.approvedAt || task.subtasks.length === 0) return null;
-  const running = task.subtasks.filter(({ status }) => status === 'working').length;
+  const running = task.subtasks.filter(({ work }) => work.workers.length > 0).length;
   const { bars, span } = planChart(task.subtasks, task.approvedAt, now);
   const nothingYet = bars.every(({ took }) => took === null);
   return (

@@ -82,7 +82,8 @@ export function AppStudio({
     appId: app.id,
     onSend: (text, replies) => {
       const asked = talk.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
-      return talk.send({ text, ...answerTo(asked?.agent_role, here) });
+      const asks = replies.map(({ askId }) => askId);
+      return talk.send({ text, ...answerTo(asked?.agent_role, here, asks) });
     },
   });
   const pane = useResizablePane(PANE);

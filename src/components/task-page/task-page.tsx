@@ -5,8 +5,11 @@ import Link from 'next/link';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { localArtifactPath } from '@/common/files/path-text.pure';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
+import { addresseeOf, isFromUser, openAsks } from '@/common/steps/talk.pure';
+import { planningRequest } from '@/common/tasks/planning-request.pure';
 import { appsOf, isParked, type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
+import { isBeingPlanned, NO_WORK, type TaskWork } from '@/common/tasks/task-work';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
@@ -32,19 +35,16 @@ import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import {
   isBeingChecked,
   planIsOverUnannounced,
-  taskHasLiveWork,
-  taskIsBusy,
 } from '@/src/components/conversation/thread/manager-rules.pure';
 import { TaskThread } from '@/src/components/conversation/thread/task-thread';
-import { addresseeOf, isFromUser, openAsks, stepAsks } from '@/src/components/conversation/thread/turns.pure';
+import { stepAsks } from '@/src/components/conversation/thread/turns.pure';
 import type { TaskThreadHandle, ThreadSubtask } from '@/src/components/conversation/thread/types';
 import { useProjectTabs } from '@/src/components/conversation/thread/use-project-tabs';
 import { Button, ErrorNote, IconButton, SidePane, Spinner, useResizablePane } from '@/src/components/kit';
-import { checkCounts } from '@/src/components/tasks/delivery-evidence.pure';
-import { planningRequest } from '@/src/components/tasks/planning-request.pure';
+import { type Attempt, checkCounts } from '@/src/components/tasks/delivery-evidence.pure';
 import { type BriefItem, SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
-import { deriveProjectTaskPresentation } from '@/src/components/tasks/task-presentation.pure';
+import { isUntouched, presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { usePlanAutonomy, useSelfStart } from '@/src/components/tasks/use-plan-autonomy';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
@@ -150,23 +150,22 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const subtasks = task?.subtasks ?? NO_SUBTASKS;
   const attempts = useTaskAttempts(taskId);
   const threadSubtasks = useMemo(
-    () => subtasks.map((step) => ({ ...step, resumedAt: attempts.get(step.id)?.at(-1)?.started_at })),
+    () => subtasks.map((step) => ({ ...step, ...lastAttempt(attempts.get(step.id)) })),
     [subtasks, attempts],
   );
   const { checks } = useCheckSteps(task?.conversationId, talk.steps);
   const proposes = task?.approvalState === 'awaiting' && subtasks.length > 0;
-  // Teammates who are asked something write no plan.
-  const { role, identity } = addresseeOf(talk.messages.findLast(isFromUser) ?? null);
-  const filing = talk.running && !role && !identity;
-  const idle = !talk.running && talk.activeSubtaskIds?.length === 0;
-  const over = idle ? planIsOverUnannounced(task?.status, subtasks, talk.running) : null;
-  const halted = idle && (over !== null || subtasks.some(isHalted));
-  const live = !halted && taskHasLiveWork(task?.status, subtasks, talk.running);
-  const finished = task?.status === 'ready' || over?.failed === 0;
-  const activeIds = useMemo(
-    () => (talk.activeSubtaskIds ? new Set(talk.activeSubtaskIds) : null),
-    [talk.activeSubtaskIds],
+  const { running, messages } = talk;
+  const work = useMemo(
+    () => withTalk(task?.work ?? NO_WORK, running, messages),
+    [task?.work, running, messages],
   );
+  const filing = isBeingPlanned(work);
+  const live = work.workers.length > 0;
+  const over = live ? null : planIsOverUnannounced(task?.status, subtasks, talk.running);
+  const finished = task?.status === 'ready' || over?.failed === 0;
+  const activeSteps = useMemo(() => work.workers.flatMap(({ stepId }) => stepId ?? []), [work]);
+  const activeIds = useMemo(() => new Set(activeSteps), [activeSteps]);
   const say = (text: string, more?: Partial<TurnOptions>) =>
     talk.send({ text, mentions: [] }, more).catch(keepUnsent(composer, text));
   const { pendingAsks, onAnswerAsk, renderAsks, onCreateApp } = useAsks({
@@ -186,7 +185,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   // Whoever works on a step can't be answered there yet; the others can, while the plan goes on.
   const inSteps = useMemo(
     () =>
-      stepAsks(talk.messages, threadSubtasks).filter(({ live, turnId }) => live && !activeIds?.has(turnId)),
+      stepAsks(talk.messages, threadSubtasks).filter(({ live, turnId }) => live && !activeIds.has(turnId)),
     [talk.messages, threadSubtasks, activeIds],
   );
   const isOver = task?.status === 'accepted' || task?.status === 'archived';
@@ -215,7 +214,10 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     if (outcome.kind === 'error') toast.error(`Couldn't start — ${outcome.message}`);
     else if (outcome.kind === 'held') toast(describeHeld(outcome.held));
   };
+  const plan = () => task && say(planningRequest(task), { autonomy: 'plan', verify: false });
   const resume = async () => {
+    // Of what nobody has planned, nothing could start.
+    if (task && isUntouched(task)) return plan();
     const [step, ...others] = subtasks.filter(isHalted);
     // Asked to go on first, the team would say that it can't, because of this very step.
     if (step?.stoppedAt && others.length === 0) return tell(await restart(step.id));
@@ -224,7 +226,6 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     if (stopped?.id) outcome = await restart(stopped.id);
     tell(outcome);
   };
-  const plan = () => task && say(planningRequest(task), { autonomy: 'plan', verify: false });
   const byId = (subtask: ThreadSubtask) => subtasks.find(({ id }) => id === subtask.id);
 
   const decision = proposes ? (
@@ -247,9 +248,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           task={task}
           title={title}
           from={from}
+          work={work}
           questions={questions.length}
-          proposes={proposes}
-          live={live}
           finished={finished}
           checks={checks}
           checking={isBeingChecked(talk.steps)}
@@ -274,7 +274,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           onCreateApp={onCreateApp}
           task={task ?? undefined}
           running={talk.running}
-          activeSubtaskIds={talk.activeSubtaskIds}
+          activeSubtaskIds={activeSteps}
           onSend={(text) => say(text)}
           onStop={talk.stop}
           onStopSubtask={({ id }) => actions.stopSubtask(id).then(talk.refresh)}
@@ -302,7 +302,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           }
         />
         <div className="mx-auto flex w-full max-w-[52rem] shrink-0 flex-col gap-2 px-6 pb-4">
-          {task && finished && !taskIsBusy(subtasks, talk.running) ? (
+          {task && finished && !live ? (
             <ReviewBox
               projectId={projectId}
               task={task}
@@ -317,7 +317,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
               }}
             />
           ) : null}
-          {task && waiting.length === 0 ? (
+          {task && waiting.length === 0 && !isUntouched(task) ? (
             <div className="-m-1 overflow-x-auto p-1 [scrollbar-width:none] [&>div]:flex-nowrap [&_button]:shrink-0">
               <TaskSuggestions
                 {...task}
@@ -395,6 +395,25 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   );
 }
 
+function lastAttempt(attempts: readonly Attempt[] = []): Pick<ThreadSubtask, 'resumedAt' | 'failedOn'> {
+  const [before, last] = attempts.length > 1 ? attempts.slice(-2) : [undefined, attempts[0]];
+  const hasFailed = before?.status === 'failed' || before?.status === 'interrupted';
+  return { resumedAt: last?.started_at, ...(hasFailed && { failedOn: before.agent_type ?? null }) };
+}
+
+/** An answer that was just asked for here is known before the daemon tells of it. */
+function withTalk(work: TaskWork, running: boolean, messages: readonly ConversationMessage[]): TaskWork {
+  if (!running || work.workers.some(({ stepId }) => stepId === null)) return work;
+  const { role, identity } = addresseeOf(messages.findLast(isFromUser) ?? null);
+  const worker = { stepId: null, role: role ?? identity?.name ?? null, agentType: null, here: true };
+  return {
+    ...work,
+    workers: [...work.workers, worker],
+    questions: work.questions.filter((stepId) => stepId !== null),
+    brokenOff: false,
+  };
+}
+
 const NO_SUBTASKS: readonly ProjectTask[] = [];
 const NO_APPS: readonly WorkspaceApp[] = [];
 
@@ -405,9 +424,8 @@ function Header({
   task,
   title,
   from,
+  work,
   questions,
-  proposes,
-  live,
   finished,
   checking,
   checks,
@@ -416,9 +434,8 @@ function Header({
   onPanel,
 }: Pick<TaskPageProps, 'title' | 'from'> & {
   task: TaskDetail | null;
+  work: TaskWork;
   questions: number;
-  proposes: boolean;
-  live: boolean;
   finished: boolean;
   checking: boolean;
   checks: readonly ConversationStep[];
@@ -429,18 +446,17 @@ function Header({
   const name = task?.title ?? title ?? 'Task';
   const headline =
     task &&
-    deriveProjectTaskPresentation({
-      status: task.status,
-      stoppedAt: task.stoppedAt,
-      steps: task.subtasks,
-      questionCount: questions,
-      planApprovalRequired: proposes,
-      executionActive: live && !checking,
-      reviewRequired: finished,
-      approvalState: task.approvalState,
-      verification: { ...checkCounts(checks), running: checking },
-      canResume: task.subtasks.some(({ status }) => status === 'todo' || status === 'failed'),
-    });
+    presentTask(
+      { ...task, work },
+      {
+        // The questions that stand on the page are known here first.
+        ...(questions > 0 && { questionCount: questions }),
+        ...(checking && { executionActive: false }),
+        reviewRequired: finished,
+        verification: { ...checkCounts(checks), running: checking },
+        canResume: task.subtasks.some(({ status }) => status === 'todo' || status === 'failed'),
+      },
+    );
   return (
     <header className="@container flex h-12 shrink-0 items-center gap-2 border-b px-4">
       {from ? (

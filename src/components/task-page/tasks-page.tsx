@@ -4,7 +4,7 @@ import { ListChecks } from 'lucide-react';
 import Link from 'next/link';
 import { useRouter } from 'next/navigation';
 import type { ProjectTask } from '@/common/tasks/project-task';
-import { STATUS_LABEL, subtaskProgress } from '@/common/tasks/task-vocabulary.pure';
+import { subtaskProgress } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { AiTaskComposer } from '@/src/components/ai-tasks/ai-task-composer';
 import { ContinueList } from '@/src/components/ai-tasks/continue-list';
@@ -12,7 +12,7 @@ import { aiTaskHref, projectHref, taskHref } from '@/src/components/common/page-
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Section } from '@/src/components/common/section';
 import { EmptyState, InlineStatus, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
-import { deriveProjectTaskPresentation } from '@/src/components/tasks/task-presentation.pure';
+import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STATE_DOT } from '@/src/components/tasks/task-state-dot';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { TaskPage } from './task-page';
@@ -68,12 +68,7 @@ function TaskList({ projectId }: { projectId: string }) {
 }
 
 function Row({ task, href }: { task: ProjectTask; href: string }) {
-  const { state } = deriveProjectTaskPresentation({
-    status: task.status,
-    stoppedAt: task.stoppedAt,
-    executionActive: task.status === 'working',
-    planApprovalRequired: task.approvalState === 'awaiting' && task.subtaskTotal > 0,
-  });
+  const { state, statusText } = presentTask(task);
   return (
     <Link
       href={href}
@@ -84,7 +79,7 @@ function Row({ task, href }: { task: ProjectTask; href: string }) {
       <InlineStatus
         className="w-56 text-xs"
         status={STATE_DOT[state]}
-        label={state === 'stopped' && task.stoppedAt ? 'Stopped' : (STATUS_LABEL[task.status] ?? task.status)}
+        label={statusText}
         detail={subtaskProgress(task)}
       />
       <span className="w-16 shrink-0 text-right text-faint text-xs">{timeAgo(task.updatedAt)}</span>

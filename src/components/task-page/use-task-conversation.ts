@@ -104,6 +104,5 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     running: turn.running || cloud.working !== null,
     /** Only an agent on this computer can be stopped. */
     stop: turn.running ? turn.stop : undefined,
-    activeSubtaskIds: turn.activeSubtaskIds,
   };
 }

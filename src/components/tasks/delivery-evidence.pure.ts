@@ -160,6 +160,7 @@ export const artifactLabel = (kind: string, count: number) => plural(count, NOUN
 export interface Attempt {
   attempt: number;
   status: string;
+  agent_type?: string | null;
   started_at?: string | null;
   ended_at?: string | null;
 }

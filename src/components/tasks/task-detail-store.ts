@@ -2,7 +2,9 @@
 
 import { useCallback, useEffect, useSyncExternalStore } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { readTaskDetail, type TaskDetail } from '@/common/tasks/project-task';
+import { isRecord } from '@/common/daemon/json.pure';
+import { readTaskDetail, type TaskDetail, withWork } from '@/common/tasks/project-task';
+import { readTaskWork } from '@/common/tasks/task-work';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 
@@ -32,8 +34,11 @@ const LIVE: ReadonlySet<string | undefined> = new Set(['working', 'checking']);
 interface Detail {
   id?: string;
   status?: string;
+  work?: { workers: readonly unknown[] };
   subtasks?: readonly { id: string }[];
 }
+
+const isLive = (task: Detail | null) => LIVE.has(task?.status) || (task?.work?.workers.length ?? 0) > 0;
 
 interface Entry<T> {
   snapshot: TaskDetailSnapshot<T>;
@@ -103,7 +108,7 @@ export function createTaskDetailStore<T extends Detail>(
     if (entry.dirty) {
       entry.dirty = false;
       queue(key, entry);
-    } else if (isEarly || LIVE.has(entry.snapshot.data?.status)) {
+    } else if (isEarly || isLive(entry.snapshot.data)) {
       entry.poll = setTimeout(() => read(key, entry), POLL_MS);
     }
   }
@@ -161,8 +166,11 @@ const tasks: ReturnType<typeof createTaskDetailStore<TaskDetail>> = createTaskDe
   const since = held?.detailVersion ? `?since=${encodeURIComponent(held.detailVersion)}` : '';
   const reply = await api.fetch({ path: `/project-tasks/${encodeURIComponent(key)}${since}` });
   if (!reply.ok) return { ...reply, data: undefined };
-  const unchanged = (reply.data as { unchanged?: unknown } | null)?.unchanged === true;
-  return { ...reply, data: unchanged && held ? held : readTaskDetail(reply.data) };
+  const answer = isRecord(reply.data) ? reply.data : {};
+  // Somebody may have begun or ended all the same.
+  const data =
+    answer.unchanged === true && held ? withWork(held, readTaskWork(answer.work)) : readTaskDetail(answer);
+  return { ...reply, data };
 }, isVisible);
 
 let listeners = 0;

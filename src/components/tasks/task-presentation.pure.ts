@@ -1,3 +1,6 @@
+import { isOpenIncident, type ProjectTask, type TaskDetail } from '@/common/tasks/project-task';
+import { canBeApproved, proposalState, type TaskWork } from '@/common/tasks/task-work';
+
 /** One headline for a task, worded alike wherever it is shown. */
 export type TaskState =
   'completed' | 'needs_attention' | 'running' | 'verifying' | 'ready_to_review' | 'stopped' | 'queued';
@@ -109,3 +112,43 @@ function headline(
   const statusText = input.approvalState === 'awaiting' ? 'Planning the work' : 'Ready to start';
   return { state: 'queued', statusText, primaryAction };
 }
+
+/** A task as lists, the command center and its own page have it. */
+type Presented = Pick<ProjectTask, 'status' | 'work' | 'subtaskTotal' | 'subtaskDone'> &
+  Partial<Pick<TaskDetail, 'approvalState' | 'subtasks' | 'category' | 'createdByKind'>> & {
+    stoppedAt?: string | null;
+  };
+
+/** The headline of a task by what really goes on with it. `more`: what only its own page knows. */
+export function presentTask(task: Presented, more: TaskPresentationInput = {}): TaskPresentation {
+  const { status, stoppedAt, work, subtaskTotal, subtaskDone, approvalState, subtasks = [] } = task;
+  const isProposal = approvalState === 'awaiting';
+  const proposal = isProposal ? proposalState(task) : null;
+  const presented = deriveProjectTaskPresentation({
+    status: proposal === 'stopped' ? 'cancelled' : status,
+    stoppedAt,
+    steps: stepsToName(subtasks, work),
+    totalSteps: subtaskTotal,
+    completedSteps: subtaskDone,
+    questionCount: work.questions.length,
+    planApprovalRequired: isProposal && canBeApproved(task),
+    executionActive: work.workers.length > 0 && proposal !== 'planning',
+    approvalState: proposal === 'planning' ? 'awaiting' : null,
+    ...more,
+  });
+  return presented.state === 'stopped' && isUntouched(task) ? { ...presented, ...OPEN_PROBLEM } : presented;
+}
+
+/** While somebody works, only what they work on is named. */
+const stepsToName = (steps: readonly ProjectTask[], { workers }: TaskWork) =>
+  workers.length === 0 ? steps : steps.filter(({ id }) => workers.some(({ stepId }) => stepId === id));
+
+/** A problem that was noticed by itself, and against which nobody has planned anything. */
+export const isUntouched = ({ subtaskTotal, status, category = null, createdByKind = null }: Presented) =>
+  subtaskTotal === 0 && isOpenIncident({ status, category, createdByKind });
+
+const OPEN_PROBLEM = {
+  state: 'needs_attention',
+  statusText: 'Open problem · nobody is on it',
+  primaryAction: { kind: 'resume', label: 'Continue' },
+} satisfies Partial<TaskPresentation>;

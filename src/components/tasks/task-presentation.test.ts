@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { deriveProjectTaskPresentation, type TaskPresentationInput } from './task-presentation.pure';
+import type { ProjectTask } from '@/common/tasks/project-task';
+import { NO_WORK, type TaskWork } from '@/common/tasks/task-work';
+import {
+  deriveProjectTaskPresentation,
+  presentTask,
+  type TaskPresentationInput,
+} from './task-presentation.pure';
 
 const steps = [
   { status: 'ready', title: 'Store orders' },
@@ -34,5 +40,51 @@ test('counts stay within the plan', () => {
   expect(deriveProjectTaskPresentation({ completedSteps: -1, totalSteps: -2 })).toMatchObject({
     completedSteps: 0,
     totalSteps: 0,
+  });
+});
+
+test('a task says that somebody works, or that a plan waits, only while that is so', () => {
+  const worker = { stepId: null, role: null, agentType: 'codex', here: true };
+  const onStep = (stepId: string) => ({ workers: [{ ...worker, stepId }] });
+  const plan = [
+    { id: 'a', status: 'working', title: 'Store orders' },
+    { id: 'b', status: 'working', title: 'Show the cart' },
+  ] as ProjectTask[];
+  const said = (status: string, work: Partial<TaskWork>, subtasks: ProjectTask[] = [], more: object = {}) => {
+    const task = {
+      status,
+      work: { ...NO_WORK, ...work },
+      subtasks,
+      subtaskTotal: subtasks.length,
+      subtaskDone: 0,
+    };
+    return presentTask({ ...task, ...more }).statusText;
+  };
+  const awaiting = { approvalState: 'awaiting' };
+  const incident = { category: 'incident', createdByKind: 'system' };
+  expect({
+    planning: said('todo', { workers: [worker] }, [], awaiting),
+    writingThePlan: said('todo', { workers: [worker] }, plan, awaiting),
+    planned: said('todo', {}, plan, awaiting),
+    managerAsks: said('todo', { questions: [null] }, [], awaiting),
+    planningFailed: said('todo', { brokenOff: true }, [], awaiting),
+    neverPlanned: said('todo', {}, [], awaiting),
+    secondStepRuns: said('working', onStep('b'), plan),
+    managerTalks: said('working', { workers: [worker] }, plan),
+    nobodyLeft: said('working', {}, plan),
+    appIsDown: said('working', {}, [], incident),
+    appIsMended: said('working', onStep('a'), plan, incident),
+  }).toEqual({
+    planning: 'Planning the work',
+    writingThePlan: 'Planning the work',
+    planned: 'Review the plan to start the work',
+    managerAsks: 'Waiting for your answer',
+    planningFailed: 'Stopped',
+    neverPlanned: 'Ready to start',
+    secondStepRuns: 'Working on “Show the cart”',
+    managerTalks: 'Working',
+    nobodyLeft: 'Stopped at “Store orders”',
+    appIsDown: 'Open problem · nobody is on it',
+    appIsMended: 'Working on “Store orders”',
   });
 });

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { TaskDetail } from '@/common/tasks/project-task';
+import { readTaskDetail, type TaskDetail } from '@/common/tasks/project-task';
 import { describeHeld } from '@/src/components/composer/dispatch-outcome.pure';
 import { useAppWorkspaces } from '@/src/components/task-page/use-app-workspaces';
 import { useTaskDispatch } from './use-task-dispatch';
@@ -23,11 +23,14 @@ afterEach(() => {
 });
 
 const plan = (...statuses: string[]) =>
-  ({
+  readTaskDetail({
     id: 't',
     approvalState: 'approved',
     subtasks: statuses.map((status, index) => ({ id: `s${index}`, title: `Step ${index}`, status })),
-  }) as unknown as TaskDetail;
+    work: {
+      workers: statuses.flatMap((status, index) => (status === 'working' ? { stepId: `s${index}` } : [])),
+    },
+  })!;
 const options = { projectId: 'p', conversationId: 'c', cwd: '/work' };
 const show = (task: TaskDetail) =>
   renderHook((now: TaskDetail) => useTaskDispatch(now, options), { initialProps: task });

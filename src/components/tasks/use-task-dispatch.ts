@@ -85,7 +85,7 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
   const isOver = task?.status === 'accepted' || task?.status === 'archived';
   const approved = task?.approvalState === 'approved' && !isOver;
   const retrying = approved ? retryableTaskSteps(subtasks).length : 0;
-  const isWorking = subtasks.some(({ status }) => status === 'working');
+  const isWorking = subtasks.some(({ work }) => work.workers.length > 0);
   const waiting = retrying || subtasks.filter(({ status }) => status === 'todo').length;
   const key = task && options.conversationId && options.cwd ? planKey(task, options.nonce) : null;
   const taskId = task?.id;

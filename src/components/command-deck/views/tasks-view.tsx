@@ -4,7 +4,7 @@ import { ArrowLeft } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import {
   BUCKET_LABEL,
   countTasks,
@@ -94,7 +94,7 @@ export function DeckTasksView({
                 {task.summary ? (
                   <span className="line-clamp-2 text-muted-foreground text-xs">{task.summary}</span>
                 ) : null}
-                <span className="block text-faint text-xs">{statusWord(task.status) || 'Task'}</span>
+                <span className="block text-faint text-xs">{statusWord(task) || 'Task'}</span>
               </button>
             </li>
           ))}
@@ -108,8 +108,6 @@ export function DeckTasksView({
     </div>
   );
 }
-
-const statusWord = (status: string) => STATUS_LABEL[status] ?? status;
 
 /** Others of the organization change tasks too, on their computers. */
 const REFRESH_MS = 10_000;
@@ -139,7 +137,7 @@ function DeckTaskDetail({
   onOpenInApp: OpenTask;
 }) {
   const { data, error, reload } = useSharedTaskDetail(task.id);
-  const { title, status, summary } = data ?? task;
+  const { title, summary } = data ?? task;
   const open = () => onOpenInApp(data ?? task);
   return (
     <div className="space-y-4">
@@ -148,7 +146,7 @@ function DeckTaskDetail({
           <ArrowLeft />
         </IconButton>
         <h2 className="min-w-0 flex-1 truncate font-semibold text-lg">{title}</h2>
-        <StatusPill label={statusWord(status)} />
+        <StatusPill label={statusWord(data ?? task)} />
         <Button size="sm" variant="outline" onClick={open}>
           Open ↗
         </Button>
@@ -169,7 +167,7 @@ function DeckTaskDetail({
                     <RunnerLine {...stepRunsOn(step)} />
                   </span>
                 </span>
-                {step.status === 'todo' ? null : <StatusPill label={statusWord(step.status)} />}
+                {step.status === 'todo' ? null : <StatusPill label={statusWord(step)} />}
               </li>
             ))}
           </ol>

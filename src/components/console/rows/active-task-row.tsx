@@ -5,7 +5,7 @@ import { useEffect, useId, useState } from 'react';
 import type { ConsoleActiveTask } from '@/common/daemon/console';
 import type { Session } from '@/src/components/console/guidance.pure';
 import { Button, cn } from '@/src/components/kit';
-import { deriveProjectTaskPresentation } from '@/src/components/tasks/task-presentation.pure';
+import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STARTING_TIMEOUT_MS, useStartTask } from '@/src/components/tasks/use-task-dispatch';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 import { TaskSteps } from './step-lines';
@@ -35,14 +35,9 @@ export function ActiveTaskRow({
 }) {
   const stepsId = useId();
   const [open, setOpen] = useState(false);
-  const { taskId, title, status, stoppedAt, key, subtaskDone, subtaskTotal } = task;
-  const live = sessions.some((session) => session.taskId === taskId);
-  const { statusText } = deriveProjectTaskPresentation({
-    status,
-    stoppedAt,
-    completedSteps: subtaskDone,
-    totalSteps: subtaskTotal,
-    executionActive: live,
+  const { taskId, title, status, key, subtaskDone, subtaskTotal } = task;
+  const live = task.work.workers.length > 0;
+  const { statusText } = presentTask(task, {
     verification: status === 'checking' && live ? { passed: 0, total: 0, running: true } : null,
     canResume: canContinue,
   });

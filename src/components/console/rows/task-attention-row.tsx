@@ -4,6 +4,7 @@ import { ArrowRight, CircleAlert, ClipboardCheck, LoaderCircle, PackageCheck } f
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { AttentionItem } from '@/common/daemon/console';
+import { attentionWords } from '@/common/tasks/attention-words.pure';
 import { track } from '@/src/analytics/analytics';
 import { Button, ErrorNote } from '@/src/components/kit';
 import { useSharedTaskDetail } from '@/src/components/tasks/task-detail-store';
@@ -13,9 +14,9 @@ import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 import { PlanStepLine } from './step-lines';
 
 const KIND = {
-  task_approval: { icon: ClipboardCheck, tone: 'text-warning', action: 'Open the plan' },
-  task_failure: { icon: CircleAlert, tone: 'text-danger', action: 'Look into it' },
-  task_review: { icon: PackageCheck, tone: 'text-success', action: 'Review the work' },
+  task_approval: { icon: ClipboardCheck, tone: 'text-warning' },
+  task_failure: { icon: CircleAlert, tone: 'text-danger' },
+  task_review: { icon: PackageCheck, tone: 'text-success' },
 };
 
 /** A task that can't go on, or can't be closed, without the owner. A plan is read and decided on right here. */
@@ -44,7 +45,8 @@ export function TaskAttentionRow({
   const { deciding, error, decide } = usePlanDecision(projectId);
   const { moveTask } = useTaskActions();
   const { taskId, kind, canApprove, dismissible } = item;
-  const { icon: Icon, tone, action } = KIND[kind];
+  const { icon: Icon, tone } = KIND[kind];
+  const { action } = attentionWords(item);
   const steps = item.subtaskTotal ? `${item.subtaskDone}/${item.subtaskTotal} steps` : null;
   const facts = [item.key, steps, ...item.targets.slice(0, 2)].filter(Boolean).join(' · ');
 

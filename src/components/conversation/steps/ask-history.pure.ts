@@ -1,5 +1,5 @@
-import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import type { AskReply } from '@/common/steps/conversation-records';
+import type { AskInMessage } from '@/common/steps/talk.pure';
 
 /** A turn as far as its questions go. */
 export interface AskTurn {
@@ -8,11 +8,6 @@ export interface AskTurn {
   prompt?: string | null;
   asks: readonly AskInMessage[];
   replies?: readonly AskReply[] | null;
-}
-
-export interface AskInMessage {
-  messageId: string;
-  ask: AgentAsk;
 }
 
 export interface AskHistoryEntry extends AskInMessage {
@@ -24,7 +19,10 @@ export interface AskHistoryEntry extends AskInMessage {
   answerSource: 'recorded' | 'context' | 'unknown';
 }
 
-export function askHistory(turns: readonly AskTurn[], liveTurnId: string | null): AskHistoryEntry[] {
+export function askHistory(
+  turns: readonly AskTurn[],
+  isOpen: (asked: AskInMessage) => boolean,
+): AskHistoryEntry[] {
   const recorded = new Map<string, string>();
   for (const { replies } of turns) {
     for (const { sourceMessageId, askId, text } of replies ?? []) {
@@ -33,11 +31,12 @@ export function askHistory(turns: readonly AskTurn[], liveTurnId: string | null)
     }
   }
   return turns.flatMap((turn, index) =>
-    turn.asks.map(({ messageId, ask }): AskHistoryEntry => {
+    turn.asks.map((asked): AskHistoryEntry => {
+      const { messageId, ask } = asked;
       const entry = { turnId: turn.id, messageId, ask, live: false };
       const answer = recorded.get(`${messageId}:${ask.id}`);
       if (answer !== undefined) return { ...entry, answer, answerSource: 'recorded' };
-      if (turn.id === liveTurnId) return { ...entry, live: true, answer: null, answerSource: 'unknown' };
+      if (isOpen(asked)) return { ...entry, live: true, answer: null, answerSource: 'unknown' };
       const following = turn.asks.length === 1 ? promptAfter(turns, index) : null;
       return { ...entry, answer: following, answerSource: following ? 'context' : 'unknown' };
     }),

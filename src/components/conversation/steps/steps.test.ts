@@ -204,7 +204,12 @@ it('finds the answer to a question, and says how sure that is', () => {
     { id: 't5', asks: [ask('e')] },
   ];
   expect(
-    askHistory(turns, 't5').map((entry) => [entry.ask.id, entry.live, entry.answer, entry.answerSource]),
+    askHistory(turns, ({ ask }) => ask.id === 'e').map((entry) => [
+      entry.ask.id,
+      entry.live,
+      entry.answer,
+      entry.answerSource,
+    ]),
   ).toEqual([
     ['a', false, 'Blue.', 'context'],
     ['b', false, null, 'unknown'],

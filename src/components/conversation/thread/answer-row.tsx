@@ -6,6 +6,7 @@ import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
 import { dropAnsweredWaits } from '@/common/cards/agent-blocks.pure';
 import { agentCloudIdentityFromMentions } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationMessage } from '@/common/steps/conversation-records';
+import { addresseeOf } from '@/common/steps/talk.pure';
 import type { Runner } from '@/src/components/composer/task-send';
 import { AiTaskCards } from '@/src/components/conversation/cards/task-cards';
 import { TaskWorkLog } from '@/src/components/conversation/steps/task-work-log';
@@ -20,7 +21,7 @@ import { AsksInText, LiveAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { AnswerRow } from './thread-rows.pure';
 import { TurnRecords } from './turn-records';
-import { addresseeOf, cardsOf, carriesPlan, noteText, ranBy, visibleContent } from './turns.pure';
+import { cardsOf, carriesPlan, noteText, ranBy, visibleContent } from './turns.pure';
 
 /** What the team made of a message: its words, what it produced, how it got there, and what it still needs. */
 export const TurnAnswer = memo(function TurnAnswer({

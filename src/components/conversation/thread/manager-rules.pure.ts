@@ -13,6 +13,10 @@ const AT_WORK = new Set(['working', 'checking']);
 type Steps = readonly ConversationStep[];
 type Active = ReadonlySet<string> | null | undefined;
 
+/** What the daemon says of a step holds; until it has spoken, its row decides. */
+export const isAtWork = ({ id, status }: Pick<ThreadSubtask, 'id' | 'status'>, active: Active): boolean =>
+  active ? active.has(id) : status === 'working';
+
 const managerSteps = (steps: Steps): ConversationStep[] => steps.filter((step) => !step.subtask_id);
 
 interface TurnState {
@@ -25,31 +29,31 @@ interface TurnState {
 /** Teammates at work speak for themselves; the manager's line would only repeat that somebody works. */
 export function managerActivityEarnsItsPlace({ running, subtasks, steps, active }: TurnState): boolean {
   if (!running) return false;
-  const others = subtasks.some(({ id, status }) => status === 'working' || active?.has(id));
+  const others = subtasks.some((subtask) => isAtWork(subtask, active));
   return !others || managerSteps(steps).some((step) => !isSettledStep(step));
 }
 
 export const managerLineEarnsItsPlace = (state: TurnState & { hasOutcome: boolean }) =>
   !state.hasOutcome && managerActivityEarnsItsPlace(state);
 
-/** What the daemon says holds; until it has spoken, the records decide. */
-export function subtaskRunningNow(
-  { id, status }: Pick<ThreadSubtask, 'id' | 'status'>,
+/** Its records count, too, until the daemon has said who runs. */
+export const subtaskRunningNow = (
+  subtask: Pick<ThreadSubtask, 'id' | 'status'>,
   steps: readonly Pick<ConversationStep, 'status'>[],
   active: Active,
-): boolean {
-  if (active) return active.has(id);
-  return status === 'working' || steps.some((step) => ['in_progress', 'pending'].includes(step.status));
-}
+): boolean =>
+  isAtWork(subtask, active) ||
+  (!active && steps.some((step) => ['in_progress', 'pending'].includes(step.status)));
 
 /** A failed step that runs again, and whether another agent took it over. */
 export function retryOnAgent(
-  subtask: Pick<ThreadSubtask, 'status' | 'agentType'>,
+  subtask: Pick<ThreadSubtask, 'status' | 'agentType' | 'failedOn'>,
   runner: Runner | undefined,
   runningNow: boolean,
 ): { agent: string | null; switched: boolean } | null {
-  if (subtask.status !== 'failed' || !runningNow) return null;
-  const [own, other] = [subtask.agentType, runner?.agentType];
+  // Its row says "working" again as soon as somebody has taken it.
+  if (!runningNow || (subtask.status !== 'failed' && subtask.failedOn === undefined)) return null;
+  const [own, other] = [subtask.agentType, subtask.failedOn ?? runner?.agentType];
   return { agent: own || other || null, switched: Boolean(own && other && own !== other) };
 }
 
@@ -77,15 +81,6 @@ export function planIsOverUnannounced(
   return { failed: subtasks.filter((subtask) => subtask.status === 'failed').length, total: subtasks.length };
 }
 
-export const taskHasLiveWork = (
-  status: string | null | undefined,
-  subtasks: readonly Pick<ThreadSubtask, 'status'>[],
-  running: boolean,
-) => running || [{ status: status ?? '' }, ...subtasks].some((task) => AT_WORK.has(task.status));
-
-export const taskIsBusy = (subtasks: readonly Pick<ThreadSubtask, 'status'>[], running: boolean) =>
-  running || subtasks.some(({ status }) => status === 'working');
-
 export const taskShowsLiveTurn = (status: string | null | undefined, running: boolean) =>
   running && status !== 'accepted' && status !== 'archived';
 
@@ -104,7 +99,7 @@ export function workersAtWork(
   runsOn: Runner = {},
 ): Worker[] {
   return subtasks.flatMap((subtask, index) => {
-    if (subtask.status !== 'working' && !active?.has(subtask.id)) return [];
+    if (!isAtWork(subtask, active)) return [];
     const own = steps.filter((step) => step.subtask_id === subtask.id).sort((a, b) => timeOf(a) - timeOf(b));
     return [{ subtask, index: index + 1, steps: own, runner: subtaskRunner(subtask, runsOn) }];
   });

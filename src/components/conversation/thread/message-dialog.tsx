@@ -1,12 +1,12 @@
 'use client';
 
 import type { ConversationMessage } from '@/common/steps/conversation-records';
+import { isFromUser } from '@/common/steps/talk.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { Modal } from '@/src/components/kit';
 import { timeOfDay } from './chat-message-row';
 import { MessageText } from './message-text';
-import { isFromUser } from './turns.pure';
 
 /** One message in full, away from the talk around it. */
 export function MessageDialog({

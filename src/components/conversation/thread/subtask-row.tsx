@@ -10,6 +10,7 @@ import { readTime } from '@/common/text/relative-time.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { subtaskCompletionSummary } from '@/src/components/common/summary-prose.pure';
 import { TaskWorkLog } from '@/src/components/conversation/steps/task-work-log';
+import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, StatusDot } from '@/src/components/kit';
@@ -65,6 +66,11 @@ export const SubtaskRow = memo(function SubtaskRow({
       reasons: subtaskSay(subtask).tone === 'failed' ? brokenOff(narration) : [],
     };
   }, [messages, subtask, summary]);
+  // What an earlier try did long ago is no silence of this one.
+  const ownSteps = useMemo(() => {
+    const since = readTime(subtask.resumedAt) || 0;
+    return steps.filter((step) => !(timeOf(step) < since));
+  }, [steps, subtask.resumedAt]);
   const said = subtaskSay(subtask);
   const why = reasons.map(({ content }) => noteText(content)).join(' ');
   const text = summary && said.tone === 'done' ? 'Finished.' : why || said.text;
@@ -140,7 +146,7 @@ export const SubtaskRow = memo(function SubtaskRow({
         {BUILT.includes(subtask.status) ? thread.renderSeeIt?.(subtask) : null}
         {running ? (
           <TaskActivity
-            steps={steps}
+            steps={ownSteps}
             stopLabel="Stop this subtask"
             onStop={onStopSubtask && (() => onStopSubtask(subtask))}
           />

@@ -5,12 +5,9 @@ import type {
   ConversationMessage,
   ConversationStep,
 } from '@/common/steps/conversation-records';
+import { isNews, namedAsks, type Question, questionsIn } from '@/common/steps/talk.pure';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
-import {
-  type AskHistoryEntry,
-  type AskInMessage,
-  askHistory,
-} from '@/src/components/conversation/steps/ask-history.pure';
+import { type AskHistoryEntry, askHistory } from '@/src/components/conversation/steps/ask-history.pure';
 import { groupBy, LIVE, replyFinder } from '@/src/components/conversation/steps/work-log.pure';
 import { managerActivityEarnsItsPlace, managerLineEarnsItsPlace } from './manager-rules.pure';
 import { buildTimeline, stepsBySubtask } from './timeline.pure';
@@ -19,7 +16,6 @@ import {
   asksOf,
   decisionAnchor,
   groupIntoTurns,
-  isNews,
   latestTurn,
   messagesOf,
   splitBySubtask,
@@ -107,7 +103,7 @@ function readTalk(messages: readonly ConversationMessage[]): Talk {
     bySubtask,
     turns,
     replyOf: replyFinder(conversation.filter((message) => !isNews(message))),
-    asks: asksByTurn(turns),
+    asks: asksByTurn(turns, questionsIn(conversation)),
   };
 }
 
@@ -137,31 +133,41 @@ export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
   };
 }
 
-function asksByTurn(turns: readonly Turn[]): Map<string, AskHistoryEntry[]> {
-  let before: readonly AskInMessage[] = [];
+function asksByTurn(turns: readonly Turn[], questions: readonly Question[]): Map<string, AskHistoryEntry[]> {
   const asking = turns.map((turn) => {
-    const prompt = turn.prompt && visibleContent(turn.prompt.content);
     const recorded = messagesOf(turn).flatMap((message) => message.ask_replies ?? []);
-    const replies = recorded.length > 0 ? recorded : repliesIn(prompt, before);
-    const asks = asksOf(turn);
-    if (prompt || asks.length > 0) before = asks;
-    return { id: turn.id, prompt, asks, replies };
+    return {
+      id: turn.id,
+      prompt: turn.prompt && visibleContent(turn.prompt.content),
+      asks: asksOf(turn),
+      replies: recorded.length > 0 ? recorded : repliesIn(turn.prompt, questions),
+    };
   });
-  const entries = askHistory(asking, latestTurn(turns)?.id ?? null);
-  return groupBy(entries, (entry) => entry.turnId);
+  const open = new Set(questions.filter(({ isOpen }) => isOpen).map(({ ask }) => ask));
+  return groupBy(
+    askHistory(asking, ({ ask }) => open.has(ask)),
+    (entry) => entry.turnId,
+  );
 }
 
 /** Conversations keep only the words of a message, and with them the answers that it was made of. */
-function repliesIn(prompt: string | null, asked: readonly AskInMessage[]): AskReply[] {
-  if (!prompt || asked.length < 2) return [];
-  const questions = asked.filter(({ ask }) => ask.kind !== 'create_app');
+function repliesIn(prompt: ConversationMessage | null, questions: readonly Question[]): AskReply[] {
+  const answered = questions.filter(({ reply }) => prompt && reply === prompt);
+  if (!prompt || answered.length === 0) return [];
+  const text = visibleContent(prompt.content);
+  const form = answered.filter(({ ask }) => ask.kind !== 'create_app');
   const answers = answersInMessage(
-    prompt,
-    questions.map(({ ask }) => ask),
+    text,
+    form.map(({ ask }) => ask),
   );
-  return questions.flatMap(({ messageId, ask }, index) =>
-    answers ? { sourceMessageId: messageId, askId: ask.id, text: answers[index]! } : [],
-  );
+  const reply = ({ messageId, ask }: Question, own: string) => ({
+    sourceMessageId: messageId,
+    askId: ask.id,
+    text: own,
+  });
+  if (answers) return form.map((question, index) => reply(question, answers[index]!));
+  const named = namedAsks(prompt);
+  return answered.filter(({ ask }) => named.includes(ask.id)).map((question) => reply(question, text));
 }
 
 function* rowsOf(talk: Talk, askedInSteps: StepAsks['byStep'], records: ThreadRecords): Generator<ThreadRow> {

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
+import { addresseeOf, asksIn, openAsks } from '@/common/steps/talk.pure';
 import {
   isLongSummary,
   subtaskCompletionSummary,
@@ -12,15 +13,12 @@ import { planIsOverUnannounced, retryOnAgent, stalledFor, subtaskRunningNow } fr
 import { createThreadLayout } from './thread-rows.pure';
 import { buildTimeline, canRemoveSubtask, subtaskSay } from './timeline.pure';
 import {
-  addresseeOf,
   artifactsByTurn,
   asksOf,
-  blocksOf,
   cardsOf,
   decisionAnchor,
   groupIntoTurns,
   latestTurn,
-  openAsks,
   ranBy,
   splitBySubtask,
   stepAsks,
@@ -131,7 +129,7 @@ it('keeps what a step asks open until whoever asked has heard of it, or does the
       content: `\`\`\`brimlet-ask\n{"kind":"secret","key":"${key}"}\n\`\`\``,
     });
   const said = [asked('a', 'PAY'), asked('a', 'PAY'), asked('b', 'MAIL'), asked('c', 'MAP', 'pm')];
-  const [pay] = blocksOf(said[0]!).asks;
+  const [pay] = asksIn(said[0]!);
   const to = (value: string, asks?: string[]) =>
     say('u', 'user', { mentions: [{ type: 'agent', label: value, value, asks }] });
   const open = (reply?: ConversationMessage, ...steps: { id: string; resumedAt: string }[]) =>
@@ -228,7 +226,17 @@ it('knows what runs, what runs again, and what has gone silent', () => {
     retryOnAgent(subtask, { agentType: 'cursor' }, true),
     retryOnAgent(subtask, { agentType: 'codex' }, true)?.switched,
     retryOnAgent(subtask, {}, false),
-  ]).toEqual([false, true, { agent: 'codex', switched: true }, false, null]);
+    retryOnAgent({ status: 'working', agentType: 'codex', failedOn: 'claude_code' }, {}, true),
+    retryOnAgent({ status: 'working', agentType: 'codex' }, { agentType: 'cursor' }, true),
+  ]).toEqual([
+    false,
+    true,
+    { agent: 'codex', switched: true },
+    false,
+    null,
+    { agent: 'codex', switched: true },
+    null,
+  ]);
 
   const now = Date.parse(at(20));
   const silence = (...minutes: number[]) =>

@@ -1,18 +1,22 @@
 import {
-  type AgentAsk,
   type AgentCard,
-  parseAgentAsks,
   parseAgentCards,
   stripAgentAsks,
   stripAgentCards,
 } from '@/common/cards/agent-blocks.pure';
 import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import type { ConversationArtifact, ConversationMessage } from '@/common/steps/conversation-records';
-import { ROLES } from '@/common/tasks/roles.pure';
-import { readTime } from '@/common/text/relative-time.pure';
+import {
+  type AskInMessage,
+  asksIn,
+  isFromUser,
+  isNews,
+  namedAsks,
+  questionsIn,
+} from '@/common/steps/talk.pure';
 import type { Runner } from '@/src/components/composer/task-send';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
-import type { AskHistoryEntry, AskInMessage } from '@/src/components/conversation/steps/ask-history.pure';
+import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
 import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import type { ThreadSubtask } from './types';
 
@@ -27,8 +31,6 @@ export interface Turn {
   /** Brimlet tells of the plan, such as that all of it is done. Nobody asked, and nobody goes on from here. */
   isNews?: true;
 }
-
-export const isFromUser = (message: Pick<ConversationMessage, 'role'>) => message.role === 'user';
 
 /** Parts what was said to everybody from what agents wrote for their step of the plan. */
 export function splitBySubtask(messages: readonly ConversationMessage[]): {
@@ -47,8 +49,6 @@ export function splitBySubtask(messages: readonly ConversationMessage[]): {
 }
 
 const speaks = (message: ConversationMessage) => message.role !== 'system';
-
-export const isNews = (message: ConversationMessage) => message.message_type === 'status';
 
 export function groupIntoTurns(
   messages: readonly ConversationMessage[],
@@ -136,21 +136,6 @@ export function decisionAnchor(turns: readonly Turn[], active: boolean): string 
   return (proposed ?? turns.findLast(({ outcome }) => outcome))?.id ?? null;
 }
 
-/** Whom a person wrote to, when it was not the manager. */
-export interface Addressee {
-  role?: string;
-  /** A hosted agent, which has a name and a face of its own. */
-  identity?: { name: string; role?: string; handle?: string; imageUrl?: string; model?: string };
-}
-
-export function addresseeOf(prompt: Pick<ConversationMessage, 'mentions'> | null): Addressee {
-  const to = prompt?.mentions?.find(({ type }) => type === 'agent' || type === 'cloud_agent');
-  if (!to) return {};
-  const { label, value, role, handle, imageUrl, model } = to;
-  if (to.type === 'cloud_agent') return { identity: { name: label, role, handle, imageUrl, model } };
-  return { role: ROLES.find(({ id, label: name }) => id === value || name === label)?.id };
-}
-
 const NOT_AGENTS = new Set(['user', 'brimlet', 'system', '']);
 
 /** What a message was written with; messages that don't say were written by whoever works for the task. */
@@ -165,87 +150,51 @@ export function ranBy(message: ConversationMessage, runsOn: Runner = {}): Runner
   };
 }
 
-interface Blocks {
-  cards: AgentCard[];
-  asks: AskInMessage[];
-}
-
-const read = new WeakMap<ConversationMessage, Blocks>();
-/** The cards and questions in a message. Read once: long conversations are laid out anew with every step. */
-export function blocksOf(message: ConversationMessage): Blocks {
-  let blocks = read.get(message);
-  if (!blocks) {
-    const asks = parseAgentAsks(stripAgentCards(message.content));
-    blocks = {
-      cards: parseAgentCards(message.content),
-      asks: asks.map((ask) => ({ messageId: message.id, ask })),
-    };
-    read.set(message, blocks);
+const read = new WeakMap<ConversationMessage, AgentCard[]>();
+/** The cards in a message. Read once: long conversations are laid out anew with every step. */
+function cardsIn(message: ConversationMessage): AgentCard[] {
+  let cards = read.get(message);
+  if (!cards) {
+    cards = parseAgentCards(message.content);
+    read.set(message, cards);
   }
-  return blocks;
+  return cards;
 }
 
 /** The cards of a whole turn, each once. */
 export function cardsOf({ narration, outcome }: Pick<Turn, 'narration' | 'outcome'>): AgentCard[] {
-  const cards = [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => blocksOf(message).cards);
+  const cards = [...narration, ...(outcome ? [outcome] : [])].flatMap(cardsIn);
   return [...new Map(cards.map((card) => [card.id, card])).values()];
 }
 
 /** What Brimlet says of a run that ended before its time, unless it has put that on a card. */
 export function brokenOff(narration: readonly ConversationMessage[]): ConversationMessage[] {
   const news = narration.filter(isNews);
-  return news.some((message) => blocksOf(message).cards.length > 0) ? [] : news;
+  return news.some((message) => cardsIn(message).length > 0) ? [] : news;
 }
 
 /** The questions of a whole turn. Who is sent back to mend something asks again: only the last time counts. */
 export function asksOf({ narration, outcome }: Turn): AskInMessage[] {
-  const asks = [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => blocksOf(message).asks);
+  const asks = [...narration, ...(outcome ? [outcome] : [])].flatMap(asksIn);
   return asks.filter(({ ask }, index) => asks.findLastIndex((other) => other.ask.id === ask.id) === index);
 }
 
-/**
- * What agents ask at their steps of the plan, each with its step in the turn's place. Others are talked to meanwhile, who
- * know nothing of it: a question is open until it is answered, or somebody writes to whoever asked it, or the step is
- * done again.
- */
+/** What agents ask at their steps of the plan, each with its step in the turn's place. */
 export function stepAsks(
   messages: readonly ConversationMessage[],
   steps: readonly Pick<ThreadSubtask, 'id' | 'resumedAt'>[] = [],
 ): AskHistoryEntry[] {
-  const begun = new Map(steps.map(({ id, resumedAt }) => [id, readTime(resumedAt)]));
-  const entries = messages.flatMap((message, index): AskHistoryEntry[] => {
-    const step = message.subtask_id;
-    if (!step || isFromUser(message)) return [];
-    const isOver = timeOf(message) < (begun.get(step) ?? 0);
-    const { asks } = blocksOf(message);
-    const form = asks.flatMap(({ ask }) => (ask.kind === 'create_app' ? [] : ask));
-    return asks.map((asked): AskHistoryEntry => {
-      const entry = { ...asked, turnId: step, live: false };
-      const reply = messages.slice(index + 1).find((later) => isAnswer(later, asked.ask, message.agent_role));
-      if (!reply) return { ...entry, live: !isOver, answer: null, answerSource: 'unknown' };
-      const text = visibleContent(reply.content);
-      const own = answersInMessage(text, form)?.[form.indexOf(asked.ask)];
-      const isRecorded = own !== undefined || asksNamedIn(reply).length > 0;
-      return { ...entry, answer: own ?? text, answerSource: isRecorded ? 'recorded' : 'context' };
-    });
+  const asked = questionsIn(messages, new Map(steps.map(({ id, resumedAt }) => [id, resumedAt])));
+  return asked.flatMap(({ messageId, ask, stepId, reply, isOpen }): AskHistoryEntry[] => {
+    if (!stepId) return [];
+    const entry = { messageId, ask, turnId: stepId, live: isOpen };
+    if (!reply) return [{ ...entry, answer: null, answerSource: 'unknown' }];
+    const text = visibleContent(reply.content);
+    const form = asked.flatMap((one) =>
+      one.messageId === messageId && one.ask.kind !== 'create_app' ? one.ask : [],
+    );
+    const own = answersInMessage(text, form)?.[form.indexOf(ask)];
+    const isRecorded = own !== undefined || namedAsks(reply).length > 0;
+    return [{ ...entry, answer: own ?? text, answerSource: isRecorded ? 'recorded' : 'context' }];
   });
-  const isSame = (a: AskHistoryEntry, b: AskHistoryEntry) => a.turnId === b.turnId && a.ask.id === b.ask.id;
-  return entries.filter((entry, index) => entries.findLastIndex((other) => isSame(other, entry)) === index);
-}
-
-const asksNamedIn = ({ mentions }: ConversationMessage) => mentions?.flatMap(({ asks }) => asks ?? []) ?? [];
-
-function isAnswer(message: ConversationMessage, ask: AgentAsk, asker: string | null | undefined): boolean {
-  if (!isFromUser(message)) return false;
-  const named = asksNamedIn(message);
-  if (named.length > 0) return named.includes(ask.id);
-  const { role, identity } = addresseeOf(message);
-  return !identity && (role ?? 'pm') === (asker || 'pm');
-}
-
-/** The questions of the newest answer. Whoever writes on has dealt with those before. */
-export function openAsks(messages: readonly ConversationMessage[]): AgentAsk[] {
-  const since = messages.slice(Math.max(0, messages.findLastIndex(isFromUser)));
-  const turn = latestTurn(groupIntoTurns(splitBySubtask(since).conversation));
-  return turn ? asksOf(turn).map(({ ask }) => ask) : [];
 }

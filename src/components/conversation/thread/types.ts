@@ -26,6 +26,8 @@ export interface ThreadSubtask {
   startedAt?: string | null;
   /** When it was begun for the last time, where it had to be done again. */
   resumedAt?: string | null;
+  /** The agent that failed at it the time before; absent when it is not being tried again. */
+  failedOn?: string | null;
   resultSummary?: string | null;
   agentType?: string | null;
   agentModel?: string | null;

@@ -4,6 +4,8 @@ import { CircleAlert, CircleQuestionMark, ClipboardCheck, type LucideIcon, Packa
 import Link from 'next/link';
 import type { ReactNode } from 'react';
 import type { AttentionItem, ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
+import { attentionWords } from '@/common/tasks/attention-words.pure';
+import type { ProposalState } from '@/common/tasks/task-work';
 import { projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { Button, cn, ErrorNote } from '@/src/components/kit';
@@ -15,6 +17,19 @@ const KIND = {
   task_failure: { icon: CircleAlert, tone: 'text-danger', word: "Didn't finish", action: 'Look into it' },
   task_review: { icon: PackageCheck, tone: 'text-success', word: 'Ready', action: 'Open' },
 } satisfies Record<string, { icon: LucideIcon; tone: string; word: string; action: string }>;
+
+const SHORT: Partial<Record<ProposalState, string>> = {
+  planning: 'Being planned',
+  asks: 'Question',
+  stopped: 'Stopped',
+};
+
+/** What the card of a task says of it at its top, and on the button that leads there. */
+function wordsOf(item: AttentionItem): { word: string; action: string } {
+  const { kind, proposal, dismissible } = item;
+  const short = dismissible ? 'Open problem' : proposal && SHORT[proposal];
+  return short ? { word: short, action: attentionWords(item).action } : KIND[kind];
+}
 
 /** Everything that can't go on, or can't be closed, without the owner: the most urgent first. */
 export function AttentionCards({ projectId, feed }: { projectId: string; feed: ConsolePayload | null }) {
@@ -69,14 +84,16 @@ function TaskCard({
 }) {
   const { deciding, error, decide } = usePlanDecision(projectId);
   const { taskId, kind, canApprove } = item;
+  const { word, action } = wordsOf(item);
   const open = (
     <Button asChild size="xs" variant={canApprove ? 'ghost' : 'outline'}>
-      <Link href={taskHref({ id: taskId }, projectId)}>{KIND[kind].action}</Link>
+      <Link href={taskHref({ id: taskId }, projectId)}>{action}</Link>
     </Button>
   );
   return (
     <Frame
       kind={kind}
+      word={word}
       place={channel && `#${channel}`}
       code={item.key}
       title={item.title}
@@ -105,6 +122,7 @@ function TaskCard({
 
 function Frame({
   kind,
+  word = KIND[kind].word,
   place,
   code,
   title,
@@ -113,6 +131,7 @@ function Frame({
   children,
 }: {
   kind: keyof typeof KIND;
+  word?: string;
   place?: string;
   code?: string;
   title: string;
@@ -120,7 +139,7 @@ function Frame({
   error?: string | null;
   children: ReactNode;
 }) {
-  const { icon: Icon, tone, word } = KIND[kind];
+  const { icon: Icon, tone } = KIND[kind];
   return (
     <li className="flex flex-col rounded-lg border bg-raised px-4 pt-3 pb-3">
       <p className="flex items-center gap-1.5 text-xs">

@@ -3,12 +3,13 @@
 import Link from 'next/link';
 import { useMemo, useState } from 'react';
 import type { ConsoleActiveTask, ConsolePayload } from '@/common/daemon/console';
-import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 import { channelTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { SectionLink } from '@/src/components/common/section';
 import { needsYouCount } from '@/src/components/console/guidance.pure';
-import { SegmentedTabs, Skeleton, type Status, StatusDot } from '@/src/components/kit';
+import { SegmentedTabs, Skeleton, StatusDot } from '@/src/components/kit';
 import { TaskOutputs } from '@/src/components/tasks/goals/task-outputs';
+import { presentTask } from '@/src/components/tasks/task-presentation.pure';
+import { STATE_DOT } from '@/src/components/tasks/task-state-dot';
 import { ProjectTeamPage } from '@/src/components/team/project-team-page';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
@@ -63,41 +64,55 @@ export function WorkTabs({ projectId }: { projectId: string }) {
   );
 }
 
-const DOT: Partial<Record<string, Status>> = { working: 'working', checking: 'working' };
-
 function TaskRows({ projectId, tasks }: { projectId: string; tasks: readonly ConsoleActiveTask[] }) {
   const { path: cwd } = useEnsureProjectFolder(projectId);
   if (tasks.length === 0) return <p className="text-muted-foreground">Nothing is running right now.</p>;
   return (
     <ul className="divide-y overflow-hidden rounded-lg border bg-raised">
-      {tasks.map(({ taskId: id, title, status, key, subtaskDone, subtaskTotal, channelId }) => (
-        <li key={id}>
-          <TaskOutputs
-            task={{ id, status }}
-            conversation={
-              channelId ? channelTaskHref(projectId, channelId, id, title) : taskHref({ id }, projectId)
-            }
-            cwd={cwd}
-          >
-            <Link
-              href={taskHref({ id }, projectId)}
-              className="bm-focus -outline-offset-2 flex min-w-0 flex-1 items-center gap-3 py-2.5 pr-2 pl-4"
-            >
-              <StatusDot status={DOT[status] ?? 'idle'} />
-              <span className="min-w-0 flex-1">
-                <span className="block truncate font-medium">{title}</span>
-                <span className="text-muted-foreground text-xs">
-                  {STATUS_LABEL[status] ?? status}
-                  {subtaskTotal > 0 ? (
-                    <span className="tabular-nums">{` · ${subtaskDone}/${subtaskTotal}`}</span>
-                  ) : null}
-                </span>
-              </span>
-              <span className="shrink-0 text-faint text-xs">{key}</span>
-            </Link>
-          </TaskOutputs>
+      {tasks.map((task) => (
+        <li key={task.taskId}>
+          <TaskRow task={task} projectId={projectId} cwd={cwd} />
         </li>
       ))}
     </ul>
+  );
+}
+
+function TaskRow({
+  task,
+  projectId,
+  cwd,
+}: {
+  task: ConsoleActiveTask;
+  projectId: string;
+  cwd: string | null;
+}) {
+  const { taskId: id, title, status, key, subtaskDone, subtaskTotal, channelId } = task;
+  const { state, statusText } = presentTask(task);
+  return (
+    <TaskOutputs
+      task={{ id, status }}
+      conversation={
+        channelId ? channelTaskHref(projectId, channelId, id, title) : taskHref({ id }, projectId)
+      }
+      cwd={cwd}
+    >
+      <Link
+        href={taskHref({ id }, projectId)}
+        className="bm-focus -outline-offset-2 flex min-w-0 flex-1 items-center gap-3 py-2.5 pr-2 pl-4"
+      >
+        <StatusDot status={STATE_DOT[state]} />
+        <span className="min-w-0 flex-1">
+          <span className="block truncate font-medium">{title}</span>
+          <span className="text-muted-foreground text-xs">
+            {statusText}
+            {subtaskTotal > 0 ? (
+              <span className="tabular-nums">{` · ${subtaskDone}/${subtaskTotal}`}</span>
+            ) : null}
+          </span>
+        </span>
+        <span className="shrink-0 text-faint text-xs">{key}</span>
+      </Link>
+    </TaskOutputs>
   );
 }

@@ -2,20 +2,19 @@
 
 import { ListChecks } from 'lucide-react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
-import type { ProjectTask, TaskRunner } from '@/common/tasks/project-task';
+import type { ProjectTask, TaskDetail, TaskRunner } from '@/common/tasks/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { activityFrom, activityText } from '@/src/components/conversation/thread/activity.pure';
-import { workersAtWork } from '@/src/components/conversation/thread/manager-rules.pure';
+import { isAtWork, workersAtWork } from '@/src/components/conversation/thread/manager-rules.pure';
 import { stepRunsOn } from '@/src/components/conversation/thread/runner-line';
 import { Button, EmptyState, type Status, StatusDot } from '@/src/components/kit';
 import { StepRunOn } from '@/src/components/tasks/step-run-on';
+import { isUntouched } from '@/src/components/tasks/task-presentation.pure';
 import { SubtaskControls, type SubtaskHandlers } from './subtask-controls';
 
 const DOT: Readonly<Record<string, Status>> = {
-  working: 'working',
-  checking: 'working',
   ready: 'success',
   accepted: 'success',
   archived: 'success',
@@ -23,8 +22,7 @@ const DOT: Readonly<Record<string, Status>> = {
 };
 
 export interface SubtaskListProps extends SubtaskHandlers {
-  subtasks: readonly ProjectTask[];
-  approvalState: ProjectTask['approvalState'];
+  task: TaskDetail;
   activeIds?: ReadonlySet<string> | null;
   /** What was done so far, for a word about what each step is at. */
   steps?: readonly ConversationStep[];
@@ -40,8 +38,7 @@ const NOTHING: readonly never[] = [];
 
 /** The plan of a task: every step, who is on it, and what the owner can do about it. */
 export function SubtaskList({
-  subtasks,
-  approvalState,
+  task,
   activeIds,
   steps = NOTHING,
   stopped,
@@ -51,14 +48,15 @@ export function SubtaskList({
   planning = false,
   ...handlers
 }: SubtaskListProps) {
-  const proposed = approvalState === 'awaiting';
+  const { subtasks } = task;
+  const proposed = task.approvalState === 'awaiting';
   if (subtasks.length === 0) {
     return (
       <EmptyState
         icon={<ListChecks />}
         title={planning ? 'The manager is planning this' : 'No subtasks yet'}
         action={
-          proposed && !planning && onStartPlanning ? (
+          (proposed || isUntouched(task)) && !planning && onStartPlanning ? (
             <Button size="sm" onClick={onStartPlanning}>
               Ask the manager to plan this
             </Button>
@@ -67,7 +65,7 @@ export function SubtaskList({
       >
         {planning
           ? 'Each subtask appears here as soon as it is filed.'
-          : 'The manager splits the work into steps, and you decide whether they start.'}
+          : `The manager splits the work into steps, and ${task.approvalState === 'approved' ? 'the team starts on them' : 'you decide whether they start'}.`}
       </EmptyState>
     );
   }
@@ -80,7 +78,7 @@ export function SubtaskList({
   return (
     <ol className="divide-y">
       {subtasks.map((subtask, index) => {
-        const active = activeIds ? activeIds.has(subtask.id) : subtask.status === 'working';
+        const active = isAtWork(subtask, activeIds);
         const runsOn = stepRunsOn(subtask, willRunOn);
         const status = active ? 'working' : (DOT[subtask.status] ?? 'idle');
         return (
@@ -111,7 +109,7 @@ export function SubtaskList({
                       ? (atWork.get(subtask.id) ?? 'Working')
                       : subtask.status === 'ready'
                         ? 'Finished' // The owner accepts the whole task, not each step.
-                        : (STATUS_LABEL[subtask.status] ?? subtask.status)}
+                        : statusWord(subtask)}
                 </span>
               </p>
               <StepRunOn

@@ -20,9 +20,7 @@ import { DeliverablesPanel } from './deliverables-panel';
 import { SubtaskList, type SubtaskListProps } from './subtask-list';
 import { TaskPropertiesPanel } from './task-properties';
 
-export interface ArtifactContentProps
-  extends Omit<SubtaskListProps, 'subtasks' | 'approvalState' | 'steps'>,
-    ArtifactOpeners {
+export interface ArtifactContentProps extends Omit<SubtaskListProps, 'task' | 'steps'>, ArtifactOpeners {
   projectId: string;
   task: TaskDetail;
   steps: readonly ConversationStep[];
@@ -214,7 +212,7 @@ export function TaskArtifactContent({
     default:
       return (
         <>
-          <SubtaskList subtasks={task.subtasks} approvalState={task.approvalState} steps={steps} {...plan} />
+          <SubtaskList task={task} steps={steps} {...plan} />
           <TaskPropertiesPanel stacked task={task} agentType={task.agentType ?? plan.willRunOn?.agentType} />
         </>
       );

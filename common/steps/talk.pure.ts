@@ -1,0 +1,117 @@
+import { type AgentAsk, parseAgentAsks, stripAgentCards } from '@/common/cards/agent-blocks.pure';
+import { ROLES } from '@/common/tasks/roles.pure';
+import { readTime } from '@/common/text/relative-time.pure';
+import type { ConversationMessage } from './conversation-records';
+
+/** Who speaks in a talk and to whom, and what its agents still wait to hear. */
+
+export const isFromUser = (message: Pick<ConversationMessage, 'role'>) => message.role === 'user';
+
+/** Brimlet tells something itself, such as how a run ended. */
+export const isNews = (message: Pick<ConversationMessage, 'message_type'>) =>
+  message.message_type === 'status';
+
+/** Whom a person wrote to, when it was not the manager. */
+export interface Addressee {
+  role?: string;
+  /** A hosted agent, which has a name and a face of its own. */
+  identity?: { name: string; role?: string; handle?: string; imageUrl?: string; model?: string };
+}
+
+export function addresseeOf(prompt: Pick<ConversationMessage, 'mentions'> | null): Addressee {
+  const to = prompt?.mentions?.find(({ type }) => type === 'agent' || type === 'cloud_agent');
+  if (!to) return {};
+  const { label, value, role, handle, imageUrl, model } = to;
+  if (to.type === 'cloud_agent') return { identity: { name: label, role, handle, imageUrl, model } };
+  const found = ROLES.find(({ id, label: name }) => id === value || name === label)?.id;
+  return found === 'pm' ? {} : { role: found };
+}
+
+export interface AskInMessage {
+  messageId: string;
+  ask: AgentAsk;
+}
+
+const read = new WeakMap<ConversationMessage, AskInMessage[]>();
+
+/** The questions in a message. Read once: long talks are gone through again with everything that happens. */
+export function asksIn(message: ConversationMessage): AskInMessage[] {
+  let asks = read.get(message);
+  if (!asks) {
+    asks = parseAgentAsks(stripAgentCards(message.content)).map((ask) => ({ messageId: message.id, ask }));
+    read.set(message, asks);
+  }
+  return asks;
+}
+
+export interface Question extends AskInMessage {
+  /** The step of the plan that it was asked for; null in the talk itself. */
+  stepId: string | null;
+  /** What the owner wrote to it. */
+  reply: ConversationMessage | null;
+  /** It still waits for the owner. */
+  isOpen: boolean;
+}
+
+/**
+ * Everything that agents asked in a talk, the last time each. A question is open until it is answered itself: an answer to
+ * another one leaves it alone. Whoever writes to the one who asked without naming a question has dealt with all of them,
+ * and a step that is done again asks anew. `begun` says when each step was last begun.
+ */
+export function questionsIn(
+  messages: readonly ConversationMessage[],
+  begun: ReadonlyMap<string, string | null | undefined> = new Map(),
+): Question[] {
+  let asked: (Question & { asker: string })[] = [];
+  for (const message of messages) {
+    if (isFromUser(message)) {
+      const waiting = asked.filter(({ reply }) => !reply);
+      for (const question of answeredBy(message, waiting)) {
+        question.reply = message;
+        question.isOpen = false;
+      }
+      continue;
+    }
+    const stepId = message.subtask_id ?? null;
+    const isOver = stepId !== null && readTime(message.created_at) < readTime(begun.get(stepId));
+    for (const { messageId, ask } of asksIn(message)) {
+      asked = asked.filter((other) => other.stepId !== stepId || other.ask.id !== ask.id);
+      asked.push({ messageId, ask, stepId, reply: null, isOpen: !isOver, asker: askerOf(message) });
+    }
+  }
+  return asked.map(({ asker: _, ...question }) => question);
+}
+
+/** What waits for an answer in the talk itself. */
+export const openAsks = (messages: readonly ConversationMessage[]): AgentAsk[] =>
+  questionsIn(messages).flatMap(({ ask, stepId, isOpen }) => (isOpen && !stepId ? ask : []));
+
+const HOSTED = 'hosted';
+
+const askerOf = ({ agent_type, agent_role }: ConversationMessage) =>
+  agent_type === 'agent-cloud' ? HOSTED : agent_role || 'pm';
+
+/** New apps are answered one by one; the other questions of a message share one form. */
+function answeredBy<Q extends AskInMessage & { asker: string }>(
+  message: ConversationMessage,
+  waiting: readonly Q[],
+): Q[] {
+  const named = namedAsks(message);
+  if (named.length === 0) {
+    const { role, identity } = addresseeOf(message);
+    return waiting.filter(({ asker }) => asker === (identity ? HOSTED : (role ?? 'pm')));
+  }
+  const isNamed = ({ ask }: Q) => named.includes(ask.id);
+  const forms = waiting.flatMap((one) =>
+    isNamed(one) && one.ask.kind !== 'create_app' ? one.messageId : [],
+  );
+  return waiting.filter(
+    (one) => isNamed(one) || (one.ask.kind !== 'create_app' && forms.includes(one.messageId)),
+  );
+}
+
+/** The questions that a message says it answers. */
+export const namedAsks = ({ mentions, ask_replies }: ConversationMessage): string[] => [
+  ...(mentions ?? []).flatMap(({ asks }) => asks ?? []),
+  ...(ask_replies ?? []).map(({ askId }) => askId),
+];

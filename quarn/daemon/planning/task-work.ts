@@ -1,0 +1,205 @@
+import { isRecord, textOf } from '@/common/daemon/json.pure';
+import type { ConversationMessage } from '@/common/steps/conversation-records';
+import { questionsIn } from '@/common/steps/talk.pure';
+import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
+import type { TaskWork, TaskWorker } from '@/common/tasks/task-work';
+import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { listAsks } from '@/quarn/daemon/runs/agent-asks';
+import { runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { isMovingOn, stepsOnTheWay } from './step-liveness';
+
+/**
+ * Who is at work on a task, and what its owner is asked: found out here, once, for everything that is shown or said of it.
+ * This process knows its own agents; the cloud knows what was said, and what other computers do.
+ */
+
+/** What the cloud contributes. */
+export interface WorkRecords {
+  elsewhere: readonly WorkingRun[];
+  /** By conversation. */
+  talks: ReadonlyMap<string, Talk>;
+}
+
+interface Talk {
+  /** The step of each question that nobody has answered; null for one that was asked in the talk itself. */
+  questions: (string | null)[];
+  /** How the last turn of the talk itself ended, for a task that has no plan yet. */
+  ended?: 'answered' | 'broken';
+}
+
+type Row = Pick<
+  ProjectTask,
+  | 'id'
+  | 'parentTaskId'
+  | 'conversationId'
+  | 'channelId'
+  | 'approvalState'
+  | 'status'
+  | 'subtaskTotal'
+  | 'createdAt'
+>;
+
+const NO_RECORDS: WorkRecords = { elsewhere: [], talks: new Map() };
+
+const TALKS = 500;
+
+/** What the cloud knows about the tasks of a list. Nothing of it is worth a failure: without it, they still show. */
+export async function readWorkRecords(
+  upstream: UpstreamLike,
+  projectId: string | null | undefined,
+  tasks: readonly Row[],
+): Promise<WorkRecords> {
+  const open = tasks.filter(mayAsk);
+  if (open.length === 0) return NO_RECORDS;
+  const query = { project: projectId ?? undefined, scope: 'task', limit: TALKS };
+  return recordsOf(upstream, open, upstream.call({ path: '/conversations', query }));
+}
+
+/** The rows of a project's tasks, each with what goes on with it. */
+export async function withWork(
+  upstream: UpstreamLike,
+  projectId: string | null | undefined,
+  rows: readonly Record<string, unknown>[],
+): Promise<Record<string, unknown>[]> {
+  const tasks = rows.map(readProjectTask);
+  const records = await readWorkRecords(
+    upstream,
+    projectId,
+    tasks.flatMap((task) => task ?? []),
+  );
+  return rows.map((row, index) => (tasks[index] ? { ...row, work: workOf(tasks[index], records) } : row));
+}
+
+/** The same for one task. */
+export async function readTaskRecords(upstream: UpstreamLike, task: Row): Promise<WorkRecords> {
+  if (!mayAsk(task)) return NO_RECORDS;
+  const path = upstreamPath('conversations', task.conversationId ?? '');
+  return recordsOf(upstream, [task], upstream.call({ path }));
+}
+
+/** What the owner has accepted is over, whatever was asked on the way. */
+const mayAsk = ({ status, conversationId }: Row) =>
+  conversationId !== null && status !== 'accepted' && status !== 'archived';
+
+async function recordsOf(
+  upstream: UpstreamLike,
+  tasks: readonly Row[],
+  reading: Promise<UpstreamResult>,
+): Promise<WorkRecords> {
+  const [{ data }, elsewhere] = await Promise.all([reading, runsElsewhere.get(upstream).catch(() => [])]);
+  const rows = (Array.isArray(data) ? data : [data]).filter(isRecord);
+  const lastSaid = new Map(rows.map(({ id, last_message_at }) => [id, textOf(last_message_at)]));
+  // The steps of a plan share their task's talk.
+  const owners = [...new Map(tasks.map((task) => [task.conversationId, task])).values()];
+  const talks = await Promise.all(
+    owners.map(async (task): Promise<[string, Talk][]> => {
+      const at = lastSaid.get(task.conversationId);
+      const talk = at ? await readTalk(upstream, task, at) : undefined;
+      return talk ? [[task.conversationId!, talk]] : [];
+    }),
+  );
+  return { elsewhere, talks: new Map(talks.flat()) };
+}
+
+/** What was found in a talk, until somebody says more there. */
+const read = new Map<string, { at: string; talk: Talk }>();
+
+async function readTalk(upstream: UpstreamLike, task: Row, at: string): Promise<Talk | undefined> {
+  const conversationId = task.conversationId ?? '';
+  const known = read.get(conversationId);
+  if (known?.at === at) return known.talk;
+  const { ok, data } = await upstream.call({
+    path: upstreamPath('conversations', conversationId, 'messages'),
+  });
+  if (!ok || !Array.isArray(data)) return known?.talk;
+  const messages = data.filter(isRecord) as unknown as ConversationMessage[];
+  const isInStep = questionsIn(messages).some(({ isOpen, stepId }) => isOpen && stepId !== null);
+  const begun = isInStep ? await stepsBegun(upstream, task.parentTaskId ?? task.id) : undefined;
+  const questions = questionsIn(messages, begun).flatMap(({ isOpen, stepId }) => (isOpen ? [stepId] : []));
+  if (!isUnplanned(task)) return keep({ questions });
+  const ended = await howItEnded(upstream, conversationId);
+  // While it still runs, there is more to find out once it has ended.
+  return ended === 'running' ? { questions } : keep({ questions, ended });
+
+  function keep(talk: Talk): Talk {
+    read.set(conversationId, { at, talk });
+    return talk;
+  }
+}
+
+/** When each step was last begun: what an earlier attempt asked is over. */
+async function stepsBegun(upstream: UpstreamLike, taskId: string): Promise<Map<string, string>> {
+  const { data } = await upstream.call({ path: `/project-subtasks${upstreamPath('tasks', taskId, 'runs')}` });
+  const attempts = Array.isArray(data) ? data.filter(isRecord) : [];
+  return new Map(attempts.map(({ subtask_id, started_at }) => [String(subtask_id), String(started_at)]));
+}
+
+/** The last turn of a talk, on whichever computer; a talk's turns are recorded under its own id. */
+async function howItEnded(
+  upstream: UpstreamLike,
+  conversationId: string,
+): Promise<Talk['ended'] | 'running'> {
+  const { data } = await upstream.call({ path: '/job-runs', query: { runKey: conversationId } });
+  const jobs = (Array.isArray(data) ? data.filter(isRecord) : []).filter(
+    ({ run_key }) => run_key === conversationId,
+  );
+  const [last] = jobs.sort((a, b) => String(b.updated_at).localeCompare(String(a.updated_at)));
+  if (!last) return undefined;
+  if (last.status === 'running') return 'running';
+  return last.status === 'completed' ? 'answered' : 'broken';
+}
+
+export function workOf(task: Row, { elsewhere, talks }: WorkRecords): TaskWork {
+  const isOpenPlan = task.approvalState === 'awaiting';
+  const here = listActiveRuns().filter(
+    (run) => isOn(run, task) || (isOpenPlan && run.plans?.includes(task.id)),
+  );
+  const setOut = stepsOnTheWay(task.id).filter((stepId) => !here.some((run) => run.subtaskId === stepId));
+  const workers = [
+    ...here.map((run) => toWorker(run, true)),
+    ...setOut.map((subtaskId) => toWorker({ subtaskId }, true)),
+    ...(isMovingOn(task.id) && here.length === 0 ? [toWorker({}, true)] : []),
+    ...elsewhere
+      .filter((run) => isOn(run, task) || (isOpenPlan && hasFiled(run, task)))
+      .map((run) => toWorker(run, false)),
+  ];
+  const isAtWork = (stepId: string | null) => workers.some((worker) => worker.stepId === stepId);
+  const talk = talks.get(task.conversationId ?? '');
+  const waiting = listAsks({ conversationId: task.conversationId }).map(
+    ({ runKey }) => getActiveRun(runKey)?.subtaskId ?? null,
+  );
+  // Whoever is still at it hears an answer only afterwards.
+  const open = [...waiting, ...(talk?.questions ?? []).filter((stepId) => !isAtWork(stepId))];
+  const questions = task.parentTaskId ? open.filter((stepId) => stepId === task.id) : open;
+  const hasNoPlan = isUnplanned(task) && !isAtWork(null);
+  return {
+    workers,
+    // A manager who answers without a plan waits for more, also when that is no question in form.
+    questions: hasNoPlan && talk?.ended === 'answered' && questions.length === 0 ? [null] : questions,
+    brokenOff: hasNoPlan && talk?.ended === 'broken',
+  };
+}
+
+const isUnplanned = ({ approvalState, subtaskTotal, parentTaskId }: Row) =>
+  approvalState === 'awaiting' && subtaskTotal === 0 && !parentTaskId;
+
+function isOn(run: WorkingRun, task: Row): boolean {
+  if (task.parentTaskId) return run.subtaskId === task.id;
+  const { parentTaskId, projectTaskId, conversationId } = run;
+  return [parentTaskId, projectTaskId].includes(task.id) || (conversationId ?? '') === task.conversationId;
+}
+
+/** Of another computer one sees only that the task was filed in a channel while an agent answered there. */
+const hasFiled = ({ projectChannelId, startedAt }: WorkingRun, task: Row) =>
+  projectChannelId !== undefined &&
+  projectChannelId === task.channelId &&
+  Date.parse(task.createdAt ?? '') >= startedAt;
+
+const toWorker = ({ subtaskId, role, agent }: Partial<WorkingRun>, here: boolean): TaskWorker => ({
+  stepId: subtaskId ?? null,
+  role: role ?? null,
+  agentType: agent ?? null,
+  here,
+});

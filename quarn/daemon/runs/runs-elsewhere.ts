@@ -1,0 +1,65 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { ttlCache } from '@/system/ttl-cache';
+import type { ActiveRunSummary } from './active-runs';
+import type { TurnSnapshot } from './turn-options';
+
+/** An agent at work, as far as its task and conversation are concerned. */
+export type WorkingRun = Pick<
+  ActiveRunSummary,
+  | 'subtaskId'
+  | 'parentTaskId'
+  | 'projectTaskId'
+  | 'conversationId'
+  | 'projectChannelId'
+  | 'role'
+  | 'agent'
+  | 'startedAt'
+>;
+
+interface JobRow {
+  id: string;
+  conversation_id?: string | null;
+  agent_type?: string | null;
+  status: string;
+  opts_snapshot?: unknown;
+  updated_at: string;
+}
+
+/** No run lasts so long: its computer went away in the middle and hasn't been back. */
+const LOST_AFTER_MS = 24 * 60 * 60_000;
+
+/** What the user's other computers are at. Rejects when that can't be found out. */
+export async function readRunsElsewhere(upstream: UpstreamLike): Promise<WorkingRun[]> {
+  const [all, own] = await Promise.all([runningJobs(upstream), runningJobs(upstream, { own: 1 })]);
+  const ownIds = new Set(own.map(({ id }) => id));
+  return all.filter(({ id }) => !ownIds.has(id)).map(toRun);
+}
+
+/** The same, asked again at most every few seconds. It is for showing; whoever writes by it reads anew. */
+export const runsElsewhere = ttlCache(15_000, readRunsElsewhere);
+
+async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown> = {}): Promise<JobRow[]> {
+  const answer = await upstream.call<JobRow[]>({ path: '/job-runs', query: { limit: 200, ...query } });
+  if (!answer.ok || !Array.isArray(answer.data)) throw new Error(answer.errorMessage);
+  return answer.data.filter(
+    ({ status, updated_at }) =>
+      status === 'running' && !(Date.now() - Date.parse(updated_at) > LOST_AFTER_MS),
+  );
+}
+
+function toRun(job: JobRow): WorkingRun {
+  const turn: Partial<TurnSnapshot> = isRecord(job.opts_snapshot) ? job.opts_snapshot : {};
+  const { subtaskId, parentTaskId, projectTaskId, projectChannelId, role } = turn;
+  return {
+    subtaskId,
+    parentTaskId,
+    projectTaskId,
+    projectChannelId,
+    role,
+    conversationId: job.conversation_id ?? undefined,
+    agent: job.agent_type ?? undefined,
+    // A row is taken up again for the next run under the same name.
+    startedAt: Date.parse(job.updated_at),
+  };
+}
