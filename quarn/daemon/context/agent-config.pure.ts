@@ -9,6 +9,7 @@ import type {
 import { AUTO_BACKUP_ORDER, isRoleAgent, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
 import { recordOf } from '@/common/daemon/json.pure';
+import { withChanges } from '@/common/daemon/json-changes.pure';
 
 /**
  * The team configuration: read defensively from what the backend stores, and asked who does the work.
@@ -17,16 +18,48 @@ import { recordOf } from '@/common/daemon/json.pure';
  */
 
 export function normalizeConfig(raw: unknown): AgentConfig {
-  const stored = recordOf(raw);
-  const mainAgent = stored.mainAgent ?? stored.main_agent;
-  const backupAgent = stored.backupAgent ?? stored.backup_agent;
+  const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles } = renamed(raw);
   return drop({
     mainAgent: offered(mainAgent),
     backupAgent: offered(backupAgent),
-    mainAgentConfig: readSettings(stored.mainAgentConfig ?? stored.main_agent_config, mainAgent),
-    backupAgentConfig: readSettings(stored.backupAgentConfig ?? stored.backup_agent_config, backupAgent),
-    roles: Array.isArray(stored.roles) ? stored.roles.map(readRole) : [],
+    mainAgentConfig: readSettings(mainAgentConfig, mainAgent),
+    backupAgentConfig: readSettings(backupAgentConfig, backupAgent),
+    roles: Array.isArray(roles) ? roles.map(readRole) : [],
   });
+}
+
+/** The team to store when somebody saves one that `normalizeConfig` read: what they left as it was stays as stored. */
+export function withStoredValues(raw: unknown, saved: Record<string, unknown>): Record<string, unknown> {
+  const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles } = renamed(raw);
+  const stored = {
+    mainAgent,
+    backupAgent,
+    mainAgentConfig: mainAgentConfig && renamed(mainAgentConfig),
+    backupAgentConfig: backupAgentConfig && renamed(backupAgentConfig),
+    roles: Array.isArray(roles) ? roles.map(renamed) : [],
+  };
+  return withChanges<Record<string, unknown>>(stored, { ...normalizeConfig(raw) }, saved);
+}
+
+const OLD_NAMES: Readonly<Record<string, string>> = {
+  main_agent: 'mainAgent',
+  backup_agent: 'backupAgent',
+  main_agent_config: 'mainAgentConfig',
+  backup_agent_config: 'backupAgentConfig',
+  backup_model: 'backupModel',
+  avatar_url: 'avatarUrl',
+};
+
+/** Rows of older versions name some fields otherwise. What has both names is read by the present one. */
+function renamed(raw: unknown): Record<string, unknown> {
+  const stored = recordOf(raw);
+  const present = { ...stored };
+  for (const [old, name] of Object.entries(OLD_NAMES)) {
+    delete present[old];
+    const value = stored[name] || stored[old];
+    if (value) present[name] = value;
+  }
+  return present;
 }
 
 const offered = (agent: unknown): RoleAgent | null => (isRoleAgent(agent) ? agent : null);
@@ -36,7 +69,7 @@ const isForeign = (model: string | undefined, agent: unknown) =>
   isForeignModel(model ?? '', typeof agent === 'string' ? agent : '');
 
 function readSettings(raw: unknown, agent: unknown): MainAgentSettings | undefined {
-  const stored = recordOf(raw);
+  const stored = renamed(raw);
   const model = said(stored.model);
   const foreign = isForeign(model, agent);
   const settings = drop<MainAgentSettings>({
@@ -46,17 +79,17 @@ function readSettings(raw: unknown, agent: unknown): MainAgentSettings | undefin
     mcp: readMcp(stored.mcp),
     skills: readSkills(stored.skills),
     displayName: said(stored.displayName)?.trim(),
-    avatarUrl: readAvatar(stored.avatarUrl ?? stored.avatar_url),
+    avatarUrl: readAvatar(stored.avatarUrl),
   });
   return Object.keys(settings).length > 0 ? settings : undefined;
 }
 
 function readRole(raw: unknown): RoleConfig {
-  const stored = recordOf(raw);
+  const stored = renamed(raw);
   const agent = stored.agent ?? toRoleAgent(null);
-  const backupAgent = stored.backupAgent ?? stored.backup_agent;
+  const { backupAgent } = stored;
   const model = said(stored.model);
-  const backupModel = said(stored.backupModel) ?? said(stored.backup_model);
+  const backupModel = said(stored.backupModel);
   const foreign = isForeign(model, agent);
   return drop<RoleConfig>({
     id: String(stored.id ?? ''),
@@ -73,7 +106,7 @@ function readRole(raw: unknown): RoleConfig {
     skills: readSkills(stored.skills),
     references: readReferences(stored.references),
     advanced: readAdvanced(stored.advanced),
-    avatarUrl: readAvatar(stored.avatarUrl ?? stored.avatar_url),
+    avatarUrl: readAvatar(stored.avatarUrl),
   });
 }
 

@@ -5,6 +5,7 @@ import {
   resolveEffectiveMain,
   resolveEffectiveRoleAgent,
   resolvePmRunOn,
+  withStoredValues,
 } from './agent-config.pure';
 
 describe('normalizeConfig', () => {
@@ -42,6 +43,28 @@ describe('normalizeConfig', () => {
       backupAgent: 'claude_code',
       backupModel: 'sonnet',
       enabled: true,
+    });
+  });
+
+  it('leaves what it had to mend as it is stored, unless somebody chose something else', () => {
+    const stored = {
+      backup_agent: 'gemini',
+      mainAgent: 'claude_code',
+      mainAgentConfig: { model: 'gpt-5' },
+      roles: [
+        { id: 'a', role: 'web', agent: 'gemini', model: 'gemini-3', later: 1 },
+        { id: 'b', role: 'qa', agent: 'codex', model: 'opus', effort: 'high' },
+      ],
+    };
+    const shown = JSON.parse(JSON.stringify(normalizeConfig(stored)));
+    const { backup_agent: backupAgent, ...others } = stored;
+    expect(withStoredValues(stored, shown)).toEqual({ backupAgent, ...others });
+    shown.backupAgent = 'codex';
+    shown.roles[1].model = 'gpt-5';
+    expect(withStoredValues(stored, shown)).toEqual({
+      backupAgent: 'codex',
+      ...others,
+      roles: [stored.roles[0], { ...stored.roles[1], model: 'gpt-5' }],
     });
   });
 

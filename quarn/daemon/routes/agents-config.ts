@@ -8,13 +8,17 @@ import {
 } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
-import { textOf } from '@/common/daemon/json.pure';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import type { RoleRunOptions } from '@/quarn/cli/role-runner';
 import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
-import { normalizeConfig, resolveEffectiveMain } from '@/quarn/daemon/context/agent-config.pure';
+import {
+  normalizeConfig,
+  resolveEffectiveMain,
+  withStoredValues,
+} from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import { agentsNamed, whoRuns } from '@/quarn/daemon/context/who-runs.pure';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
@@ -42,7 +46,7 @@ export const handleAgentsConfig: RouteHandler = async (request, response, contex
     }
     case 'PUT agent-config':
       if (!context.internal) return refuseAgent(response, 'change who does what in the team');
-      return relay(request, response, context, { query: pickQuery(query, 'projectId') });
+      return saveTeam(request, response, context, projectId);
     case 'GET agents':
       return answerAgents(response, context, projectId);
     case 'POST agents/run':
@@ -53,6 +57,22 @@ export const handleAgentsConfig: RouteHandler = async (request, response, contex
       return false;
   }
 };
+
+/** Saves a team as a page shows it. Tools and models that this version can't use are kept for those that can. */
+async function saveTeam(
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+  projectId: string | undefined,
+): Promise<true> {
+  const stored = await readTeam(context.upstream, projectId);
+  if (stored.ok) {
+    const body = (saved: unknown) => withStoredValues(stored.data, recordOf(saved));
+    return relay(request, response, context, { query: pickQuery(context.query, 'projectId'), body });
+  }
+  relayUpstream(response, stored);
+  return true;
+}
 
 /** The team together with what this computer has: which agent really drives the work here. */
 async function answerAgents(
