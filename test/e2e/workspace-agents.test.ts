@@ -6,7 +6,7 @@ import { launchApp } from '@/test/launch-app';
 test('a project gets its workspace, and an agent in it is made, changed and deleted', async () => {
   const app = await launchApp();
   const { page } = app;
-  const { project, page: cloud } = await app.signUp();
+  const { project, page: cloud, computer } = await app.signUp();
   await page.getByRole('button', { name: 'Skip for now' }).click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   const press = async (...keys: string[]) => {
@@ -26,6 +26,17 @@ test('a project gets its workspace, and an agent in it is made, changed and dele
   await page.getByRole('button', { name: 'Save Default' }).press('Enter');
   await page.getByText('Current default: moonshotai/kimi-k2.5').waitFor();
   expect(await cloud(`GET /projects/${project}`)).toMatchObject({ default_model: 'moonshotai/kimi-k2.5' });
+
+  // An agent that another computer of the account has stays; one that nobody has any more doesn't.
+  await computer('POST /quarn/local-agents/cursor/connect', {});
+  await cloud(`PATCH /projects/${project}`, { default_model: 'local:cursor' });
+  await page.reload();
+  await page.getByText('Current default: local:cursor').waitFor();
+  await page.evaluate(() => window.quarnApi?.fetch({ path: '/local-agents' }));
+  expect(await cloud(`GET /projects/${project}`)).toMatchObject({ default_model: 'local:cursor' });
+  await computer('DELETE /quarn/local-agents/cursor');
+  await page.reload();
+  await expect.poll(() => cloud(`GET /projects/${project}`)).toMatchObject({ default_model: null });
 
   await page.getByRole('button', { name: 'New agent' }).press('Enter');
   await page.keyboard.type('Scout');

@@ -26,6 +26,8 @@ interface Answer {
   agents: LocalAgent[];
   hasConnectedAgent: boolean;
   defaultAgent: string | null;
+  /** The account couldn't be asked: what it is connected with isn't known. */
+  registryUnavailable?: boolean;
 }
 
 export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
@@ -35,6 +37,7 @@ export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
     return {
       /** Until then nothing is known, which isn't the same as "none". */
       resolved: data !== null,
+      accountKnown: data !== null && !data.registryUnavailable,
       get: (agentId: string) => agents.find((agent) => agent.agentId === agentId),
       connected: agents.filter(isConnected),
       defaultAgent: data?.defaultAgent ?? null,

@@ -117,12 +117,15 @@ function DefaultModel({ projectId }: { projectId: string }) {
   );
 }
 
-/** No task may start on an agent that can't run: a default that is no longer connected is taken back. */
+/**
+ * No task may start on an agent that can't run: a default that is no longer connected is taken back. It may be on another
+ * computer of the account, whose default it stays.
+ */
 function useDroppedDefault(projectId: string): void {
   const { default_model: model, updateProjectStore } = useProjectStore();
-  const { resolved, get } = useLocalAgents({ enabled: isLocalAgentModel(model) });
-  const agent = localAgentIdFromModel(model);
-  const lost = Boolean(agent) && isLocalAgentModel(model) && resolved && !isConnected(get(agent!));
+  const { accountKnown, get } = useLocalAgents({ enabled: isLocalAgentModel(model) });
+  const agent = isLocalAgentModel(model) ? get(localAgentIdFromModel(model) ?? '') : undefined;
+  const lost = accountKnown && agent !== undefined && agent.status !== 'connected' && !isConnected(agent);
   useEffect(() => {
     if (!lost) return;
     const none = { default_provider: null, default_model: null };
