@@ -72,6 +72,20 @@ test('what an agent draws stands on the design board, is changed there and shown
   await app.page.keyboard.press('Control+s');
   await app.page.getByText('Saved 1 change to 1 file.').waitFor();
   expect(readFileSync(path, 'utf8')).toBe(before.replace('<h1>Cart', '<h1>Your basket'));
+
+  // Somebody else writes the same words meanwhile: whoever gives way to them goes on from there.
+  await app.page.getByRole('treeitem', { name: 'Your basket h1' }).press('Enter');
+  await app.page.getByLabel('Text of the element').fill('My basket');
+  writeFileSync(path, before.replace('<h1>Cart', '<h1>Our basket'));
+  await app.page.keyboard.press('Control+s');
+  await app.page.getByText('That change could not be saved.').waitFor();
+  await app.page.getByRole('button', { name: 'Discard' }).click();
+  await app.page.getByRole('treeitem', { name: 'main main' }).press('ArrowRight');
+  await app.page.getByRole('treeitem', { name: 'Our basket h1' }).press('Enter');
+  await app.page.getByLabel('Text of the element').fill('Your basket');
+  await app.page.keyboard.press('Control+s');
+  await app.page.getByText('Saved 1 change to 1 file.').waitFor();
+  expect(readFileSync(path, 'utf8')).toBe(before.replace('<h1>Cart', '<h1>Your basket'));
   const notes = async () => (await call<BoardRead>('design-pages')).annotations.notes;
   await expect.poll(notes).toMatchObject([{ text: 'Show the sum' }]);
 

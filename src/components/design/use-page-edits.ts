@@ -297,12 +297,16 @@ export function usePageEdits(options: {
         });
       },
       discard() {
-        const { unsaved, selection } = state.current;
-        for (const pageId of Object.keys(unsaved)) post(pageId, { type: 'bm-inspect:reset' });
+        const changed = Object.keys(state.current.unsaved);
         sent.current = [];
         told.current.clear();
         update({ unsaved: {}, history: NO_HISTORY, status: null });
-        if (selection) post(selection.pageId, { type: 'bm-inspect:pick', nodeId: selection.node.id });
+        for (const pageId of changed) {
+          post(pageId, { type: 'bm-inspect:reset' });
+          // The page remembers how it was loaded; by now its file may say something else.
+          const shown = frameOf(nonceOf(pageId) ?? '');
+          if (shown) shown.src = `${shown.src}`;
+        }
       },
       /** The page was deleted, and its changes with it. */
       forget(pageId: string) {
@@ -316,7 +320,7 @@ export function usePageEdits(options: {
       },
       setStatus: (status: SaveStatus | null) => update({ status }),
     };
-  }, [post, send, update, write]);
+  }, [frameOf, nonceOf, post, send, update, write]);
 
   return { ...shown, ...actions };
 }
