@@ -1,6 +1,6 @@
 /**
  * The grammar of `.env` files. Whatever isn't changed stays as its owner wrote it, comments and order included, so a text
- * is edited line by line and never put together anew.
+ * is edited definition by definition and never put together anew.
  */
 
 export interface EnvPair {
@@ -21,30 +21,67 @@ export const isEnvKey = (key: string) => /^[A-Za-z_][\w.]*$/.test(key);
 
 /** Every definition, in order: the last one of a key holds. */
 export const parseEnvText = (text: string): EnvPair[] =>
-  text.split('\n').flatMap((line) => {
-    const pair = readLine(line);
-    return pair ? [{ key: pair.key, value: pair.value, exported: pair.exported }] : [];
-  });
+  partsOf(text).flatMap(({ pair }) =>
+    pair ? [{ key: pair.key, value: pair.value, exported: pair.exported }] : [],
+  );
 
 /** Gives the key its value, where it is defined already or at the end. */
 export function setEnvLine(text: string, key: string, value: string): string {
   if (!isEnvKey(key)) throw new Error(`"${key}" can't be the name of a variable.`);
-  const lines = text.split('\n');
-  const at = lines.findLastIndex((line) => readLine(line)?.key === key);
-  const old = readLine(lines[at] ?? '');
+  const parts = partsOf(text);
+  const at = parts.findLastIndex(({ pair }) => pair?.key === key);
+  const old = parts[at]?.pair;
   const written = `${old?.exported ? 'export ' : ''}${key}=${quoteEnvValue(value, old?.isSingleQuoted)}`;
-  if (old) return lines.with(at, written).join('\n');
-  const last = lines.at(-1) ?? '';
-  const gap = last.trim() !== '' && !readLine(last) ? [''] : [];
-  return [...lines, ...gap, written].join('\n');
+  const texts = parts.map((part) => part.text);
+  if (old) return texts.with(at, written).join('\n');
+  const last = parts.at(-1);
+  const gap = last && !last.pair && last.text.trim() !== '' ? [''] : [];
+  return [...texts, ...gap, written].join('\n');
 }
 
-/** Takes out every line that defines the key. */
+/** Takes out every definition of the key, with all of its lines. */
 export const removeEnvKey = (text: string, key: string): string =>
-  text
-    .split('\n')
-    .filter((line) => readLine(line)?.key !== key)
+  partsOf(text)
+    .filter(({ pair }) => pair?.key !== key)
+    .map((part) => part.text)
     .join('\n');
+
+/** A line, or all lines of a definition whose value has several. */
+interface Part {
+  text: string;
+  pair?: EnvLine;
+}
+
+function partsOf(text: string): Part[] {
+  const parts: Part[] = [];
+  const lines = text.split('\n');
+  for (let at = 0; at < lines.length; ) {
+    const end = at + lineCountOf(lines, at);
+    const part = lines.slice(at, end).join('\n');
+    parts.push({ text: part, pair: readPair(part) });
+    at = end;
+  }
+  return parts;
+}
+
+/** A quoted value that doesn't end on its line, and how the line looks that ends it. */
+const QUOTED = {
+  '"': {
+    open: /^"(?:[^"\\]|\\.|\\$)*$/,
+    first: /^(?:[^"\\]|\\.|\\$)*"/,
+    last: /^(?:[^"\\]|\\.|\\$)*"\s*(?:#.*)?$/,
+  },
+  "'": { open: /^'[^']*$/, first: /^[^']*'/, last: /^[^']*'\s*(?:#.*)?$/ },
+};
+
+/** A quoted value ends at its closing quote, however many lines that takes. Without one it ends with its line. */
+function lineCountOf(lines: readonly string[], at: number): number {
+  const value = PAIR.exec(lines[at]!)?.[3]?.trim() ?? '';
+  const quoted = QUOTED[value[0] as keyof typeof QUOTED];
+  if (!quoted?.open.test(value)) return 1;
+  const end = lines.findIndex((line, index) => index > at && quoted.first.test(line));
+  return end > at && quoted.last.test(lines[end]!) ? end - at + 1 : 1;
+}
 
 export function quoteEnvValue(value: string, isSingleQuoted = false): string {
   if (isSingleQuoted && !/['\r\n]/.test(value)) return `'${value}'`;
@@ -55,16 +92,17 @@ export function quoteEnvValue(value: string, isSingleQuoted = false): string {
 const ESCAPES: Readonly<Record<string, string>> = { '\n': 'n', '\r': 'r', '\t': 't' };
 const ESCAPED: Readonly<Record<string, string>> = { n: '\n', r: '\r', t: '\t', '"': '"', '\\': '\\' };
 
-function readLine(line: string): EnvLine | undefined {
-  const [, prefix, key, raw = ''] = PAIR.exec(line) ?? [];
+function readPair(text: string): EnvLine | undefined {
+  const [, prefix, key, raw = ''] = PAIR.exec(text) ?? [];
   return key === undefined ? undefined : { key, exported: prefix !== undefined, ...readValue(raw.trim()) };
 }
 
 /** A quoted value with a comment behind it. */
-const WITH_NOTE = /^(["'])((?:(?!\1)[^\\]|\\.)*)\1\s+#/;
+const WITH_NOTE = /^(["'])((?:(?!\1)[^\\]|\\.)*)\1\s+#/s;
 
 function readValue(raw: string): Pick<EnvLine, 'value' | 'isSingleQuoted'> {
-  const [, quote, inner = ''] = WITH_NOTE.exec(raw) ?? /^(["'])(.*)\1$/s.exec(raw) ?? [];
+  const [, quote, quoted = ''] = WITH_NOTE.exec(raw) ?? /^(["'])(.*)\1$/s.exec(raw) ?? [];
+  const inner = quoted.replaceAll('\r\n', '\n');
   if (quote === "'") return { value: inner, isSingleQuoted: true };
   // In one pass: one after the other, the first half of an escaped backslash would be taken for the next escape.
   if (quote)

@@ -35,3 +35,25 @@ test('a change touches its own line only', () => {
   expect(removeEnvKey(text, 'B')).toBe('# mine\nA="a" # note\n');
   expect(() => setEnvLine('', 'A\nB', '1')).toThrow("can't be the name");
 });
+
+test('a quoted value has as many lines as it takes, and goes with all of them', () => {
+  const pem = '-----BEGIN KEY-----\nMIIE+a=\n-----END KEY-----';
+  for (const text of [
+    `A=1\nPEM="${pem}" # ours\nB=2`,
+    `A=1\r\nPEM='${pem.replaceAll('\n', '\r\n')}'\r\nB=2`,
+  ]) {
+    expect(parseEnvText(text).map(({ key, value }) => [key, value])).toEqual([
+      ['A', '1'],
+      ['PEM', pem],
+      ['B', '2'],
+    ]);
+    expect(removeEnvKey(text, 'PEM').split(/\r?\n/)).toEqual(['A=1', 'B=2']);
+    expect(parseEnvText(setEnvLine(text, 'PEM', 'new')).map(({ value }) => value)).toEqual(['1', 'new', '2']);
+  }
+  // A quote that nobody closes takes nothing along.
+  expect(parseEnvText(`A="it\nB="2"\nC='3`)).toMatchObject([
+    { value: '"it' },
+    { value: '2' },
+    { value: "'3" },
+  ]);
+});

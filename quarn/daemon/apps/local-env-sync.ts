@@ -1,7 +1,9 @@
 import { registerSecret, SENSITIVE_KEY } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
-import { type EnvUpdate, writeAppEnv } from './env-file';
+import { brimletFile } from '@/system/home-paths';
+import { readJsonFile, updateJsonFile } from '@/system/json-file';
+import { type EnvUpdate, hasLocalEnvFile, writeAppEnv } from './env-file';
 
 export interface EnvSyncOptions {
   upstream: UpstreamLike;
@@ -13,7 +15,15 @@ export interface EnvSyncOptions {
   overwrite?: boolean;
 }
 
-export type EnvSyncResult = { ok: true; pulled: number; skipped: string[] } | { ok: false };
+export type EnvSyncResult =
+  | {
+      ok: true;
+      pulled: number;
+      skipped: string[];
+      /** Those whose value the cloud didn't tell. */
+      unread: string[];
+    }
+  | { ok: false };
 
 interface CloudValue {
   value?: string | null;
@@ -21,11 +31,32 @@ interface CloudValue {
   hasPreviewOverride?: boolean;
 }
 
+/** The folders that still lack settings which couldn't be read. */
+const incompleteFile = () => brimletFile('incomplete-env.json');
+
+/** Whether an app's folder is to get the settings that the cloud has: it never did, or not all of them. */
+export const lacksCloudEnv = async (folder: string): Promise<boolean> =>
+  !hasLocalEnvFile(folder) || Boolean((await readJsonFile<string[]>(incompleteFile()))?.includes(folder));
+
+const rememberIncomplete = (folder: string, isIncomplete: boolean) =>
+  updateJsonFile<string[]>(incompleteFile(), (folders = []) => [
+    ...folders.filter((other) => other !== folder),
+    ...(isIncomplete ? [folder] : []),
+  ]);
+
 /**
  * Copies the app's settings in the cloud into its folder, so that it runs here without another step. The values only reach
  * the owner's own file, so nobody is asked. Also when there are none the file is made: it says that this was done.
  */
 export async function syncCloudEnvToLocal(options: EnvSyncOptions): Promise<EnvSyncResult> {
+  const result = await sync(options);
+  const isIncomplete = !result.ok || result.unread.length > 0;
+  if (isIncomplete || (await lacksCloudEnv(options.localPath)))
+    await rememberIncomplete(options.localPath, isIncomplete).catch(() => {});
+  return result;
+}
+
+async function sync(options: EnvSyncOptions): Promise<EnvSyncResult> {
   const { upstream, projectId, webAppId, localPath, framework, overwrite = false } = options;
   const read = (...key: string[]) =>
     upstream.call({ path: upstreamPath('projects', projectId, 'env', ...key), query: { webAppId } });
@@ -34,17 +65,20 @@ export async function syncCloudEnvToLocal(options: EnvSyncOptions): Promise<EnvS
     if (!listed.ok) return { ok: false };
     const updates: EnvUpdate[] = [];
     const keys = Array.isArray(listed.data) ? (listed.data as { key: string }[]) : [];
+    const unread: string[] = [];
     for (const { key } of keys) {
-      const { ok, data } = await read(key);
-      if (!ok || !data) continue;
-      const { value, previewValue, hasPreviewOverride } = data as CloudValue;
-      updates.push({ key, value: (hasPreviewOverride ? (previewValue ?? value) : value) ?? '' });
+      const answer = await read(key);
+      const { value, previewValue, hasPreviewOverride } = ((answer.ok && answer.data) || {}) as CloudValue;
+      const here = hasPreviewOverride ? (previewValue ?? value) : value;
+      // No value isn't an empty one: it would take the place of a good one.
+      if (typeof here === 'string') updates.push({ key, value: here });
+      else unread.push(key);
     }
     // The cloud went away. An empty file would say for good that there is nothing.
     if (keys.length > 0 && updates.length === 0) return { ok: false };
     protectSecrets(updates);
     const { written, skipped } = writeAppEnv(localPath, updates, { framework, skipExisting: !overwrite });
-    return { ok: true, pulled: written, skipped };
+    return { ok: true, pulled: written, skipped, unread };
   } catch {
     return { ok: false };
   }

@@ -83,7 +83,7 @@ async function pull(
     return sendError(response, 'upstream_error', "The app's variables couldn't be read. Try again.", 502);
   }
   const restarted = result.pulled > 0 && (await restartDevServer(app, localPath));
-  sendData(response, { pulled: result.pulled, restarted });
+  sendData(response, { pulled: result.pulled, unread: result.unread.length, restarted });
 }
 
 async function remove(

@@ -8,7 +8,7 @@ import { startComputer } from '@/test/computer';
 import type { DaemonAnswer } from '@/test/daemon-client';
 
 /** An app's settings, here and in the cloud, and the app that runs with them on this computer. */
-const { home, account, daemon } = await startComputer();
+const { home, account, daemon, cloud } = await startComputer();
 const projectId = account.project;
 let webAppId: string;
 let folder: string;
@@ -47,7 +47,13 @@ test('an app starts in its own folder with its settings, and again when they cha
     `require('node:http').createServer((_, response) => response.end(process.env.GREETING)).listen(process.env.PORT)`,
   );
   expect((await start({ tunnel: true })).body.error.code).toBe('tunnel_dependency');
+  // What couldn't be read is asked for again at the next start.
+  cloud.faults.add({ path: '*/env/API_TOKEN', status: 503, times: 1 });
+  const settings = () => readFileSync(join(folder, '.env.local'), 'utf8');
+  await start();
+  expect(settings()).not.toContain('API_TOKEN');
   const { server } = (await start()).body.data;
+  expect(settings()).toContain('API_TOKEN=tok-1234567890');
   expect(server).toMatchObject({ cwd: folder, kind: 'web' });
   const read = async () => (await fetch(server.url)).text();
   expect(await read()).toBe('Hello');
@@ -60,8 +66,10 @@ test('an app starts in its own folder with its settings, and again when they cha
   expect(saved).toEqual({ file: '.env.local', written: 1, skipped: [], restarted: true });
   expect(await read()).toBe('Good day');
 
+  cloud.faults.add({ path: '*/env/API_TOKEN', status: 200, body: { key: 'API_TOKEN' }, times: 1 });
   const pulled = await daemon.post('/v1/app-env/pull', { webAppId, projectId });
-  expect(pulled.body.data).toMatchObject({ pulled: expect.any(Number), restarted: true });
+  expect(pulled.body.data).toMatchObject({ pulled: expect.any(Number), unread: 1, restarted: true });
+  expect(settings()).toContain('API_TOKEN=tok-1234567890');
   expect(await read()).toBe('Hello');
   await daemon.post('/v1/app-env', { webAppId, projectId, vars });
 
@@ -111,6 +119,11 @@ test("the cloud's settings are only seen masked, until the owner shows one", asy
       expect([status, body.data?.value]).toEqual(allow ? [200, 'tok-1234567890'] : [423, undefined]);
     }
   }
+  // A value that the cloud keeps to itself isn't an empty one, which the next save would write.
+  cloud.faults.add({ path: '*/envs', body: { envs: [{ key: one, isSecret: true }] }, status: 200, times: 1 });
+  const unread = await asked(daemon.get(`${lists[1]}/${one}`));
+  unread.answer(true);
+  expect(((await unread.call) as DaemonAnswer).status).toBe(502);
   const removal = await asked(daemon.remove(`${project}/env/LONG?webAppId=${webAppId}`));
   expect(removal.action).toBe('env.delete');
   removal.answer(true);

@@ -13,8 +13,7 @@ import {
   stopDevServer,
   urlLive,
 } from '@/quarn/daemon/apps/dev-servers';
-import { hasLocalEnvFile } from '@/quarn/daemon/apps/env-file';
-import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
+import { lacksCloudEnv, syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
 import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
@@ -84,13 +83,13 @@ async function start(
   }
   // A running server never sees settings that are newer than itself.
   if (restart === true) await stopDevServer(webAppId);
-
-  const needsEnv = firstText(projectId) && !hasLocalEnvFile(cwd);
+  const needsEnv = firstText(projectId) && (await lacksCloudEnv(cwd));
   const known = firstText(kind) ?? running?.kind;
   const app = needsEnv || !known ? await readApp(context, webAppId) : undefined;
   if (needsEnv) {
     const target = { projectId: firstText(projectId)!, webAppId, localPath: cwd, framework: app?.framework };
-    await syncCloudEnvToLocal({ upstream: context.upstream, ...target });
+    const synced = await syncCloudEnvToLocal({ upstream: context.upstream, ...target });
+    if (running && synced.ok && synced.pulled > 0) await stopDevServer(webAppId);
   }
   const result = await startDevServer({
     webAppId,

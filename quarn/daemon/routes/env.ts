@@ -83,7 +83,11 @@ async function reveal(
   const entry = entriesOf(answer.data).find((variable) => variable.key === key);
   if (!entry) return sendError(response, 'bad_request', `This app has no variable named "${key}".`, 404);
   const { description, isSecret } = entry;
-  const data = { value: productionValue(entry), previewValue: previewValue(entry) ?? null };
+  const data = { value: productionValue(entry) ?? null, previewValue: previewValue(entry) ?? null };
+  if (data.value === null && data.previewValue === null) {
+    const message = `The value of "${key}" can't be read right now, so it can't be changed either. Try again later.`;
+    return sendError(response, 'upstream_error', message, 502);
+  }
   const hasPreviewOverride = isOverridden(entry);
   relayUpstream(response, { ...answer, data: { ...data, hasPreviewOverride, description, isSecret } });
 }
@@ -123,15 +127,18 @@ interface Variable {
   hasPreviewOverride?: unknown;
 }
 
-const productionValue = ({ valuesByTarget, value }: Variable): unknown =>
-  valuesByTarget?.production ?? value ?? '';
+/** None where the cloud names the variable alone, which isn't the same as an empty one. */
+const productionValue = ({ valuesByTarget = {}, value }: Variable): unknown =>
+  Object.keys(valuesByTarget).length > 0 ? valuesByTarget.production : value;
 
 const previewValue = ({ valuesByTarget, previewValue }: Variable): unknown =>
   valuesByTarget?.preview ?? valuesByTarget?.development ?? previewValue;
 
 function isOverridden(entry: Variable): boolean {
   const preview = previewValue(entry) ?? null;
-  return Boolean(entry.hasPreviewOverride ?? (preview !== null && preview !== productionValue(entry)));
+  return Boolean(
+    entry.hasPreviewOverride ?? (preview !== null && preview !== (productionValue(entry) ?? '')),
+  );
 }
 
 const entriesOf = (data: unknown): Variable[] => {

@@ -15,7 +15,9 @@ import {
   PanelCaption,
   Spinner,
   Switch,
+  ValueInput,
 } from '@/src/components/kit';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import {
   type EnvVariable,
@@ -84,6 +86,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     return true;
   };
   const changed = Object.values(edits);
+  useUnsaved('keys', changed.length > 0 || Boolean(added?.key || added?.value));
   const save = async () => {
     if (!(await write(changed, `Saved ${plural(changed.length, 'variable')}.`))) return;
     // What was written meanwhile waits for the next time.
@@ -103,14 +106,15 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   /** The daemon copies them by itself, so that none has to be shown for it. */
   const takeOver = async () => {
     const body = { webAppId, projectId };
-    const reply = await ask<{ pulled: number; restarted: boolean }>('here', {
+    const reply = await ask<{ pulled: number; unread: number; restarted: boolean }>('here', {
       path: '/app-env/pull',
       method: 'POST',
       body,
     });
     if (!reply.ok) return;
-    const { pulled = 0, restarted = false } = reply.data ?? {};
-    const text = `Synced ${plural(pulled, 'variable')} to this computer`;
+    const { pulled = 0, unread = 0, restarted = false } = reply.data ?? {};
+    const missing = unread > 0 ? ` (${unread} couldn’t be read)` : '';
+    const text = `Synced ${plural(pulled, 'variable')} to this computer${missing}`;
     setNotice({ tone: 'success', text: restarted ? `${text}, and started your app again.` : `${text}.` });
     local.reload();
   };
@@ -169,13 +173,12 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
             value={added.key}
             onChange={(event) => setAdded({ ...added, key: event.target.value })}
           />
-          <Input
+          <ValueInput
             aria-label="Value"
             placeholder="Value"
-            autoComplete="off"
-            type={added.isSecret ? 'password' : 'text'}
-            className="min-w-0 flex-1 font-mono"
-            value={added.value}
+            masked={added.isSecret}
+            className="w-auto min-w-0 flex-1 font-mono"
+            value={added.value ?? ''}
             onChange={(event) => setAdded({ ...added, value: event.target.value })}
           />
           <div className="flex w-full items-center justify-end gap-2">
@@ -264,13 +267,14 @@ function EnvVariableCard({
   const field = (label: string, name: 'value' | 'previewValue', hidden: string) =>
     revealed ? (
       <div className="flex items-center gap-1">
-        <Input
+        <ValueInput
           aria-label={`${label} value of ${key}`}
           className="font-mono"
-          value={revealed[name]}
+          placeholder="No value"
+          value={revealed[name] ?? ''}
           onChange={(event) => onEdit({ ...revealed, [name]: event.target.value })}
         />
-        <CopyButton iconOnly text={revealed[name]} />
+        <CopyButton iconOnly text={revealed[name] ?? ''} />
       </div>
     ) : (
       <Mono className="text-muted-foreground">{hidden || HIDDEN}</Mono>
@@ -330,6 +334,7 @@ function EnvVariableCard({
                     onEdit({
                       ...revealed,
                       hasPreviewOverride: on,
+                      value: on ? revealed.value : (revealed.value ?? revealed.previewValue),
                       previewValue: (on && revealed.previewValue) || revealed.value,
                     })
                   }

@@ -12,8 +12,9 @@ export interface EnvVariableSummary {
 /** All of one variable. A save writes all of it, so that no value is lost that wasn't touched. */
 export interface EnvVariable {
   key: string;
-  value: string;
-  previewValue: string;
+  /** Null where it has none, which isn't the same as an empty one. */
+  value: string | null;
+  previewValue: string | null;
   hasPreviewOverride: boolean;
   isSecret: boolean;
   description: string;
@@ -22,7 +23,7 @@ export interface EnvVariable {
 export type RevealReply = { [K in keyof EnvVariable]?: EnvVariable[K] | null };
 
 export function revealedVariable(summary: EnvVariableSummary, reply: RevealReply): EnvVariable {
-  const value = reply.value ?? '';
+  const value = reply.value ?? null;
   return {
     key: summary.key,
     value,
@@ -42,10 +43,11 @@ export function envEntries({
   isSecret,
   description,
 }: EnvVariable) {
-  const entry = (text: string, target: string[]) => ({ key, value: text, isSecret, description, target });
+  const entry = (text: string | null, target: string[]) =>
+    text === null ? [] : [{ key, value: text, isSecret, description, target }];
   return hasPreviewOverride
-    ? [entry(value, ['production']), entry(previewValue, ['preview', 'development'])]
-    : [entry(value, ['production', 'preview', 'development'])];
+    ? [...entry(value, ['production']), ...entry(previewValue, ['preview', 'development'])]
+    : entry(value, ['production', 'preview', 'development']);
 }
 
 const SECRET_NAME = /token|secret|password|passwd|api_?key|key$|credential|private/i;

@@ -20,6 +20,9 @@ test('a variable is written back whole, whatever of it was changed', () => {
   expect(envEntries(plain)).toEqual([
     { ...kept, value: 'one', target: ['production', 'preview', 'development'] },
   ]);
+  // Customers get none because its description was changed.
+  const trialOnly = revealedVariable({ ...listed, hasPreviewOverride: true }, { previewValue: 'trial' });
+  expect(envEntries(trialOnly).map(({ target }) => target)).toEqual([['preview', 'development']]);
 });
 
 test.each([

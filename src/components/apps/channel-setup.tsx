@@ -2,7 +2,7 @@
 
 import { Check, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { Button, CopyButton, cn, ErrorNote, Field, Input, Mono, Spinner } from '@/src/components/kit';
+import { Button, CopyButton, cn, ErrorNote, Field, Mono, Spinner, ValueInput } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 export interface SetupStep {
@@ -123,11 +123,9 @@ function CredentialForm({
         {fields.map(({ key, label, secret, set }) => (
           <Field key={key} label={label}>
             {(control) => (
-              <Input
+              <ValueInput
                 {...control}
-                type={secret ? 'password' : 'text'}
-                autoComplete="off"
-                spellCheck={false}
+                masked={secret}
                 placeholder={set ? 'Saved. Enter another one to replace it.' : undefined}
                 value={typed[key] ?? ''}
                 onChange={(event) => setTyped({ ...typed, [key]: event.target.value })}

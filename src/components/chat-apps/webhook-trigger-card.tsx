@@ -9,7 +9,7 @@ import {
   deleteAiAutomationTrigger,
   updateAiAutomationTrigger,
 } from '@/src/actions/automations';
-import { Button, ConfirmDialog, CopyButton, Input, Spinner } from '@/src/components/kit';
+import { Button, ConfirmDialog, CopyButton, Spinner, ValueInput } from '@/src/components/kit';
 import { type ChatAppSecretField, chatAppOf } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
 import { hasCredential, withCredential } from './chat-apps.pure';
@@ -158,9 +158,8 @@ function SecretInput({
         if (value && !busy) void save();
       }}
     >
-      <Input
-        type="password"
-        autoComplete="off"
+      <ValueInput
+        masked
         autoFocus
         aria-label={label}
         value={value}

@@ -3,7 +3,7 @@
 import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { createAiAutomationTrigger } from '@/src/actions/automations';
-import { Button, ErrorNote, Field, Input, Modal, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, Spinner, ValueInput } from '@/src/components/kit';
 import { CHAT_APPS, type ChatAppDefinition } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
 import { isComplete, newConfig } from './chat-apps.pure';
@@ -98,10 +98,9 @@ export function AddWebhookDialog({
               }
             >
               {(control) => (
-                <Input
+                <ValueInput
                   {...control}
-                  type="password"
-                  autoComplete="off"
+                  masked
                   autoFocus={index === 0}
                   placeholder={placeholder}
                   value={values[key] ?? ''}

@@ -15,7 +15,9 @@ import {
   Mono,
   PanelCaption,
   Spinner,
+  ValueInput,
 } from '@/src/components/kit';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 interface LocalEnv {
@@ -112,7 +114,12 @@ function Variable({
         <Mono className="block truncate" title={`${name} — ${file}`}>
           {name}
         </Mono>
-        <Mono className={cn('mt-1 block text-muted-foreground', shown ? 'break-all' : 'select-none')}>
+        <Mono
+          className={cn(
+            'mt-1 block text-muted-foreground',
+            shown ? 'whitespace-pre-wrap break-all' : 'select-none',
+          )}
+        >
           {shown ? value : '••••••••'}
         </Mono>
       </div>
@@ -135,6 +142,7 @@ function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promi
   const [key, setKey] = useState('');
   const [value, setValue] = useState('');
   const [saving, setSaving] = useState(false);
+  useUnsaved('keys', key + value !== '');
   const add = async () => {
     if (!key.trim() || saving) return;
     setSaving(true);
@@ -146,7 +154,7 @@ function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promi
   };
   return (
     <form
-      className="mt-2 flex gap-2"
+      className="mt-2 flex items-start gap-2"
       onSubmit={(event) => {
         event.preventDefault();
         void add();
@@ -160,11 +168,10 @@ function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promi
         value={key}
         onChange={(event) => setKey(event.target.value)}
       />
-      <Input
+      <ValueInput
         aria-label="Value"
         placeholder="Value"
-        type={isSecretSetting(key, value) ? 'password' : 'text'}
-        autoComplete="off"
+        masked={isSecretSetting(key, value)}
         className="flex-1 font-mono"
         value={value}
         onChange={(event) => setValue(event.target.value)}

@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { Button, Field, Input, Spinner } from '@/src/components/kit';
+import { Button, Field, Spinner, ValueInput } from '@/src/components/kit';
 
 export interface CredentialField {
   name: string;
@@ -49,11 +49,9 @@ export function CredentialInputForm({
           }
         >
           {(control) => (
-            <Input
+            <ValueInput
               {...control}
-              type={type === 'password' ? 'password' : 'text'}
-              autoComplete="off"
-              spellCheck={false}
+              masked={type === 'password'}
               autoFocus={index === 0}
               placeholder={`Enter ${displayName}`}
               required={required}

@@ -44,6 +44,39 @@ export function Textarea({ className, ...rest }: ComponentProps<'textarea'>) {
   );
 }
 
+/**
+ * A key or another value that a program reads. A pasted one keeps its lines; Enter sends the form, as in any short field,
+ * and together with Shift begins another line.
+ */
+export function ValueInput({
+  masked = false,
+  className,
+  onKeyDown,
+  ...rest
+}: ComponentProps<'textarea'> & { masked?: boolean }) {
+  return (
+    <textarea
+      rows={1}
+      autoComplete="off"
+      spellCheck={false}
+      className={cn(
+        FIELD,
+        'field-sizing-content block max-h-40 min-h-8 resize-none py-1.5 [overflow-wrap:anywhere]',
+        masked && 'bm-masked',
+        className,
+      )}
+      onKeyDown={(event) => {
+        onKeyDown?.(event);
+        const sends = event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing;
+        if (!sends || event.defaultPrevented) return;
+        event.preventDefault();
+        event.currentTarget.form?.requestSubmit();
+      }}
+      {...rest}
+    />
+  );
+}
+
 export function Label({ className, ...rest }: ComponentProps<'label'>) {
   // biome-ignore lint/a11y/noLabelWithoutControl: the caller ties it to its control
   return <label className={cn('font-medium text-sm', className)} {...rest} />;

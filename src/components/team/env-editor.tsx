@@ -2,7 +2,7 @@
 
 import { Plus, X } from 'lucide-react';
 import { useState } from 'react';
-import { Button, Input } from '@/src/components/kit';
+import { Button, Input, ValueInput } from '@/src/components/kit';
 import { type EnvRow, envToRows, rowsToEnv } from './teamSettings.pure';
 
 /** Variables with their values hidden. It keeps its rows: one that has no name yet is none of the variables. */
@@ -32,9 +32,8 @@ export function EnvEditor({
             onChange={({ target }) => edit(id, { key: target.value })}
           />
           <span className="text-faint">=</span>
-          <Input
-            type="password"
-            autoComplete="off"
+          <ValueInput
+            masked
             aria-label={`Value of ${key || 'the variable'}`}
             placeholder="value"
             className="font-mono text-xs"

@@ -1,6 +1,6 @@
 'use client';
 
-import { Button, Field, Input, Modal } from '@/src/components/kit';
+import { Button, Field, Modal, ValueInput } from '@/src/components/kit';
 import { isSecretName } from './skill-registry.pure';
 
 /** Asks for what a skill has to know before it is installed. */
@@ -43,10 +43,9 @@ export function SkillConfigurationDialog({
         {Object.entries(variables).map(([name, description]) => (
           <Field key={name} label={name} hint={description}>
             {(control) => (
-              <Input
+              <ValueInput
                 {...control}
-                type={isSecretName(name) ? 'password' : 'text'}
-                autoComplete="off"
+                masked={isSecretName(name)}
                 placeholder={description}
                 value={values[name] ?? ''}
                 onChange={({ target }) => onChange({ ...values, [name]: target.value })}

@@ -13,6 +13,7 @@ import {
   Mono,
   Spinner,
   StatusPill,
+  ValueInput,
 } from '@/src/components/kit';
 import { RETRY_NOTE, useToldChange } from '@/src/components/records/cloud-calls';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -229,10 +230,9 @@ function OwnOAuthClientDialog({
         </Field>
         <Field label="Client secret">
           {(control) => (
-            <Input
+            <ValueInput
               {...control}
-              type="password"
-              autoComplete="off"
+              masked
               value={secret}
               disabled={busy}
               onChange={({ target }) => setSecret(target.value)}

@@ -183,7 +183,7 @@ test('a secret leaves its field at once; an agent that didn’t hear of it is to
   vi.mocked(completeWaitpoint).mockResolvedValueOnce(true);
   const { container } = render(<GenUIRenderer taskId="task" step={step} />);
   const field = await screen.findByLabelText<HTMLInputElement>('MAPS_KEY');
-  expect(field.type).toBe('password');
+  expect(field.className).toContain('bm-masked');
   await userEvent.type(field, 'x{Enter}');
   await screen.findByText('Invalid format');
   await userEvent.clear(field);

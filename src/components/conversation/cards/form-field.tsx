@@ -1,7 +1,17 @@
 'use client';
 
 import { type ReactNode, useId } from 'react';
-import { Checkbox, cn, ErrorNote, Field, Input, Select, Slider, Textarea } from '@/src/components/kit';
+import {
+  Checkbox,
+  cn,
+  ErrorNote,
+  Field,
+  Input,
+  Select,
+  Slider,
+  Textarea,
+  ValueInput,
+} from '@/src/components/kit';
 import { texts } from './card-data.pure';
 import type { FormField } from './form-rules.pure';
 
@@ -47,7 +57,7 @@ const Caption = ({ label, required }: { label: string; required: boolean }) => (
 
 /** The entry that takes a choice back; a list can't hold an empty value. */
 const NONE = '\0none';
-const INPUT_TYPES = ['password', 'number', 'email', 'url', 'date'];
+const INPUT_TYPES = ['number', 'email', 'url', 'date'];
 
 function Control({ field, value, onChange, control }: FieldProps & { control: { id: string } }): ReactNode {
   const { type, placeholder, disabled, min, max, step } = field;
@@ -102,6 +112,18 @@ function Control({ field, value, onChange, control }: FieldProps & { control: { 
         </span>
       );
     }
+  }
+  if (type === 'password') {
+    return (
+      <ValueInput
+        {...control}
+        masked
+        placeholder={placeholder}
+        disabled={disabled}
+        value={text}
+        onChange={({ target }) => onChange(target.value)}
+      />
+    );
   }
   return (
     <Input

@@ -3,7 +3,7 @@
 import { Eye, EyeOff, KeyRound, ShieldCheck } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
-import { Button, Field, Input, Mono, StatusPill } from '@/src/components/kit';
+import { Button, Field, Mono, StatusPill, ValueInput } from '@/src/components/kit';
 import { flag, maybe, record, records, text } from './card-data.pure';
 import {
   CardLink,
@@ -146,11 +146,9 @@ function SecretForm({
       >
         {(control) => (
           <span className="relative block">
-            <Input
+            <ValueInput
               {...control}
-              type={shown ? 'text' : 'password'}
-              autoComplete="off"
-              spellCheck={false}
+              masked={!shown}
               placeholder={`Enter ${key_name}...`}
               value={value}
               onChange={({ target }) => {

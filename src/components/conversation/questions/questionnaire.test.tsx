@@ -51,8 +51,9 @@ test('a secret is masked, goes its own way, and can be given again after a failu
   const onAnswer = vi.fn();
   const onSecret = vi.fn().mockRejectedValueOnce(new Error('The app has no folder yet.'));
   render(<AgentAsksForm asks={[key]} onAnswer={onAnswer} onSecret={onSecret} />);
-  const field = screen.getByLabelText<HTMLInputElement>('STRIPE_SECRET_KEY');
-  expect([field.type, field.placeholder]).toEqual(['password', 'Paste STRIPE_SECRET_KEY…']);
+  const field = screen.getByLabelText<HTMLTextAreaElement>('STRIPE_SECRET_KEY');
+  expect(field.className).toContain('bm-masked');
+  expect(field.placeholder).toBe('Paste STRIPE_SECRET_KEY…');
   await user.type(field, 'sk_live_1{Enter}');
   await screen.findByText('The app has no folder yet.');
   expect(onAnswer).not.toHaveBeenCalled();

@@ -308,7 +308,10 @@ export function QuestionnaireInput({
     className: INPUT,
   };
   if (!masked) return <textarea rows={1} {...field} />;
-  return <input type="password" autoComplete="off" spellCheck={false} {...field} />;
+  // A secret may have several lines, too.
+  return (
+    <textarea rows={1} autoComplete="off" spellCheck={false} {...field} className={cn(INPUT, 'bm-masked')} />
+  );
 }
 
 export function QuestionnaireError() {

@@ -50,8 +50,8 @@ it('keeps a secret out of the conversation', async () => {
   const ask: AgentAsk = { id: 'a', kind: 'secret', key: 'PAY_PIN', multiple: false };
   render(<TaskAskCard ask={ask} onAnswer={answer} onGiveSecret={keep} />);
   const user = userEvent.setup();
-  const field = screen.getByLabelText<HTMLInputElement>('PAY_PIN');
-  expect(field.type).toBe('password');
+  const field = screen.getByLabelText<HTMLTextAreaElement>('PAY_PIN');
+  expect(field.className).toContain('bm-masked');
   await user.type(field, '1234{Enter}');
   await screen.findByText('No app yet.');
   await user.click(screen.getByRole('button', { name: 'Save' }));

@@ -3,7 +3,7 @@
 import { MessageCircleQuestionMark } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
 import { type AgentAsk, askTitle, isActionableAsk } from '@/common/cards/agent-blocks.pure';
-import { Button, cn, Field, Input } from '@/src/components/kit';
+import { Button, cn, Field, Input, ValueInput } from '@/src/components/kit';
 import { AskCreateAppCard } from './ask-create-app-card';
 import type { NewApp } from './types';
 
@@ -178,11 +178,9 @@ function SecretAsk(props: TaskAskCardProps) {
         <Field label={key} error={error} hint="It is never written into the conversation." className="mt-3">
           {(control) => (
             <div className="flex gap-1.5">
-              <Input
+              <ValueInput
                 {...control}
-                type="password"
-                autoComplete="off"
-                spellCheck={false}
+                masked
                 value={value}
                 disabled={disabled || state === 'busy'}
                 placeholder={`Paste ${ask.key ?? 'the value'}…`}
@@ -206,7 +204,7 @@ function SecretAsk(props: TaskAskCardProps) {
 }
 
 const onEnter = (act: () => unknown) => (event: KeyboardEvent) => {
-  if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+  if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
   event.preventDefault();
   act();
 };
