@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { launchApp } from '@/test/launch-app';
@@ -8,7 +8,7 @@ declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
 test('an owner publishes from the project’s dashboard, reads the build as it prints, and sees what is there', async () => {
   const app = await launchApp();
   const { page } = app;
-  const { project } = await app.signUp();
+  const { project, computer } = await app.signUp();
   await page.getByRole('button', { name: 'Skip for now' }).click();
   await page.waitForURL(/\/home/);
   const ask = (path: string, body: object): Promise<{ id: string; localPath: string }> =>
@@ -43,6 +43,31 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   writeFileSync(oven, '');
   await log.getByText('second layer').waitFor();
   await page.getByRole('status').filter({ hasText: 'On the test site' }).waitFor();
+
+  // A key of several lines stays one, online and here, and goes as one.
+  const pem = '-----BEGIN PRIVATE KEY-----\nMIIEvQIBADANBgkq+a=\n-----END PRIVATE KEY-----';
+  await page.getByRole('tab', { name: 'Keys & secrets' }).click();
+  await page.getByRole('button', { name: 'Add variable' }).click();
+  await page.getByLabel('Name', { exact: true }).first().fill('SIGNING_KEY');
+  await page.getByLabel('Value', { exact: true }).first().click();
+  await page.keyboard.insertText(pem);
+  await app.screenshot('keys');
+  await page.keyboard.press('Enter');
+  await page.getByText('Added SIGNING_KEY.').waitFor();
+  const online = await computer(`GET /quarn/projects/${project}/env/SIGNING_KEY?webAppId=${webAppId}`);
+  expect(online.value).toBe(pem);
+  await page.getByRole('button', { name: 'Use here' }).click();
+  await page.getByText(/^Synced \d+ variables to this computer/).waitFor();
+  const settings = () => readFileSync(join(localPath, '.env.local'), 'utf8');
+  expect(settings()).toContain(`SIGNING_KEY="${pem.replaceAll('\n', '\\n')}"`);
+  writeFileSync(join(localPath, '.env.local'), `MINE=1\nSIGNING_KEY="${pem}"\n`);
+  await page.getByRole('button', { name: 'Refresh' }).click();
+  await page.getByRole('button', { name: 'Show SIGNING_KEY' }).click();
+  await page.getByText('MIIEvQIBADANBgkq+a=').waitFor();
+  await app.screenshot('keys-shown');
+  await page.getByRole('button', { name: 'Delete SIGNING_KEY' }).last().click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(settings).toBe('MINE=1\n');
 });
 
 test('an owner goes through ten thousand rows by keyboard, changes one exactly, and keeps a file', async () => {

@@ -61,7 +61,7 @@ export function ValueInput({
       spellCheck={false}
       className={cn(
         FIELD,
-        'field-sizing-content block max-h-40 min-h-8 resize-none py-1.5 [overflow-wrap:anywhere]',
+        'field-sizing-content block max-h-40 min-h-8 resize-none py-1.25 [overflow-wrap:anywhere]',
         masked && 'bm-masked',
         className,
       )}
