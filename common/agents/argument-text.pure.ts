@@ -1,6 +1,7 @@
-/** An argument list as the one line a person edits; arguments with white space stand in double quotes. */
+/** An argument list as the one line a person edits. What would fall apart there stands in the quotes that it doesn't hold. */
 export function formatArgs(args: readonly string[] | undefined): string {
-  return (args ?? []).map((arg) => (/\s/.test(arg) ? `"${arg}"` : arg)).join(' ');
+  const quoted = (arg: string) => (arg.includes('"') ? `'${arg}'` : `"${arg}"`);
+  return (args ?? []).map((arg) => (/\s|^["']/.test(arg) ? quoted(arg) : arg)).join(' ');
 }
 
 /** The arguments of an edited line. A quote counts only where an argument begins, and only if it is closed. */

@@ -72,7 +72,8 @@ describe('model names', () => {
 });
 
 it('keeps arguments apart through the text a person edits', () => {
-  expect(parseArgs(formatArgs(['-y', 'two words', 'x']))).toEqual(['-y', 'two words', 'x']);
+  const args = ['-y', 'two words', '{"a": 1}', '"x"', "it's me"];
+  expect(parseArgs(formatArgs(args))).toEqual(args);
   expect(parseArgs(`  a   'b c' it's "open`)).toEqual(['a', 'b c', "it's", '"open']);
 });
 

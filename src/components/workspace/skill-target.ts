@@ -1,3 +1,4 @@
+import { quoteEnvValue } from '@/common/apps/env-lines.pure';
 import type { SkillCommandResult, WorkspaceSkill } from '@/common/channels/workspace';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
@@ -39,7 +40,7 @@ export const uninstallSkill = async (
 
 /** The text of a settings file with more variables after those it has. A later line wins over an earlier one. */
 export function withVariables(text: string, values: Readonly<Record<string, string>>): string {
-  const lines = Object.entries(values).map(([name, value]) => `${name}=${value}`);
+  const lines = Object.entries(values).map(([name, value]) => `${name}=${quoteEnvValue(value)}`);
   return [...(text ? [text.replace(/\n$/, '')] : []), ...lines].join('\n');
 }
 

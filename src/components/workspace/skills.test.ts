@@ -22,10 +22,10 @@ test('offers the pages around the current one', () => {
 });
 
 test('adds variables on lines of their own', () => {
-  const values = { A: '1', B: 'x y' };
+  const values = { A: '1', B: 'http://a/ #top' };
   expect([
     withVariables('', values),
     withVariables('OLD=0', values),
     withVariables('OLD=0\n', values),
-  ]).toEqual(['A=1\nB=x y', 'OLD=0\nA=1\nB=x y', 'OLD=0\nA=1\nB=x y']);
+  ]).toEqual(['A=1\nB="http://a/ #top"', 'OLD=0\nA=1\nB="http://a/ #top"', 'OLD=0\nA=1\nB="http://a/ #top"']);
 });
