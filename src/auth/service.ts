@@ -11,11 +11,12 @@ export function authServiceKey(): string {
 }
 
 /**
- * Asks the service. Whatever it fails with by itself counts as "not now": its client keeps a session over a 503 only,
- * and would sign the user out after any other failure.
+ * Asks the service. Whatever it fails with by itself counts as "not now", and so does a renewal that it is too busy for:
+ * its client keeps a session over a 503 only, and would sign the user out after any other failure.
  */
 export async function askAuthService(input: RequestInfo | URL, init?: RequestInit): Promise<Response> {
   const answer = await fetch(input, { ...init, signal: AbortSignal.timeout(20_000) });
-  if (answer.status < 500) return answer;
+  const isRenewal = String(input instanceof Request ? input.url : input).includes('grant_type=refresh_token');
+  if (answer.status < 500 && !(isRenewal && answer.status === 429)) return answer;
   return new Response(answer.body, { status: 503, headers: answer.headers });
 }

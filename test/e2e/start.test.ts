@@ -24,15 +24,15 @@ test('a new person meets the sign-in page, signs up, and is still there after a 
   await again.quit();
 });
 
-/** As after a night with the lid closed. */
-async function letSessionRunOut(page: Page): Promise<void> {
+/** Long ago, as after a night with the lid closed, unless another time is given in seconds since 1970. */
+async function letSessionRunOut(page: Page, expires_at = 1_000_000_000): Promise<void> {
   const cookies = await page.context().cookies();
   const pieces = cookies
     .filter(({ name }) => name.startsWith(SESSION_COOKIE))
     .sort((a, b) => a.name.localeCompare(b.name));
   const kept = pieces.map(({ value }) => value).join('');
   const session = JSON.parse(Buffer.from(kept.replace('base64-', ''), 'base64url').toString());
-  session.expires_at = 1_000_000_000;
+  session.expires_at = expires_at;
   let changed = `base64-${Buffer.from(JSON.stringify(session)).toString('base64url')}`;
   for (const piece of pieces) {
     await page.context().addCookies([{ ...piece, value: changed.slice(0, piece.value.length) }]);
@@ -57,6 +57,19 @@ test('without a connection the app says so at once, and goes on by itself when t
   // A service that is only just back fails once more. That ends no session.
   app.cloud.faults.add({ method: 'POST', path: '/auth/v1/token*', status: 500, body: {}, times: 1 });
   await page.getByRole('heading', { name: 'Projects' }).waitFor({ timeout: 60_000 });
+
+  // Neither does one that fails in the middle of work, for the pages or for this computer's cloud agents.
+  await letSessionRunOut(page, Math.floor(Date.now() / 1000) + 60);
+  const { n: before = 0 } = app.cloud.requests.list().at(-1) ?? {};
+  const renewals = () =>
+    app.cloud.requests.list({ after: before, path: '/auth/v1/token' }).map(({ status }) => status);
+  for (const status of [500, 429])
+    app.cloud.faults.add({ method: 'POST', path: '/auth/v1/token*', status, body: {}, times: 1 });
+  await page.getByRole('link', { name: 'Home' }).first().click();
+  await expect.poll(renewals).toEqual(expect.arrayContaining([500, 429, 200]));
+  await page.getByRole('link', { name: 'Settings' }).click();
+  await page.getByRole('heading', { name: 'Settings' }).first().waitFor();
+  expect(app.cloud.requests.list({ path: '/bridge/logout' })).toEqual([]);
   await app.quit();
 });
 
