@@ -110,6 +110,8 @@ export function gitEnv(env: NodeJS.Dict<string> = process.env): NodeJS.Dict<stri
   const git = gitBin();
   const root = git?.source === 'bundled' ? gitRootFrom(git.path) : undefined;
   const templateDir = root && gitTemplateDirIn(root);
+  // On Linux it doesn't look where the system keeps them.
+  const certificates = root && join(root, 'ssl', 'cacert.pem');
   return composeGitEnv(env, {
     identity: identity(),
     neutral: neutralTargets(),
@@ -118,6 +120,7 @@ export function gitEnv(env: NodeJS.Dict<string> = process.env): NodeJS.Dict<stri
           shipped: {
             execDir: gitExecDirIn(root),
             ...(templateDir && existsSync(templateDir) ? { templateDir } : {}),
+            ...(certificates && existsSync(certificates) ? { certificates } : {}),
           },
         }
       : {}),
@@ -134,11 +137,12 @@ export function withGitOnPath(
 ): NodeJS.Dict<string> {
   const binDir = gitBin()?.binDir;
   if (!binDir) return env;
-  const { GIT_EXEC_PATH, GIT_TEMPLATE_DIR } = gitEnv(env);
+  const { GIT_EXEC_PATH, GIT_TEMPLATE_DIR, GIT_SSL_CAINFO } = gitEnv(env);
   const result: NodeJS.Dict<string> = {
     ...env,
     ...(GIT_EXEC_PATH ? { GIT_EXEC_PATH } : {}),
     ...(GIT_TEMPLATE_DIR ? { GIT_TEMPLATE_DIR } : {}),
+    ...(GIT_SSL_CAINFO ? { GIT_SSL_CAINFO } : {}),
   };
   const key = pathKeyOf(env);
   const entries = splitPath(env[key]);

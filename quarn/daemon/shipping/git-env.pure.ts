@@ -84,7 +84,7 @@ export function composeGitEnv(
     identity: { name: string; email: string };
     neutral: NeutralTargets;
     /** Where the shipped git keeps its sub-programs; its own notion of that place is out of date. */
-    shipped?: { execDir: string; templateDir?: string };
+    shipped?: { execDir: string; templateDir?: string; certificates?: string };
   },
 ): NodeJS.Dict<string> {
   const result: NodeJS.Dict<string> = {
@@ -107,6 +107,8 @@ export function composeGitEnv(
     result.GIT_EXEC_PATH = env.GIT_EXEC_PATH ?? given.shipped.execDir;
     const templates = env.GIT_TEMPLATE_DIR ?? given.shipped.templateDir;
     if (templates) result.GIT_TEMPLATE_DIR = templates;
+    const certificates = env.GIT_SSL_CAINFO ?? given.shipped.certificates;
+    if (certificates) result.GIT_SSL_CAINFO = certificates;
   }
   return result;
 }

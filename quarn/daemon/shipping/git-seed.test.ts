@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
+import { NO_GIT_MESSAGE, resetGitBinCache } from './git-bin';
 import type { SourceReply } from './git-pull';
 import { seedAppFolder } from './git-seed';
 import { syncBoth, syncPull, syncPush } from './git-sync';
@@ -171,4 +172,18 @@ test('nothing is asked of the server for a folder or an app that isn’t sure', 
     /nothing in this folder yet/,
   );
   expect(call).not.toHaveBeenCalled();
+});
+
+test('without any git there is nothing to wait for', async () => {
+  vi.stubEnv('PATH', root);
+  resetGitBinCache();
+  const call = vi.fn();
+  const request = { upstream: { call }, projectId: 'p', webAppId: 'a' };
+  const seeded = await seedAppFolder({ ...request, cwd: folder({}) });
+  const pushing = syncPush({ ...request, cwd: folder({ 'index.html': '' }), target: { webAppId: 'a' } });
+  await expect(pushing).rejects.toThrow(NO_GIT_MESSAGE);
+  expect(seeded).toMatchObject({ ok: false, retryable: false, message: NO_GIT_MESSAGE });
+  expect(call).not.toHaveBeenCalled();
+  vi.unstubAllEnvs();
+  resetGitBinCache();
 });

@@ -3,6 +3,7 @@ import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { recoverCachedBaseline } from './git-adopt';
+import { gitBin, NO_GIT_MESSAGE } from './git-bin';
 import { type SyncResult, type SyncState, syncPull } from './git-sync';
 import { headSha, isGitRepo } from './repository';
 
@@ -36,6 +37,16 @@ const BUDGET_MS = 60_000;
  */
 export async function seedAppFolder(request: SeedRequest): Promise<SeedResult> {
   const { webAppId, cwd, branch, timeoutMs = BUDGET_MS, ...rest } = request;
+  if (!gitBin()) {
+    return {
+      ok: false,
+      seeded: false,
+      ready: false,
+      state: 'error',
+      message: NO_GIT_MESSAGE,
+      retryable: false,
+    };
+  }
   const startedAt = Date.now();
   const here = await findCodeHere(cwd, branch);
   if (here) return here;
