@@ -49,6 +49,8 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     add({ id, role: role || null, status: status || 'todo', parent_task_id: 't', ...lists });
   }
   const gate = { status: 200, moves: 200 };
+  /** Happens while a look at the plan is under way. */
+  const meanwhile: (() => void)[] = [];
   const notes: string[] = [];
   const calls: string[] = [];
   const answer = (data: unknown, status = 200) => ({ ok: status < 300, status, data });
@@ -62,8 +64,12 @@ function backend(steps: string[], more: Record<string, object> = {}) {
       return answer({ mainAgent: 'claude_code' });
     if (family === 'project-goals') return answer(more.goal);
     if (family === 'project-subtasks') return answer(more.attempts);
+    if (path.startsWith('/job-runs')) return answer([]);
     if (family !== 'project-tasks' || !row) return answer([], 404);
-    if (action === 'dispatch-check') return answer({}, gate.status);
+    if (action === 'dispatch-check') {
+      meanwhile.pop()?.();
+      return answer({}, gate.status);
+    }
     if (action === 'move' && gate.moves !== 200) return answer({}, gate.moves);
     if (action === 'move') Object.assign(row, { status: sent.status, stopped_at: null });
     if (action === 'stop') Object.assign(row, { status: 'todo' });
@@ -102,7 +108,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
   };
   const status = (id: string) => rows.get(id)?.status;
   cloud.initUpstream({ call } as never);
-  return { look, end, runs, rows, notes, calls, gate, alive, status, upstream: { call } as never };
+  return { look, end, runs, rows, notes, calls, gate, alive, status, meanwhile, upstream: { call } as never };
 }
 
 const reasons = ({ started, held }: { started: string[]; held: { id: string; kind: string }[] }) => [
@@ -278,6 +284,17 @@ it('reports a step whose agent is gone, and never restarts it', async () => {
   expect(reasons(await plan.look())).toEqual(['', 'b:files']);
   expect(plan.status('a')).toBe('failed');
   expect(plan.notes[0]).toContain('"A" stopped before it finished.');
+});
+
+it('takes no step for dead that ended while it looked', async () => {
+  const plan = backend(['a::working', 'b < a']);
+  plan.alive.set('a', true);
+  plan.meanwhile.push(() => {
+    plan.rows.get('a')!.status = 'ready';
+    plan.alive.set('a', false);
+  });
+  expect((await plan.look()).started).toEqual(['b']);
+  expect([plan.status('a'), plan.notes]).toEqual(['ready', []]);
 });
 
 it('frees a step that an app left behind, but none that another computer may have', async () => {

@@ -5,7 +5,9 @@ import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import { agentsNamed, type WhoRuns } from '@/quarn/daemon/context/who-runs.pure';
 import { isRunActive, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { readRunsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { serialQueue } from '@/system/serial-queue';
 import { findAbandoned } from './abandoned-steps';
 import { forgetLivePlan, rememberLivePlan } from './live-plans';
@@ -70,18 +72,22 @@ export const dispatchTask = (taskId: string, context: DispatchContext): Promise<
   inTurn(taskId, () => look(taskId, context));
 
 async function look(taskId: string, context: DispatchContext): Promise<DispatchResult> {
-  const task = await getTask(context.upstream, taskId);
-  if (!task) return NOTHING;
-  const gate = await passGates(task, context);
+  const known = await getTask(context.upstream, taskId);
+  if (!known) return NOTHING;
+  const gate = await passGates(known, context);
   if (gate) {
     // Whatever waits for its owner is no plan to go on with at the next launch.
-    if (gate.kind !== 'unreachable') forgetLivePlan(task.id);
+    if (gate.kind !== 'unreachable') forgetLivePlan(known.id);
     return { started: [], held: [gate] };
   }
 
-  await makeMissingFolders(task, context);
+  await makeMissingFolders(known, context);
   const apps = listProjectApps(context.cwd);
-  const plan = await takeStock(task, context, apps);
+  // Who lives is asked before the rows are read: whoever ends from now on can't seem to have died without a verdict.
+  const isRunning = context.isStepRunning ?? defaultIsStepRunning;
+  const alive: Alive = new Map(known.subtasks.map(({ id }) => [id, isRunning(id)]));
+  const task = (await getTask(context.upstream, taskId)) ?? known;
+  const plan = await takeStock(task, alive, context, apps);
   const caught = planCycles(plan.steps);
   const isFaulty = caught.length > 0 && !warned.has(task.id);
   if (isFaulty) {
@@ -130,7 +136,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   }
 
   if (plan.stalled.length > 0) {
-    await Promise.all(plan.stalled.map(({ id }) => failStep(id, task.id, context)));
+    await Promise.all(plan.stalled.map(({ id }) => failStep(id, task.id, context, ['working'])));
     await say(context, task.id, stalledMessage(plan.stalled));
   }
   if (isMoving) {
@@ -214,13 +220,15 @@ interface Stock {
   claimsOf(step: ProjectTask): string[];
 }
 
+/** By step; null where it can't be told. */
+type Alive = ReadonlyMap<string, boolean | null>;
+
 async function takeStock(
   task: TaskDetail,
+  alive: Alive,
   context: DispatchContext,
   apps: readonly LocalAppEntry[],
 ): Promise<Stock> {
-  const isRunning = context.isStepRunning ?? defaultIsStepRunning;
-  const alive = new Map(task.subtasks.map(({ id }) => [id, isRunning(id)]));
   const unknown = task.subtasks.filter(
     ({ id, status }) => status === 'working' && alive.get(id) === null && !isOnTheWay(id),
   );
@@ -248,7 +256,10 @@ async function takeStock(
   return {
     steps,
     running: new Set(running.map(({ id }) => id)),
-    stalled: steps.filter((step) => isWorking(step) && alive.get(step.id) === false),
+    stalled: await withoutAgent(
+      context.upstream,
+      steps.filter((step) => isWorking(step) && alive.get(step.id) === false),
+    ),
     stranded: new Set(unreachableSteps(steps)),
     stopped: new Set([
       ...heldAmong(steps.map(({ id }) => id)),
@@ -258,6 +269,14 @@ async function takeStock(
     claims: new Set(steps.filter((step) => isWorking(step) || alive.get(step.id)).flatMap(claimsOf)),
     claimsOf,
   };
+}
+
+/** Those that no other computer has taken up since this one had them. */
+async function withoutAgent(upstream: UpstreamLike, steps: ProjectTask[]): Promise<ProjectTask[]> {
+  if (steps.length === 0) return steps;
+  const elsewhere = await readRunsElsewhere(upstream).catch(() => undefined);
+  if (!elsewhere) return [];
+  return steps.filter(({ id }) => !elsewhere.some(({ subtaskId }) => subtaskId === id));
 }
 
 /** Goes through the plan in order: what may start takes its files and a place. */

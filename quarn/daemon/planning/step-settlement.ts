@@ -54,11 +54,16 @@ export async function settleStep(
 }
 
 /**
- * A step that ran out must stop saying "working": its files would be kept from the others for ever. One that its agent
- * called ready is taken back too, because the end of the run knows better.
+ * A step that ran out must stop saying "working": its files would be kept from the others for ever. After a failed run, one
+ * that its agent called ready is taken back, too: the end of the run knows better.
  */
-export async function failStep(id: string, taskId: string, { projectId }: DispatchContext): Promise<void> {
-  const isKept = await judge({ id, from: ['working', 'ready'], to: 'failed' }, projectId, taskId);
+export async function failStep(
+  id: string,
+  taskId: string,
+  { projectId }: DispatchContext,
+  from = ['working', 'ready'],
+): Promise<void> {
+  const isKept = await judge({ id, from, to: 'failed' }, projectId, taskId);
   if (!isKept)
     console.error(
       `[Brimlet Code] Step ${id} could not be marked as failed. The backend may be older than that status.`,
