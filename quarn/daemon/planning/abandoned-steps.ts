@@ -27,7 +27,12 @@ export async function findAbandoned(
     const endedAt = last.status === 'running' ? Number.NaN : Date.parse(String(last.ended_at));
     return Date.now() - endedAt >= afterMs;
   };
-  return new Set(working.map(({ id }) => id).filter(isAbandoned));
+  const abandoned = working.map(({ id }) => id).filter(isAbandoned);
+  if (abandoned.length === 0) return new Set();
+  // Another computer may have ended its work meanwhile: what is done must not be done again.
+  const now = await getTask(upstream, taskId);
+  const isStill = (id: string) => now?.subtasks.find((step) => step.id === id)?.status === 'working';
+  return new Set(abandoned.filter(isStill));
 }
 
 /** Gives back what this computer had taken when the app ended, so that the owner can go on with the plan. */

@@ -48,6 +48,7 @@ export function startDeployPoller(upstream: UpstreamLike, deployment: FollowedDe
   // A list may have shown it before whoever began it could say whose code it is.
   if (known) return void Object.assign(known, deployment);
   followed.set(deployId, deployment);
+  noticed.add(deployId);
   follow(upstream, deployment)
     .catch((error) => console.error('[Brimlet Code] deploy poll error:', error))
     .finally(() => followed.delete(deployId));
@@ -59,8 +60,10 @@ export function startDeployPoller(upstream: UpstreamLike, deployment: FollowedDe
     .finally(() => tails.delete(log));
 }
 
-/** Seen in a list once; what stays unfinished for ever isn't followed again and again. */
+/** Followed before. A list that was read a moment ago may still call it unfinished, and some stay so for ever. */
 const noticed = new Set<string>();
+/** The deployment that ended last, by site. */
+const latest = new Map<string, string>();
 
 /**
  * Follows whatever of a list of deployments is on its way. Another computer may have begun it, or the cloud itself after a
@@ -71,7 +74,6 @@ export function followUnfinished(upstream: UpstreamLike, projectId: string, list
   for (const row of Array.isArray(rows) ? rows.filter(isRecord) : []) {
     const { id, web_app_id: webAppId, environment, status } = row as Record<string, string>;
     if (!id || !webAppId || !isPendingStatus(status) || noticed.has(id)) continue;
-    noticed.add(id);
     const site = environment === 'production' ? 'production' : 'preview';
     startDeployPoller(upstream, { deployId: id, projectId, webAppId, environment: site });
   }
@@ -103,18 +105,24 @@ async function settle(
   if (environment !== 'production') return;
   // Of one app, not of one deployment: three tries of the same broken code are one broken build.
   const key = `${webAppId}:${environment}`;
-  if (isFailedStatus(seen.status)) void fileIncident(upstream, { key, projectId, webAppId }, seen.message);
+  latest.set(key, deployId);
+  const isLatest = () => latest.get(key) === deployId;
+  if (isFailedStatus(seen.status))
+    void fileIncident(upstream, { key, projectId, webAppId }, seen.message, isLatest);
   else closeIncident('deploy', key);
 }
 
 async function fileIncident(
   upstream: UpstreamLike,
   { key, projectId, webAppId }: { key: string; projectId: string; webAppId: string },
-  reason?: string,
+  reason: string | undefined,
+  isLatest: () => boolean,
 ): Promise<void> {
   const { data } = await upstream.call({ path: upstreamPath('apps', webAppId) });
   const words = deployIncident(firstText(recordOf(data).name) ?? 'Your app', 'production', reason);
-  await openIncident(upstream, { source: 'deploy', key, projectId, appId: webAppId, ...words });
+  // The next one may have mended it by now.
+  if (isLatest())
+    await openIncident(upstream, { source: 'deploy', key, projectId, appId: webAppId, ...words });
 }
 
 async function tailLog(upstream: UpstreamLike, source: LogSource): Promise<void> {

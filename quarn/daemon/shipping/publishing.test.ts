@@ -194,6 +194,10 @@ describe('following a deployment', () => {
     ]);
     expect(listCommandActivities('p1', [])).toMatchObject([{ status: 'succeeded', taskId: 't1' }]);
     expect(getProgressStatus()).toEqual({ deployPollers: 0, logTails: 0 });
+    // A list that was read before the end is no news.
+    const old = { id: 'd1', web_app_id: 'shop', environment: 'preview', status: 'queued' };
+    followUnfinished(upstream, 'p1', { deployments: [old] });
+    expect(getProgressStatus().deployPollers).toBe(0);
 
     // The log goes on from the last line read, also for the next build.
     const lines = told('quarn:logs:progress').length;
