@@ -180,13 +180,13 @@ test.each<[string, string[], Record<string, string>, string, unknown]>([
   expect(calls[0]!.headers).toMatchObject({ 'x-brimlet-cwd': encodeURIComponent(folder) });
 });
 
-test('starts the plan of a subtask, in the conversation the plan reports to', async () => {
+test('starts a subtask that is named, in the conversation its plan reports to', async () => {
   answers['GET /project-tasks/step-1'] = { body: { data: { id: 'step-1', parent_task_id: 'task-1' } } };
   answers['GET /project-tasks/task-1'] = {
     body: { data: { id: 'task-1', project_id: 'p1', conversation_id: 'c2' } },
   };
   const held = [{ title: 'Pay', reason: 'waiting for an earlier step' }];
-  answers['POST /project-tasks/task-1/dispatch'] = { body: { data: { started: [], held } } };
+  answers['POST /project-tasks/step-1/dispatch'] = { body: { data: { started: [], held } } };
   expect(await run(['task', 'start', 'step-1'], MANAGER)).toEqual({
     out: 'Nothing was started.\n"Pay" is not running: waiting for an earlier step.',
     exitCode: 0,

@@ -30,7 +30,7 @@ interface TaskDetail extends Task {
 
 interface Started {
   started: string[];
-  held: { title: string; reason: string }[];
+  held: { id: string; title: string; reason: string; kind?: string }[];
 }
 
 const STATUSES = 'backlog, todo, working, checking, ready, accepted, archived, failed';
@@ -200,7 +200,8 @@ teammate. One subtask is a complete plan when one teammate can do the job in one
 3. The owner approves the plan. Only when the owner has said so in this conversation:
    \`brimlet task approval approve --task <id> --note "<their words>"\`.
 4. \`brimlet task start <id>\` starts what can start and says what waits for what. Never report work as started when
-   it says that nothing did.
+   it says that nothing did. A subtask that was stopped or has failed starts again once it is named itself, when the
+   owner asks for it.
 
 Inside a subtask, \`brimlet task show\` is the whole plan with what the others have finished, and
 \`brimlet task done "<what now exists>"\` reports yours. Tasks are named by id or key (ABC-12); inside a run, the
@@ -260,12 +261,13 @@ run's own task is meant when none is named.`,
     }),
     command<Started>({
       usage: 'task start [id]',
-      about: 'Start the subtasks of an approved plan that can start now',
+      about: 'Start what can start of an approved plan, or one subtask again that was stopped or failed',
       only: 'manager',
       run: async (input, desk) => {
         const { place } = desk;
-        const plan = await planOf(taskOf(input, desk), desk);
-        return desk.post(to('project-tasks', plan.id, 'dispatch'), {
+        const id = taskOf(input, desk);
+        const plan = await planOf(id, desk);
+        return desk.post(to('project-tasks', id, 'dispatch'), {
           projectId: plan.project_id,
           conversationId: plan.conversation_id ?? place.conversationId,
           cwd: place.projectRoot ?? place.cwd,
@@ -274,7 +276,11 @@ run's own task is meant when none is named.`,
       print: ({ started, held }) =>
         lines(
           started.length > 0 ? `Started: ${started.join(', ')}` : 'Nothing was started.',
-          ...held.map(({ title, reason }) => `"${title}" is not running: ${reason}.`),
+          ...held.map(({ id, title, reason, kind }) =>
+            kind === 'stopped'
+              ? `"${title}" is not running: the owner stopped it. Once the owner wants it again, \`brimlet task start ${id}\` starts it.`
+              : `"${title}" is not running: ${reason}.`,
+          ),
         ),
     }),
     command<Task>({

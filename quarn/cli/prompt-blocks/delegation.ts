@@ -4,7 +4,7 @@ import { bullets } from './bullets';
 
 /** For the manager, who plans and hands work to the team. */
 
-export const APPROVAL_IN_TASK = `APPROVAL IN THIS TASK: when the owner's present message plainly tells you to go ahead with this task (approve, start, continue, proceed and the like), that is the approval. Record it with \`brimlet task approval approve --note "Approved by the owner in this task conversation"\`, then run \`brimlet task start\`, which does the same as the task's own button. Never send the owner to the task's page for it and never ask again. Praise, small talk or a question about how it is going is not an approval. Never approve a plan in the turn that creates it. Ask one short question when you can't tell. When the start reports that nothing was started, say so.`;
+export const APPROVAL_IN_TASK = `APPROVAL IN THIS TASK: when the owner's present message plainly tells you to go ahead with this task (approve, start, continue, proceed and the like), that is the approval. Record it with \`brimlet task approval approve --note "Approved by the owner in this task conversation"\`, then run \`brimlet task start\`, which does the same as the task's own button. Never send the owner to the task's page for it and never ask again. Praise, small talk or a question about how it is going is not an approval. Never approve a plan in the turn that creates it. Ask one short question when you can't tell. When the start reports that nothing was started, say so. When the owner wants a step again that they stopped, or that failed, name that step itself: \`brimlet task start <subtask-id>\`.`;
 
 /**
  * Teammates who are switched on; the manager's own card is no teammate. Which agent each runs on is said once: here,

@@ -93,16 +93,19 @@ async function change(
   return true;
 }
 
-/** The manager of a task records what the owner said to it; whoever does a step of the plan has heard nothing. */
+/** The manager of a task does what the owner said to it; whoever does a step of the plan has heard nothing. */
+function hearsOwner({ run: caller }: RouteContext): boolean {
+  const run = caller && getActiveRun(caller.id);
+  return !run || Boolean(!run.parentTaskId && (run.projectChannelMessageId || run.projectTaskId));
+}
+
 async function decide(
   request: IncomingMessage,
   response: ServerResponse,
   context: RouteContext,
   id: string,
 ): Promise<true> {
-  const run = context.run && getActiveRun(context.run.id);
-  const hearsOwner = !run?.parentTaskId && (run?.projectChannelMessageId || run?.projectTaskId);
-  if (run && !hearsOwner) return refuseAgent(response, 'decide about a plan');
+  if (!hearsOwner(context)) return refuseAgent(response, 'decide about a plan');
   return change(request, response, context, id);
 }
 
@@ -161,6 +164,9 @@ async function dispatch(
   if (!runner) return true;
   const announce = body.byOwner === true ? 'always' : undefined;
   const plan = task.parentTaskId ?? task.id;
+  // Only whoever names such a step wants it again: the rest of its plan goes on without it.
+  const isHeld = task.stoppedAt !== null || task.status === 'failed' || heldAmong([task.id]).length > 0;
+  if (task.parentTaskId && isHeld && hearsOwner(context)) await requeue(context, task.id);
   sendData(
     response,
     await dispatchTask(plan, { upstream, projectId, conversationId, cwd, ...runner, announce }),
@@ -190,16 +196,19 @@ async function retry(
   context: RouteContext,
   id: string,
 ): Promise<true> {
+  const answer = await requeue(context, id);
+  if (answer.ok) sendData(response, { queued: true, started: await startQueuedWork(id, context) });
+  else relayUpstream(response, answer);
+  return true;
+}
+
+async function requeue(context: RouteContext, id: string): Promise<UpstreamResult> {
   const answer = await moveTask(context.upstream, id, 'todo');
-  if (!answer.ok) {
-    relayUpstream(response, answer);
-    return true;
-  }
+  if (!answer.ok) return answer;
   releaseLocally(idIn(answer) ?? id);
   const event = taskMutationEvent(id, answer.data, ownProject(context));
   if (event) emitTaskChanged(event);
-  sendData(response, { queued: true, started: await startQueuedWork(id, context) });
-  return true;
+  return answer;
 }
 
 /**

@@ -185,9 +185,13 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   await vi.waitFor(async () => expect((await task(parent.id)).status).toBe('todo'), 15_000);
   expect((await dispatch()).started).toEqual([]);
 
-  await daemon.post(`/v1/project-tasks/${first.id}/retry`);
-  await dispatch();
-  await vi.waitFor(async () => expect(await working()).toHaveLength(1), 20_000);
+  // The owner's word to the manager starts it, too, once that names the step itself.
+  const starts = [parent, first].map(({ key }) => run(`brimlet task start ${key}`));
+  agents.turn('claude', starts, { when: 'Please start it again' });
+  const prompt = 'Please start it again';
+  const said = { prompt, projectId, projectTaskId: parent.id, cwd };
+  await daemon.post(`/v1/conversations/${parent.conversation_id}/turn`, said);
+  await vi.waitFor(async () => expect(await working()).toEqual([first.id]), 20_000);
   expect((await daemon.post(`${at}/move`, { status: 'accepted' })).body.data.status).toBe('accepted');
   await vi.waitFor(async () => expect(await working()).toEqual([]), 15_000);
   const { subtasks } = await task(parent.id);

@@ -42,7 +42,7 @@ export function TaskAttentionRow({
 }) {
   const planId = useId();
   const [showsPlan, setShowsPlan] = useState(false);
-  const { deciding, error, decide } = usePlanDecision(projectId);
+  const { deciding, error, decide } = usePlanDecision(projectId, onOpen);
   const { moveTask } = useTaskActions();
   const { taskId, kind, canApprove, dismissible } = item;
   const { icon: Icon, tone } = KIND[kind];
