@@ -81,7 +81,7 @@ test.each([
   [2, 'hours', 250, ['14:00', '16:00']],
   [5, 'hours', 660, ['17:07', '22:07']],
   [1, 'days', 1500, ['00:00']],
-  [2, 'days', 6000, ['12:07', '12:07']],
+  [2, 'days', 6000, ['00:00', '00:00']],
   [0, 'minutes', 100, []],
   [1.5, 'hours', 100, []],
   [1, 'weeks', 100, []],
@@ -96,6 +96,15 @@ test.each([
     expect(times()).toEqual(expected);
   },
 );
+
+test('a job of every two days keeps to midnight when the clocks change', async () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  vi.setSystemTime(new Date(2026, 2, 27, 15));
+  await saveCronJob('p', job(2, 'days'));
+  await restart();
+  await pass(5 * 24 * 60);
+  expect(times()).toEqual(['00:00', '00:00']);
+});
 
 test('a run is kept with what came of it, and a job that was switched off or deleted has none', async () => {
   const news = job(1, 'hours');

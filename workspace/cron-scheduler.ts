@@ -38,15 +38,34 @@ interface Clock {
   stop(): void;
 }
 
-/**
- * Runs at every whole interval after a moment, which makes the times independent of when the app was started. What was
- * due while it didn't run isn't made up for.
- */
-function every(ms: number, since: number, run: () => void): Clock {
+/** When it is due next, by the time it is now. */
+type Due = (now: number) => Date;
+
+/** Every whole interval after a moment, which makes the times independent of when the app was started. */
+const inIntervals =
+  (ms: number, since: number): Due =>
+  (now) => {
+    const passed = Math.max(0, Math.floor((now - since) / ms));
+    return new Date(since + (passed + 1) * ms);
+  };
+
+/** At midnight, every so many days after the first. Days in which the clocks change are longer or shorter. */
+const atMidnights = (days: number, since: number): Due => {
+  const midnight = (time: number, later = 0) => {
+    const day = new Date(time);
+    return new Date(day.getFullYear(), day.getMonth(), day.getDate() + later);
+  };
+  return (now) => {
+    const passed = Math.round((midnight(now).getTime() - midnight(since).getTime()) / intervalMs(1, 'days'));
+    return midnight(since, (Math.max(0, Math.floor(passed / days)) + 1) * days);
+  };
+};
+
+/** What was due while the app didn't run isn't made up for. */
+function every(due: Due, run: () => void): Clock {
   let timer: Cron | undefined;
   const wait = () => {
-    const passed = Math.max(0, Math.floor((Date.now() - since) / ms));
-    timer = new Cron(new Date(since + (passed + 1) * ms), () => {
+    timer = new Cron(due(Date.now()), () => {
       wait();
       run();
     });
@@ -88,9 +107,9 @@ export class CronScheduler {
       return;
     }
     const run = () => void this.takeTurn(job).catch((error) => console.error(`${TAG} Not recorded:`, error));
-    const clock = dividesEvenly(value, unit)
-      ? new Cron(expression, run)
-      : every(intervalMs(value, unit), Date.parse(job.createdAt) || Date.now(), run);
+    const since = Date.parse(job.createdAt) || Date.now();
+    const due = unit === 'days' ? atMidnights(value, since) : inIntervals(intervalMs(value, unit), since);
+    const clock = dividesEvenly(value, unit) ? new Cron(expression, run) : every(due, run);
     this.tasks.set(job.id, clock);
     console.log(`${TAG} Scheduled job:`, `${job.name} (every ${value} ${unit})`);
   }
@@ -109,7 +128,7 @@ export class CronScheduler {
     const beat = () =>
       void this.executeGoalHeartbeat(goal).catch((error) => console.error(`${TAG} Not recorded:`, error));
     const waits = Date.now() - last < ms;
-    this.goalTasks.set(goal.id, every(ms, waits ? last : Date.now(), beat));
+    this.goalTasks.set(goal.id, every(inIntervals(ms, waits ? last : Date.now()), beat));
     console.log(`${TAG} Scheduled goal heartbeat:`, goal.name, `(every ${minutes} min)`);
     if (!waits) beat();
   }
