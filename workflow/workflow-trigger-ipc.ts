@@ -2,6 +2,7 @@ import { pageChannels } from '@/system/page-channels';
 import { type TriggerPorts, WorkflowTriggerScheduler } from './workflow-trigger-scheduler';
 
 const DONE = { success: true } as const;
+const outcome = (error: string | undefined) => (error ? ({ success: false, error } as const) : DONE);
 
 let scheduler: WorkflowTriggerScheduler | undefined;
 
@@ -15,13 +16,10 @@ export async function setupWorkflowTriggers(ports: Omit<TriggerPorts, 'tellPages
   scheduler = clock;
 
   handle('workflow:syncTriggers', async (_page, projectId) => {
-    await clock.syncAllTriggers(projectId);
-    return { ...DONE, count: clock.activeCount };
+    const error = await clock.syncAllTriggers(projectId);
+    return { ...outcome(error), count: clock.activeCount };
   });
-  handle('workflow:registerTrigger', (_page, ...trigger) => {
-    clock.registerTrigger(...trigger);
-    return DONE;
-  });
+  handle('workflow:registerTrigger', (_page, ...trigger) => outcome(clock.registerTrigger(...trigger)));
   handle('workflow:unregisterTrigger', (_page, triggerId) => {
     clock.unregisterTrigger(triggerId);
     return DONE;

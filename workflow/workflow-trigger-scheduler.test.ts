@@ -89,7 +89,7 @@ test('the sync asked for last decides, and a service that fails takes no schedul
   expect(registered()[0]).toMatch(/^one /);
   token = 'bridge';
   projects.q = 503;
-  await scheduler.syncAllTriggers('q');
+  expect(await scheduler.syncAllTriggers('q')).toMatch('503');
   expect(registered()).toEqual([]);
 });
 
@@ -104,7 +104,7 @@ test('a due trigger is left to the first page that claims it, and starts its wor
   await vi.waitFor(() => expect(claims.slice(0, 2)).toEqual([true, false]), 5_000);
   expect(scheduler.getStatus()).toMatchObject([{ lastRunStatus: 'success', enabled: true }]);
   expect(tellPages.mock.lastCall?.[0]).toMatchObject({ triggerId: 'a', workflowId: 'of-a' });
-  register('a', 'every day');
+  expect(register('a', 'every day')).toMatch('no schedule');
   expect(scheduler.activeCount).toBe(0);
 
   tellPages.mockReset();

@@ -59,9 +59,9 @@ export class WorkflowTriggerScheduler {
    * Puts the schedules of a project in the place of all that are registered; without one, those of the last project.
    * While the service can't be reached, the schedules of the same project go on, and it is asked again.
    */
-  async syncAllTriggers(projectId?: string): Promise<void> {
+  async syncAllTriggers(projectId?: string): Promise<string | undefined> {
     const token = await this.ports.bridgeToken();
-    if (!token) return;
+    if (!token) return 'Nobody is signed in.';
     const sync = ++this.lastSync;
     clearTimeout(this.retry);
     if (projectId && projectId !== this.projectId) this.clear();
@@ -69,7 +69,7 @@ export class WorkflowTriggerScheduler {
     if (!this.projectId) {
       console.log(`${TAG} No project ID — skipping sync`);
       this.clear();
-      return;
+      return undefined;
     }
 
     const before = new Map(this.triggers);
@@ -77,13 +77,13 @@ export class WorkflowTriggerScheduler {
     try {
       workflows = await readWorkflows(this.projectId, token);
     } catch (error) {
-      if (sync !== this.lastSync) return;
+      if (sync !== this.lastSync) return undefined;
       console.error(`${TAG} Failed to sync triggers:`, messageOf(error));
       this.retry = setTimeout(() => void this.syncAllTriggers(), RETRY_MS);
       this.retry.unref();
-      return;
+      return messageOf(error);
     }
-    if (sync !== this.lastSync) return;
+    if (sync !== this.lastSync) return undefined;
     console.log(`${TAG} Workflows found: ${workflows.length}`);
     // What a page registered while the answer was under way is newer than the answer.
     for (const [id, known] of before) if (this.triggers.get(id) === known) this.unregisterTrigger(id);
@@ -105,8 +105,10 @@ export class WorkflowTriggerScheduler {
         );
       }
     }
+    return undefined;
   }
 
+  /** Answers why it can't, if so. */
   registerTrigger(
     triggerId: string,
     workflowId: string,
@@ -114,7 +116,7 @@ export class WorkflowTriggerScheduler {
     workflowType: string,
     cronExpression: string,
     timezone?: string,
-  ): void {
+  ): string | undefined {
     this.unregisterTrigger(triggerId);
     let task: Cron | undefined;
     try {
@@ -124,7 +126,7 @@ export class WorkflowTriggerScheduler {
     } catch (error) {
       task?.stop();
       console.error(`${TAG} Invalid cron: ${cronExpression} for trigger ${triggerId} (${messageOf(error)})`);
-      return;
+      return `“${cronExpression}” is no schedule that this computer understands.`;
     }
     task.resume();
     this.triggers.set(triggerId, {
@@ -140,6 +142,7 @@ export class WorkflowTriggerScheduler {
       lastRunError: null,
     });
     console.log(`${TAG} Registered: "${workflowName}" (${cronExpression}) [${workflowType}]`);
+    return undefined;
   }
 
   unregisterTrigger(triggerId: string): void {

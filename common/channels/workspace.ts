@@ -207,7 +207,7 @@ export interface WorkspaceRequests {
   'workspace:listDirectoryFiles': (path: string) => WorkspaceFileEntry[];
   'workspace:readFileContent': (path: string) => string;
 
-  'workflow:syncTriggers': (projectId: string) => { success: true; count: number };
+  'workflow:syncTriggers': (projectId: string) => ScheduleOutcome & { count: number };
   'workflow:registerTrigger': (
     triggerId: string,
     workflowId: string,
@@ -215,13 +215,15 @@ export interface WorkspaceRequests {
     workflowType: string,
     cronExpression: string,
     timezone?: string,
-  ) => { success: true };
+  ) => ScheduleOutcome;
   'workflow:unregisterTrigger': (triggerId: string) => { success: true };
   'workflow:setAuthToken': (token: string) => { success: true };
   'workflow:getTriggerStatus': () => WorkflowTriggerStatus[];
   /** True for the first page that asks: it starts the workflow. */
   'workflow:claimFiring': (triggerId: string, timestamp: string) => boolean;
 }
+
+type ScheduleOutcome = { success: true } | { success: false; error: string };
 
 export interface WorkspacePushes {
   'workspace:cronJobRun': { jobId: string; run: CronJobRun };

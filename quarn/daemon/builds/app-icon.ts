@@ -13,7 +13,12 @@ const PNG_SIGNATURE = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
 export function readImageFacts(bytes: Buffer): ImageFacts | null {
   if (bytes.length >= 26 && bytes.subarray(0, 8).equals(PNG_SIGNATURE)) {
     const [width, height, colours] = [bytes.readUInt32BE(16), bytes.readUInt32BE(20), bytes[25]];
-    return { width, height, hasAlpha: colours === 4 || colours === 6, format: 'png' };
+    return {
+      width,
+      height,
+      hasAlpha: colours === 4 || colours === 6 || hasPngChunk(bytes, 'tRNS'),
+      format: 'png',
+    };
   }
   if (bytes.length < 4 || bytes[0] !== 0xff || bytes[1] !== 0xd8) return null;
   for (let at = 2; at + 9 < bytes.length; ) {
@@ -30,6 +35,15 @@ export function readImageFacts(bytes: Buffer): ImageFacts | null {
     }
   }
   return null;
+}
+
+/** Whether one stands before the picture itself. Colours of a palette are made transparent that way. */
+function hasPngChunk(bytes: Buffer, name: string): boolean {
+  for (let at = PNG_SIGNATURE.length; at + 8 <= bytes.length; at += 12 + bytes.readUInt32BE(at)) {
+    const type = bytes.toString('latin1', at + 4, at + 8);
+    if (type === name || type === 'IDAT') return type === name;
+  }
+  return false;
 }
 
 /** Everything found here keeps an app out of its store. */

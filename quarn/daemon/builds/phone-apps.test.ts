@@ -123,6 +123,13 @@ test('an icon is refused for what its store would refuse it', () => {
     iconProblems(readImageFacts(bytes), platform).map(({ code }) => code);
   expect(codes(png(1024, 1024), 'ios')).toEqual([]);
   expect(codes(png(1024, 1024, 6), 'ios')).toEqual(['has_alpha']);
+  const palette = Buffer.concat([
+    png(1024, 1024, 3),
+    Buffer.alloc(7),
+    Buffer.from('\0\0\0\x01tRNS\0', 'latin1'),
+  ]);
+  palette.writeUInt32BE(13, 8);
+  expect(codes(palette, 'ios')).toEqual(['has_alpha']);
   expect(codes(png(512, 512, 6), 'android')).toEqual([]);
   expect(codes(png(512, 512), 'ios')).toEqual(['too_small']);
   expect(codes(png(600, 400), 'ios')).toEqual(['not_square']);

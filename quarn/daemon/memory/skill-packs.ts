@@ -1,3 +1,5 @@
+import { COMING } from '@/common/workspace/coming-commands';
+
 /**
  * The skills that every teammate starts with. Brimlet's own are written into the project's folders by Brimlet; the others
  * are fetched once. A pack is short on purpose: what a role needs on most days, and `find-skills` for the rest.
@@ -69,6 +71,9 @@ const OWN: readonly (readonly [entry: PackEntry, roles?: readonly string[]])[] =
   ],
 ];
 
+/** What has to be there before a skill about it is written. */
+const ABOUT_COMING: Partial<Record<string, string>> = { 'brimlet-sdk': '@brimlet/app' };
+
 const from =
   (repo: string, publisher: string, tier: PackEntry['tier'] = 'role') =>
   (skill: string, reason: string): PackEntry => ({ skill, repo, tier, audited: false, publisher, reason });
@@ -132,7 +137,9 @@ export const HELD: Readonly<Record<string, string>> = {
 
 /** A role nobody knows gets what everybody gets. */
 export function packFor(role: string): PackEntry[] {
-  const brimlet = OWN.filter(([, roles]) => !roles || roles.includes(role)).map(([entry]) => entry);
+  const brimlet = OWN.filter(([, roles]) => !roles || roles.includes(role))
+    .map(([entry]) => entry)
+    .filter(({ skill }) => !ABOUT_COMING[skill] || !COMING.has(ABOUT_COMING[skill]));
   return [...brimlet, CORE, ...(Object.hasOwn(PACKS, role) ? (PACKS[role] ?? []) : [])];
 }
 

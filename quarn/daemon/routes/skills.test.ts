@@ -190,7 +190,8 @@ test('packs hold what their roles may use, and never a second way to do what Bri
   expect([Object.keys(roles), version]).toEqual([[...PACK_ROLES], 1]);
   const holders = (skill: string) => PACK_ROLES.filter((role) => roles[role].includes(skill));
   expect(holders('accessibility')).toHaveLength(3);
-  expect(holders('brimlet-sdk')).toEqual(['architect', 'web', 'api', 'automation']);
+  // It is about a library that isn't there yet.
+  expect(holders('brimlet-sdk')).toEqual([]);
   const taken =
     /vercel deploy|eas build|eas submit|git push|database_url|connection string|provision|migrate deploy|wrangler|psql/;
   for (const role of PACK_ROLES) {

@@ -103,7 +103,8 @@ export async function writeMemory(
   }
   const tool = await needPath(folder, REMEMBER, BAD_PATH);
   if (await exists(tool)) return { ...EXISTS, detail: `${REMEMBER} already exists.` };
-  const filled = memory.replace('__DESCRIPTION__', () => insideText(description));
+  // With its quotes, whichever the template has: the text brings its own.
+  const filled = memory.replace(/(["'`])__DESCRIPTION__\1/, () => text(description));
   if (!(await writeNew(target, filled))) return EXISTS;
   await writeNew(tool, remember);
   return done;
@@ -113,6 +114,3 @@ async function readReference(folder: string, relative: string): Promise<string |
   const path = await safeJoin(folder, relative);
   return path ? readFile(path, 'utf8').catch(() => undefined) : undefined;
 }
-
-/** Safe between whichever quotes a template has. */
-const insideText = (value: string) => text(value).slice(1, -1).replace(/['`$]/g, '\\$&');

@@ -47,6 +47,8 @@ export function DefaultSkillsBanner({
     setStarting(true);
     await call({ path: '/skills/pack', method: 'POST', body: { projectDir } });
     look();
+    // It may be over before anybody looks.
+    reload();
     setStarting(false);
   };
   const skills = run?.skills ?? [];
