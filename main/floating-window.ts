@@ -1,5 +1,6 @@
 import { createAppWindow } from './app-window';
 import type { BrowserWindow, BrowserWindowConstructorOptions } from './desktop';
+import { closeWhateverItHolds } from './unsaved-work';
 
 const TYPES: NodeJS.Dict<string> = {
   // Only such a window may lie over the full screen of another application.
@@ -9,8 +10,8 @@ const TYPES: NodeJS.Dict<string> = {
 };
 
 /** A window that lies over the user's other work and shows nothing but what its page draws. Whoever makes it shows it. */
-export const createFloatingWindow = (options: BrowserWindowConstructorOptions): BrowserWindow =>
-  createAppWindow({
+export function createFloatingWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
+  const window = createAppWindow({
     show: false,
     type: TYPES[process.platform],
     frame: false,
@@ -22,6 +23,9 @@ export const createFloatingWindow = (options: BrowserWindowConstructorOptions): 
     alwaysOnTop: true,
     ...options,
   });
+  closeWhateverItHolds(window);
+  return window;
+}
 
 /** Wherever the user is: on every workspace, and over applications that fill the screen. */
 export function keepOverEverything(window: BrowserWindow): void {

@@ -9,7 +9,7 @@ import type { BrowserWindow, Session } from './desktop';
 import { app, Menu, shell } from './desktop';
 import { pageKey } from './page-interceptor';
 import { publicFile } from './public-files';
-import { askBeforeLosing, mayLeave, registerUnsavedChannels } from './unsaved-work';
+import { askBeforeLosing, closeWhateverItHolds, mayLeave, registerUnsavedChannels } from './unsaved-work';
 import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
 
 let mainWindow: BrowserWindow | undefined;
@@ -113,6 +113,7 @@ async function firstPath({ cookies }: Session, url: string): Promise<string> {
 export const mayLoseUnsaved = () => mayLeave(mainWindow, showMainWindow);
 
 function allowPaymentPopups(window: BrowserWindow): void {
+  window.webContents.on('did-create-window', closeWhateverItHolds);
   window.webContents.setWindowOpenHandler(({ url, features }) => {
     const rule = windowOpenRule(url, features);
     if (rule.open === 'browser') void shell.openExternal(url);

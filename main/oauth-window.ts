@@ -1,4 +1,5 @@
 import { app, BrowserWindow } from './desktop';
+import { closeWhateverItHolds } from './unsaved-work';
 import { areDeveloperToolsEnabled } from './window-open.pure';
 
 type OAuthResult = { access_token: string; refresh_token: string } | { error: string };
@@ -23,6 +24,7 @@ export function openOAuthWindow(address: string): Promise<OAuthResult> {
     },
   });
   current = window;
+  closeWhateverItHolds(window);
   const { webContents } = window;
   // Providers refuse pages that say they are embedded in an app.
   webContents.setUserAgent(webContents.getUserAgent().replace(/ Electron\/\S+/, ''));

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import type { OpenPageWindow } from '@/quarn/daemon/server/types';
 import { BrowserWindow, type NativeImage, session, type WebContents } from './desktop';
+import { closeWhateverItHolds } from './unsaved-work';
 
 /** A page that has loaded draws itself within moments, if it ever does. */
 const PAINT_MS = 5_000;
@@ -37,6 +38,7 @@ export const openPageWindow: OpenPageWindow = (size, events = {}) => {
       offscreen: true,
     },
   });
+  closeWhateverItHolds(window);
   const { webContents } = window;
   webContents.setAudioMuted(true);
   webContents.setFrameRate(PICTURES_PER_SECOND);

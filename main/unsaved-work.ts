@@ -79,3 +79,11 @@ export function askBeforeLosing(window: BrowserWindow): void {
     unsaved = [];
   });
 }
+
+/**
+ * For a window whose page has no say in it. Nobody would be asked: a page that holds something typed would keep its
+ * window open without a word, and with it the whole app.
+ */
+export function closeWhateverItHolds(window: BrowserWindow): void {
+  window.webContents.on('will-prevent-unload', (event) => event.preventDefault());
+}

@@ -48,9 +48,11 @@ await main(async () => {
   const [program, args] = electron
     ? [electron, [...onX11, '.']]
     : [process.execPath, ['dist/main/in-browser.js']];
-  const app = spawn(program, args, { cwd: root, env, stdio: 'inherit' });
+  // Out of reach of the terminal, which sends Ctrl+C to whatever runs in it and can say goodbye twice: a second signal
+  // ends the app in the middle.
+  const detached = process.platform !== 'win32';
+  const app = spawn(program, args, { cwd: root, env, stdio: 'inherit', detached });
 
-  // Asked once, and not by a signal: Ctrl+C sends the app one by itself, and a second ends it in the middle.
   leave = () => {
     lifeline.cut();
     setTimeout(() => app.kill('SIGKILL'), LEAVE_MS).unref();

@@ -126,6 +126,10 @@ export class App {
     return this.#log;
   }
 
+  get pid(): number {
+    return this.#process.pid as number;
+  }
+
   #call(method: string, args: unknown[]): Promise<unknown> {
     const id = ++this.#lastCall;
     return new Promise((done, fail) => {
@@ -251,11 +255,12 @@ export class App {
   }
 
   /**
-   * Quits as a person would and makes sure that nothing of the app still runs. Its home folder stays
-   * until `stop`, for an app that starts there again.
+   * Quits as a person would, or when it gets `signal`, and makes sure that nothing of the app still runs. Its home
+   * folder stays until `stop`, for an app that starts there again.
    */
-  async quit(): Promise<void> {
-    await this.desktop.quit();
+  async quit(signal?: NodeJS.Signals): Promise<void> {
+    if (signal) this.#process.kill(signal);
+    else await this.desktop.quit();
     const late = sleep(15_000).then(() => 'late' as const);
     const code = await Promise.race([this.#ended, late]);
     if (code !== 0) {

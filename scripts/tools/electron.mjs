@@ -52,8 +52,11 @@ async function fetchProgram(insist) {
   if (program) return program;
   mkdirSync(dirname(remembered), { recursive: true });
   writeFileSync(remembered, version);
+  const reason = output.includes('fetch failed')
+    ? 'its server can’t be reached. Behind a proxy, name that in HTTPS_PROXY.'
+    : (reasonIn(output) ?? 'it took too long.');
   console.log(
-    `Electron could not be fetched: ${reasonIn(output) ?? 'it took too long.'}\nAn installed browser shows the windows instead. Brimlet tries again tomorrow, or at once with BRIMLET_RUNTIME=electron.`,
+    `Electron could not be fetched: ${reason}\nAn installed browser shows the windows instead. Brimlet tries again tomorrow, or at once with BRIMLET_RUNTIME=electron.`,
   );
   return undefined;
 }

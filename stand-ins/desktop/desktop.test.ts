@@ -296,8 +296,17 @@ test('windows keep their size, and quitting asks everyone in order', async () =>
   window.on('close', () => order.push('close'));
   app.once('before-quit', (event) => event.preventDefault());
   app.quit();
-  expect(order).toEqual(['before-quit']);
+  expect(order.splice(0)).toEqual(['before-quit']);
+
+  // A page that somebody used can hold up the whole application, unless the process has it go.
+  const hold = "addEventListener('beforeunload', (event) => event.preventDefault())";
+  await window.webContents.executeJavaScript(hold, true);
+  window.webContents.once('will-prevent-unload', () => order.push('stays'));
+  app.quit();
+  await vi.waitFor(() => expect(order).toEqual(['before-quit', 'close', 'stays']));
+  order.length = 0;
+  window.webContents.once('will-prevent-unload', (event) => event.preventDefault());
   app.quit();
   await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0), 10_000);
-  expect(order).toEqual(['before-quit', 'before-quit', 'close', 'will-quit', 'quit']);
+  expect(order).toEqual(['before-quit', 'close', 'will-quit', 'quit']);
 });

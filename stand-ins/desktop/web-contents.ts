@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { readFileSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
 import type { HandlerDetails, Rectangle, WebPreferences, WindowOpenHandlerResponse } from 'electron';
@@ -442,6 +443,18 @@ export class WebContents extends EventEmitter {
     if (title === this.#title || this.getURL() === 'about:blank') return;
     this.#title = title;
     this.emit('page-title-updated', preventable({}), title, true);
+  }
+
+  /** Whether the page lets its window close. Where it doesn't, the process has the last word. */
+  async letsGo(): Promise<boolean> {
+    // Only pages that somebody used may hold anybody up.
+    const ask = `!navigator.userActivation.hasBeenActive ||
+      dispatchEvent(new Event('beforeunload', { cancelable: true }))`;
+    const answer = this.getURL() ? this.executeJavaScript(ask).catch(() => true) : true;
+    if (await Promise.race([answer, sleep(1000, true, { ref: false })])) return true;
+    const event = preventable({});
+    this.emit('will-prevent-unload', event);
+    return event.defaultPrevented;
   }
 
   close(): void {

@@ -170,9 +170,9 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
     if (this.#destroyed) return;
     const event = preventable({});
     this.emit('close', event);
-    // Its page goes first, which takes a moment.
-    if (event.defaultPrevented) BrowserWindow.onCloseRefused();
-    else setImmediate(() => this.destroy());
+    // Its page goes first, which takes a moment, and can stay.
+    const goes = event.defaultPrevented ? Promise.resolve(false) : this.webContents.letsGo();
+    void goes.then((gone) => (gone ? this.destroy() : BrowserWindow.onCloseRefused()));
   }
 
   destroy(): void {

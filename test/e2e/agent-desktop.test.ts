@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { launchApp } from '@/test/launch-app';
 import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
@@ -24,6 +25,8 @@ test.skipIf(desktopMissing)(
     const [{ region }] = windows.filter(({ title }: { title: string }) => title === 'Brimlet');
     const { data } = (await tool('captureWindowScreenshot', { title: 'Brimlet' })).data;
     expect(Buffer.from(data, 'base64').length).toBeGreaterThan(10_000);
+    // An image library that brings its own copy of what the system's windows are drawn with crashes the app.
+    expect(readFileSync(`/proc/${app.pid}/maps`, 'utf8')).not.toContain('libvips');
 
     const skip = page.getByRole('button', { name: 'Skip for now' });
     const { x, y } = (await skip.boundingBox())!;

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { fakeAgents, say, write } from '@/test/fake-agents';
+import { fakeAgents, hang, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 import { pointAt } from '@/test/point-at';
 
@@ -124,7 +124,15 @@ test('an app goes from a wish to its running page, and is changed there by point
   await shop.getByRole('heading', { name: 'More Cakes' }).waitFor();
   await page.getByRole('log', { name: 'What it printed' }).getByText('node server.js').waitFor();
   await page.getByRole('region', { name: 'Server' }).getByRole('button', { name: 'Stop' }).click();
-  await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
+  await page.getByRole('button', { name: 'Run Cake shop' }).click();
+  await shop.getByRole('heading', { name: 'More Cakes' }).waitFor();
+
+  // Ctrl+C in the terminal leaves neither the app's server nor an agent behind.
+  agents.turn('claude', [hang()], { when: 'Bake bread' });
+  await page.getByRole('textbox', { name: 'Message' }).fill('Bake bread');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => agents.calls('claude').at(-1)?.prompt).toContain('Bake bread');
+  await app.quit('SIGINT');
 });
 
 test('an app that an agent asks for is made, its agent works on another one, and it is deleted', async () => {

@@ -34,11 +34,16 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
 
   const save = () =>
     saving.save(async () => {
+      const tempDirectory = storage.tempDirectory.trim();
+      const [temporary] = tempDirectory ? await checkFolders([tempDirectory]) : [];
+      if (temporary && !isValid(temporary)) {
+        return `There is no folder “${tempDirectory}” on this computer for temporary files. Name another, or leave the field empty for the system’s own.`;
+      }
       const payload = {
         allowedDirectories: folders,
         storage: {
           ...storage,
-          tempDirectory: storage.tempDirectory.trim(),
+          tempDirectory,
           maxFileSizeMb: numberOr(storage.maxFileSizeMb, 50),
         },
       };
@@ -47,6 +52,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
       setFolders(saved.filesystem.allowedDirectories);
       const { maxFileSizeMb } = saved.filesystem.storage;
       setStorage({ ...saved.filesystem.storage, maxFileSizeMb: String(maxFileSizeMb) });
+      return undefined;
     });
 
   const add = async (wanted: string) => {

@@ -106,7 +106,11 @@ function ModelParameters({
               placeholder="e.g. 1000"
               value={tokens || ''}
               onChange={({ target }) => setTokens(Number.parseInt(target.value, 10) || 0)}
-              onBlur={() => tokens !== maxTokens && onChange('maxTokens', tokens)}
+              onBlur={() => {
+                // An emptied box keeps what was there: no model answers in 0 tokens.
+                if (!tokens) setTokens(maxTokens);
+                else if (tokens !== maxTokens) onChange('maxTokens', tokens);
+              }}
             />
           )}
         </Field>
