@@ -1,7 +1,7 @@
 import { appRowsIn } from '@/common/apps/app-record';
 import type { DaemonDiagnostics } from '@/common/channels/quarn';
-import { closeIncident, openIncident } from '@/quarn/daemon/server/incidents';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { closeIncident, openIncident } from '@/quarn/daemon/shipping/incidents';
 import {
   FRESH_TARGET,
   type HealthTarget,
@@ -89,8 +89,7 @@ export async function sweepHealth(
   );
   for (const { appName, url, failures, result, incidentOpened, ...target } of checks) {
     if (!incidentOpened) continue;
-    // One that can't be filed is not tried again: better a missing task than one every few minutes.
-    await openIncident(upstream, {
+    await openIncident({
       source: 'health',
       key: targetKey(target),
       projectId,

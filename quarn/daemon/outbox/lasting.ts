@@ -31,7 +31,7 @@ export async function idOf(handed: Handed): Promise<string | null> {
 }
 
 /** A record that is made or changed with one request. */
-export interface Write extends Pick<UpstreamRequest, 'path' | 'absolute' | 'body'> {
+export interface Write extends Pick<UpstreamRequest, 'path' | 'absolute' | 'query' | 'body'> {
   /** POST makes a new record, at the path of the list in which it will stand. */
   method: 'POST' | 'PUT' | 'PATCH';
   /** Where it goes when this place refuses it. */

@@ -193,10 +193,10 @@ export class Outbox {
       return result;
     };
     const create = async (request: UpstreamRequest) => {
-      const { path, absolute, body } = request;
+      const { path, absolute, query, body } = request;
       let result: UpstreamResult | undefined;
       if (waiting.isInDoubt) {
-        const list = await call({ path, absolute, method: 'GET' });
+        const list = await call({ path, absolute, query, method: 'GET' });
         if (mustWait(list)) return list;
         const id = findArrived(list.data, body, { after: this.latest[path], since: at });
         if (id) result = { ok: true, status: 200, data: { id } };

@@ -17,6 +17,7 @@ import {
   targetUnavailableReason,
 } from '@/quarn/daemon/builds/desktop-build';
 import { publishDesktopBuild, releaseState } from '@/quarn/daemon/builds/desktop-release';
+import { write } from '@/quarn/daemon/outbox/lasting';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -92,7 +93,7 @@ async function build(response: ServerResponse, context: RouteContext, appId: str
       'This app has no folder on this computer yet — link one so the build has code to package.';
     return sendError(response, 'bad_request', message, 404);
   }
-  const onEvent = mirrorFor(context, appId, await projectOfApp(context, appId));
+  const onEvent = mirrorFor(appId, await projectOfApp(context, appId));
   const started = await startDesktopBuild({ appId, cwd, target, signing: readSigning(cwd), onEvent });
   if (started.ok) sendData(response, { jobId: started.job.id, status: started.job.status });
   else sendError(response, 'bad_request', started.error);
@@ -130,10 +131,10 @@ async function publish(response: ServerResponse, context: RouteContext, job: Des
 }
 
 /** For the app's history on other devices. No build depends on it. */
-function mirrorFor({ upstream }: RouteContext, appId: string, projectId: string | undefined) {
+function mirrorFor(appId: string, projectId: string | undefined) {
   return (event: DesktopDeployEvent): void => {
     if (!projectId) return;
     const path = upstreamPath('projects', projectId, 'web-apps', appId, 'desktop-deploy-events');
-    void upstream.call({ method: 'POST', path, body: event }).catch(() => {});
+    write(`builds of ${appId}`, { method: 'POST', path, body: event });
   };
 }

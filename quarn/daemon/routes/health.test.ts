@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
@@ -21,6 +22,7 @@ beforeAll(async () => {
     cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
     projectId: account.project,
   });
+  initUpstream(daemon.daemon.host);
 });
 afterAll(async () => {
   daemon.stop();

@@ -27,6 +27,7 @@ import {
 } from '@/quarn/daemon/builds/mobile-updates';
 import { getStoreKey } from '@/quarn/daemon/builds/store-credentials';
 import { getTestAppState, recordAccount } from '@/quarn/daemon/builds/test-app-state';
+import { write } from '@/quarn/daemon/outbox/lasting';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -73,7 +74,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
       appleTeamId,
       appleTeamType,
       submit: body.submit === true && Boolean(canSubmit),
-      onEvent: mirrorFor(context, appId, projectId),
+      onEvent: mirrorFor(appId, projectId),
     });
     answerStart(response, started);
   },
@@ -141,7 +142,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     if (!cwd) return sendError(response, 'bad_request', NO_FOLDER, 404);
     const projectId = await projectOfApp(context, appId);
     const expoToken = await readExpoToken(context, appId, projectId);
-    const onEvent = mirrorFor(context, appId, projectId);
+    const onEvent = mirrorFor(appId, projectId);
     answerStart(response, publishUpdate({ appId, cwd, message, expoToken, onEvent }));
   },
 
@@ -182,10 +183,10 @@ const eventsPath = (appId: string, projectId: string | undefined) =>
   projectId && upstreamPath('projects', projectId, 'web-apps', appId, 'mobile-deploy-events');
 
 /** For the app's history on other devices. No build depends on it. */
-function mirrorFor({ upstream }: RouteContext, appId: string, projectId: string | undefined) {
+function mirrorFor(appId: string, projectId: string | undefined) {
   const path = eventsPath(appId, projectId);
   return (event: MobileDeployEvent): void => {
-    if (path) void upstream.call({ method: 'POST', path, body: event }).catch(() => {});
+    if (path) write(`builds of ${appId}`, { method: 'POST', path, body: event });
   };
 }
 

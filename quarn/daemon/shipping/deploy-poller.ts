@@ -2,10 +2,10 @@ import { isFailedStatus, isFinalStatus, isPendingStatus } from '@/common/apps/de
 import type { Environment } from '@/common/apps/ship-status';
 import type { LogProgressEvent } from '@/common/channels/quarn';
 import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
-import { closeIncident, deployIncident, openIncident } from '@/quarn/daemon/server/incidents';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { pageChannels } from '@/system/page-channels';
+import { closeIncident, deployIncident, openIncident } from './incidents';
 import { emitDeployProgress } from './progress';
 import { markPublishStatus } from './publish-record';
 import { type DeploymentNow, readDeployment } from './ship-status';
@@ -121,8 +121,7 @@ async function fileIncident(
   const { data } = await upstream.call({ path: upstreamPath('apps', webAppId) });
   const words = deployIncident(firstText(recordOf(data).name) ?? 'Your app', 'production', reason);
   // The next one may have mended it by now.
-  if (isLatest())
-    await openIncident(upstream, { source: 'deploy', key, projectId, appId: webAppId, ...words });
+  if (isLatest()) await openIncident({ source: 'deploy', key, projectId, appId: webAppId, ...words });
 }
 
 async function tailLog(upstream: UpstreamLike, source: LogSource): Promise<void> {

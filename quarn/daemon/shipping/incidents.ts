@@ -1,7 +1,7 @@
 import { recordOf } from '@/common/daemon/json.pure';
-import { redact } from './redact.pure';
-import { emitTaskChanged } from './task-events';
-import type { UpstreamLike } from './upstream';
+import { write } from '@/quarn/daemon/outbox/lasting';
+import { redact } from '@/quarn/daemon/server/redact.pure';
+import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 
 export interface Incident {
   source: 'health' | 'deploy';
@@ -19,38 +19,33 @@ const filed = new Set<string>();
 const keyOf = (source: Incident['source'], key: string) => `${source}:${key}`;
 
 /**
- * Puts a problem on its project's board, once for as long as it lasts. Gives true only when a task was made.
- * A refused one is filed again by the next call.
+ * Puts a problem on its project's board, once for as long as it lasts, as soon as the cloud can take it. One that it
+ * refuses is filed again by the next call. Gives whether there is something new.
  */
-export async function openIncident(upstream: UpstreamLike, incident: Incident): Promise<boolean> {
+export async function openIncident(incident: Incident): Promise<boolean> {
   const { source, key, projectId, title, summary, appId } = incident;
   const name = keyOf(source, key);
   if (filed.has(name)) return false;
   // Before the call: on a slow network a second report of the same problem may come while it runs.
   filed.add(name);
-  try {
-    const answer = await upstream.call({
-      path: '/project-tasks',
-      method: 'POST',
-      // The computer may be linked to another project by the time a build of this one fails.
-      query: { project: projectId },
-      body: {
-        title,
-        summary: redact(summary),
-        category: 'incident',
-        createdByKind: 'system',
-        ...(appId && { targets: [{ kind: 'app', appId }] }),
-      },
-    });
-    if (answer.ok) {
-      emitTaskChanged({ taskId: String(recordOf(answer.data).id ?? ''), projectId });
-      return true;
-    }
-  } catch {
-    // As a refusal.
-  }
-  filed.delete(name);
-  return false;
+  const task = write(`incidents of ${projectId}`, {
+    path: '/project-tasks',
+    method: 'POST',
+    // The computer may be linked to another project by the time a build of this one fails.
+    query: { project: projectId },
+    body: {
+      title,
+      summary: redact(summary),
+      category: 'incident',
+      createdByKind: 'system',
+      ...(appId && { targets: [{ kind: 'app', appId }] }),
+    },
+  });
+  void task.taken.then(({ ok, data }) => {
+    if (ok) emitTaskChanged({ taskId: String(recordOf(data).id ?? ''), projectId });
+    else filed.delete(name);
+  });
+  return (await task.answer)?.ok !== false;
 }
 
 /**

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { closeIncident, deployIncident, isIncidentOpen, openIncident } from './incidents';
 
 const down = {
@@ -10,15 +11,16 @@ const down = {
 } as const;
 
 test('a problem becomes one task for as long as it lasts, and a refused one is filed again', async () => {
-  const call = vi.fn().mockRejectedValueOnce(new Error('offline')).mockResolvedValueOnce({ ok: false });
+  const call = vi.fn().mockResolvedValueOnce({ ok: false, status: 400 });
   call.mockResolvedValue({ ok: true, data: { id: 't1' } });
-  const open = (changes = {}) => openIncident({ call }, { ...down, ...changes });
+  initUpstream({ call });
+  const open = (changes = {}) => openIncident({ ...down, ...changes });
 
-  expect([await open(), isIncidentOpen('health', down.key), await open()]).toEqual([false, false, false]);
+  expect([await open(), isIncidentOpen('health', down.key)]).toEqual([false, false]);
   // Two reports of one outage at the same moment.
   expect(await Promise.all([open(), open()])).toEqual([true, false]);
-  expect(call).toHaveBeenCalledTimes(3);
-  expect(call.mock.lastCall?.[0]).toEqual({
+  expect(call).toHaveBeenCalledTimes(2);
+  expect(call.mock.lastCall?.[0]).toMatchObject({
     path: '/project-tasks',
     method: 'POST',
     query: { project: 'p1' },
