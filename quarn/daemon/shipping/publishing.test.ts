@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { PublishRecord } from '@/common/apps/ship-status';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
+import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { setPageChannels } from '@/system/page-channels';
 import { begin, finish, forgetShipped, isAlreadyDeployed, resetDeployBudget } from './deploy-budget';
 import { followUnfinished, getProgressStatus, startDeployPoller } from './deploy-poller';
@@ -175,6 +176,7 @@ describe('following a deployment', () => {
         ? answer({ status, message: status === 'error' ? 'No such module' : null })
         : { ok: false };
     });
+    initUpstream({ call } as never);
     return { upstream: { call } as never, filed };
   }
   const shop = { projectId: 'p1', webAppId: 'shop' };
