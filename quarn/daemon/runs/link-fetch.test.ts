@@ -68,6 +68,10 @@ describe('over the network', () => {
     const hop = Number(/^\/hop(\d)/.exec(url)?.[1]);
     if (hop) response.writeHead(302, { location: hop > 1 ? `/hop${hop - 1}` : '/page' }).end();
     else if (url === '/away') response.writeHead(302, { location: 'http://inside.example/page' }).end();
+    else if (url.startsWith('/with/'))
+      response
+        .writeHead(200, { 'content-type': 'text/html' })
+        .end(`<title>x</title><meta property="og:image" content="${decodeURIComponent(url.slice(6))}">`);
     else if (url === '/pdf')
       response.writeHead(200, { 'content-type': 'application/pdf' }).end('<title>x</title>');
     else if (url === '/slow')
@@ -81,11 +85,10 @@ describe('over the network', () => {
     ],
     isPublic: (address: string) => address === '127.0.0.1',
   };
-  const preview = async (path: string, timeoutMs = 20_000) => {
-    const { port } = server.address() as AddressInfo;
-    return (await previewLink(`http://${path.replace('/', `:${port}/`)}`, { ...network, timeoutMs })).card
-      ?.title;
-  };
+  const at = (path: string) => `http://${path.replace('/', `:${(server.address() as AddressInfo).port}/`)}`;
+  const cardOf = async (path: string, timeoutMs = 20_000) =>
+    (await previewLink(at(path), { ...network, timeoutMs })).card;
+  const preview = async (path: string, timeoutMs?: number) => (await cardOf(path, timeoutMs))?.title;
   beforeAll(() => new Promise<void>((done) => server.listen(0, '127.0.0.1', done)));
   afterAll(() => {
     server.closeAllConnections();
@@ -100,6 +103,15 @@ describe('over the network', () => {
     expect(await preview('shop.example/away')).toBeUndefined();
     expect(await preview('inside.example/page')).toBeUndefined();
     expect(asked).toEqual(['shop.example/away']);
+  });
+
+  it('has no picture that the window would fetch from the owner’s network', async () => {
+    const pictures = ['shop.example/a.png', 'shop.example/away', 'inside.example/a.png', '192.168.1.1/a.png'];
+    const shown = [];
+    for (const picture of pictures) {
+      shown.push((await cardOf(`shop.example/with/${encodeURIComponent(at(picture))}`))?.image);
+    }
+    expect(shown).toEqual([at('shop.example/a.png'), null, null, null]);
   });
 
   it('gives up a page that never ends, and asks for none twice', async () => {

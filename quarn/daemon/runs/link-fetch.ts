@@ -105,36 +105,37 @@ const INTERNET: Network = {
 async function fetchCard(address: string, network: Network): Promise<UnfurlCard | null> {
   const connections = new Agent({ connect: { lookup: guardedLookup(network) } });
   try {
-    let url = address;
-    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
-      const { statusCode, headers, body } = await request(url, {
-        dispatcher: connections,
-        headers: {
-          'user-agent': 'Brimlet/1.0 (+link preview)',
-          accept: 'text/html,application/xhtml+xml',
-        },
-        signal: AbortSignal.timeout(network.timeoutMs),
-      });
-      // One that isn't read to its end is given up together with the connection, which it calls an error.
-      body.on('error', () => {});
-      if (statusCode >= 300 && statusCode < 400) {
-        const next = String(headers.location ?? '');
-        if (!next || !URL.canParse(next, url)) return null;
-        url = new URL(next, url).href;
-        if (unfurlRefusal(url, network)) return null;
-        continue;
-      }
-      if (statusCode < 200 || statusCode >= 300 || !/html/i.test(String(headers['content-type'])))
-        return null;
-      const card = readUnfurl(await readCapped(body), url);
-      return card.title || card.description || card.image ? card : null;
-    }
-    return null;
+    const page = await open(address, 'text/html,application/xhtml+xml', connections, network);
+    if (!page || !/html/i.test(page.type)) return null;
+    const card = readUnfurl(await readCapped(page.body), page.url);
+    // The window loads it by itself, and would look for it in the owner's network, too.
+    const picture = card.image && (await open(card.image, 'image/*', connections, network).catch(() => null));
+    card.image = picture ? picture.url : null;
+    return card.title || card.description || card.image ? card : null;
   } catch {
     return null;
   } finally {
     void connections.destroy().catch(() => {});
   }
+}
+
+/** Asks for what lies at an address, or where that leads to. Nothing when it isn't there, or not on the internet. */
+async function open(address: string, accept: string, connections: Agent, network: Network) {
+  let url = address;
+  for (let redirects = 0; redirects <= MAX_REDIRECTS && !unfurlRefusal(url, network); redirects++) {
+    const { statusCode, headers, body } = await request(url, {
+      dispatcher: connections,
+      headers: { 'user-agent': 'Brimlet/1.0 (+link preview)', accept },
+      signal: AbortSignal.timeout(network.timeoutMs),
+    });
+    // One that isn't read to its end is given up together with the connection, which it calls an error.
+    body.on('error', () => {});
+    if (statusCode >= 200 && statusCode < 300) return { url, type: String(headers['content-type']), body };
+    const next = String(headers.location ?? '');
+    if (statusCode < 300 || statusCode >= 400 || !next || !URL.canParse(next, url)) return undefined;
+    url = new URL(next, url).href;
+  }
+  return undefined;
 }
 
 /** Connects to exactly the addresses that were checked: a name can't answer differently a moment later. */
