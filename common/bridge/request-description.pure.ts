@@ -1,5 +1,9 @@
+import { visibleText } from '@/common/text/visible-text.pure';
 import type { CapabilityCall } from './bridge-types';
 import { operationRecord } from './operations.pure';
+
+/** How much of a text a window shows that can be scrolled: all of it, unless that is a book. */
+export const SHOWN_IN_WINDOW = 20_000;
 
 /** A system's own box can't scroll: a longer text would push its buttons off the screen. */
 const APPROVAL_PREVIEW_MAX_CHARS = 500;
@@ -33,6 +37,21 @@ export function getHumanDescription(
   return described;
 }
 
+/** Parameters that are told in a place of their own, where they are given. */
+const TOLD_BESIDE: Readonly<Record<string, readonly string[]>> = {
+  'shell.runCommand': ['args', 'cwd'],
+  'browser.download': ['filename'],
+};
+
+/** The parameters that those words leave out, or of which they tell only the length. */
+export function untoldParams({ capability, method, params }: CapabilityCall): CapabilityCall['params'] {
+  const key = `${capability}.${method}`;
+  const words = operationRecord(capability, method)?.words ?? '';
+  const told = new Set([...words.matchAll(/\{(\w+)(?!#)\W/g)].map(([, name]) => name));
+  for (const name of TOLD_BESIDE[key] ?? []) told.add(name);
+  return Object.fromEntries(Object.entries(params).filter(([name]) => !told.has(name)));
+}
+
 /** The line as the shell gets it, but for further blank lines: they could push its end out of sight. */
 function commandLine({ command, args }: CapabilityCall['params']): string {
   const lines = [command, ...(Array.isArray(args) ? args : [])].map(textOf).join(' ').trim().split('\n');
@@ -40,7 +59,7 @@ function commandLine({ command, args }: CapabilityCall['params']): string {
 }
 
 /** A command that writes a whole file is long, too. Its end stays in sight: something could be added there. */
-function cutInside(line: string, maxChars: number): string {
+export function cutInside(line: string, maxChars = SHOWN_IN_WINDOW): string {
   if (line.length <= maxChars) return line;
   const end = Math.floor(maxChars / 3);
   const hidden = line.length - maxChars;
@@ -53,11 +72,7 @@ function previewPayload(code: string, maxChars: number): string {
   return `${code.slice(0, maxChars)}\n... (truncated, ${code.length} chars total)`;
 }
 
-/** Characters that turn or hide what stands beside them, so that a line could read as another one than it is. */
-const INVISIBLE = /[\u00ad\u061c\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufeff]/g;
-
 function textOf(value: unknown): string {
   if (value === null || value === undefined) return '';
-  const text = typeof value === 'object' ? JSON.stringify(value) : String(value);
-  return text.replace(INVISIBLE, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
+  return visibleText(typeof value === 'object' ? JSON.stringify(value) : String(value));
 }

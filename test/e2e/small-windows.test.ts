@@ -54,6 +54,23 @@ test('a question of an agent is asked over everything, and its answer lets the w
   await hud.keyboard.press('Escape');
   expect((await second).status).toBe(423);
   await expect.poll(() => shown(app, '/approval-hud')).toBeUndefined();
+
+  // The owner reads all that they allow: the statement, and what would be typed with its Enter.
+  const { project } = await app.signUp();
+  await expect.poll(async () => (await daemon.get(`/v1/projects/${project}`)).status).toBe(200);
+  const held = [
+    daemon.post(`/v1/projects/${project}/db/query`, { query: 'drop table cakes' }),
+    daemon.post('/v1/tool/keyboardType', { text: 'rm -rf ~\n' }),
+  ];
+  const cards = hud.getByRole('alertdialog');
+  await cards.filter({ hasText: 'drop table cakes' }).filter({ hasText: 'My first project' }).waitFor();
+  await cards.filter({ hasText: 'rm -rf ~⏎' }).waitFor();
+  await photograph(app, 'approval-hud-whole', hud);
+  const deny = hud.getByRole('button', { name: 'Deny' });
+  await deny.first().click();
+  await expect.poll(() => cards.count()).toBe(1);
+  await deny.click();
+  expect((await Promise.all(held)).map(({ status }) => status)).toEqual([423, 423]);
   await app.quit();
 });
 

@@ -3,6 +3,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { passApp } from './apps';
+import { placeOf } from './question-place';
 
 /** The keys that an app was given. A new one ends the old one at once, also in the app that runs; so the owner is asked. */
 export const handleAppKeys: RouteHandler = async (request, response, context) => {
@@ -17,11 +18,12 @@ export const handleAppKeys: RouteHandler = async (request, response, context) =>
   if (await refuseUnreadableBody(request, response)) return true;
   const { environment } = await readFields(request);
   const where = typeof environment === 'string' && environment ? ` (${environment})` : '';
+  const projectId = query.get('project') ?? undefined;
   const allowed = await passGate(response, context, {
     action: 'key.rotate',
-    projectId: query.get('project') ?? undefined,
+    projectId,
     summary: `Rotate "${key}"${where} for this app`,
-    details: { appId, key, environment },
+    where: placeOf(context, projectId, appId),
   });
   return allowed ? relay(request, response, context) : true;
 };

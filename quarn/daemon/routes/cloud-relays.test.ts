@@ -112,6 +112,34 @@ test('what can harm the database waits for the owner, reads do not', async () =>
   expect((await dropped).status).toBe(200);
 });
 
+test('a question names its app or project, and the whole statement', async () => {
+  const { id } = (
+    await daemon.post('/v1/apps', { projectId: account.project, name: 'Cake shop', type: 'web' })
+  ).body.data;
+  const asked: unknown[] = [];
+  for (const [call, body] of [
+    ['POST db/query', { query: 'drop table cakes' }],
+    [`GET web-apps/${id}/envs/CRON_SECRET`, undefined],
+    ['GET env/CRON_SECRET', undefined],
+    [`POST web-apps/${id}/domains`, { domain: 'shop.example.com' }],
+  ] as const) {
+    const held = send(call, body);
+    const [question] = await vi.waitFor(() => {
+      expect(listPendingApprovals()).toHaveLength(1);
+      return listPendingApprovals();
+    });
+    resolveApproval(question!.id, false);
+    expect((await held).status).toBe(423);
+    asked.push([question!.summary, question!.destinationLabel]);
+  }
+  expect(asked).toEqual([
+    ['Run a query that may delete tables of this project\ndrop table cakes', 'My first project'],
+    ['Show the value of "CRON_SECRET"', 'Cake shop'],
+    ['Show the value of "CRON_SECRET"', 'My first project'],
+    ['Use shop.example.com for this app', 'Cake shop'],
+  ]);
+});
+
 test.each([
   ['SELECT 1; -- all\n /* and */ select 2;', false],
   ['with gone as (delete from a returning *) select * from gone', true],

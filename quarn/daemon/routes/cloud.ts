@@ -6,12 +6,15 @@ import {
   mayDropData,
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
+import { cutInside } from '@/common/bridge/request-description.pure';
 import { isRecord } from '@/common/daemon/json.pure';
+import { visibleText } from '@/common/text/visible-text.pure';
 import { type GateQuestion, passGate } from '@/quarn/daemon/server/approvals';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
 import { sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { placeOf } from './question-place';
 
 /** The database that all apps of a project share. What can't be taken back waits for the owner. */
 export const handleCloud: RouteHandler = async (request, response, context) => {
@@ -20,7 +23,8 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
   if (family !== 'projects' || !projectId || area !== 'db') return false;
   const [, table, , row] = rest;
   const verb = `${method} ${rest.map((part, index) => (index % 2 ? '*' : part)).join('/')}`;
-  const ask = (about: GateQuestion) => passGate(response, context, { ...about, projectId });
+  const ask = (about: GateQuestion) =>
+    passGate(response, context, { ...about, projectId, where: placeOf(context, projectId) });
 
   switch (verb) {
     case 'GET tables':
@@ -41,12 +45,12 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
         return true;
       }
       const summary = `Delete the table "${table}" and everything in it`;
-      if (!(await ask({ action: 'db.delete', summary, details: { table } }))) return true;
+      if (!(await ask({ action: 'db.delete', summary }))) return true;
       return relay(request, response, context);
     }
     case 'DELETE tables/*/record/*': {
       const summary = `Delete a row of the table "${table}"`;
-      if (!(await ask({ action: 'db.query.destructive', summary, details: { table, row } }))) return true;
+      if (!(await ask({ action: 'db.query.destructive', summary, details: { row } }))) return true;
       return relay(request, response, context);
     }
     case 'POST query': {
@@ -56,14 +60,13 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
         sendError(response, 'bad_request', 'Write the SQL to run into `query`.');
         return true;
       }
-      const details = { query: sql };
+      const whole = `\n${cutInside(visibleText(sql))}`;
       // An agent may change rows by itself, but never delete a table, in whatever words.
       const question: GateQuestion = mayDropData(sql)
-        ? { action: 'db.delete', summary: 'Run a query that may delete tables of this project', details }
+        ? { action: 'db.delete', summary: `Run a query that may delete tables of this project${whole}` }
         : {
             action: 'db.query.destructive',
-            summary: 'Run a query that may change or remove data of this project',
-            details,
+            summary: `Run a query that may change or remove data of this project${whole}`,
           };
       if (mayChangeData(sql) && !(await ask(question))) return true;
       return relay(request, response, context, { body: { query: sql } });

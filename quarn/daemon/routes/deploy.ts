@@ -92,7 +92,6 @@ async function publish(
       action: 'deploy.prod',
       projectId,
       summary: `Make ${name} live for customers?`,
-      details: { app: name },
     }),
   );
   if (!result) return;
@@ -131,8 +130,7 @@ async function promote(
   const version = app.body.version === undefined ? undefined : String(app.body.version);
   const what = version ? `version ${version} of ${name}` : name;
   const summary = `Make ${what} live for customers?`;
-  const details = { app: name, version };
-  if (!(await passGate(response, context, { action: 'deploy.prod', projectId, summary, details }))) return;
+  if (!(await passGate(response, context, { action: 'deploy.prod', projectId, summary }))) return;
   const answer = await context.upstream.call({
     method: 'POST',
     path: `${upstreamPath('projects', projectId, 'deployments')}/promote`,

@@ -3,6 +3,7 @@ import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { placeOf } from './question-place';
 
 /** The names under which an app answers: those its owner bought, and the one Brimlet gives it. */
 export const handleDomains: RouteHandler = async (request, response, context) => {
@@ -18,10 +19,9 @@ export const handleDomains: RouteHandler = async (request, response, context) =>
   if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
   if (ask) {
     const fields = method === 'POST' ? await readFields(request) : {};
-    const details = { appId, domain: isNamed ? fields.hostname : (name ?? fields.domain) };
-    const summary = ask.summary(String(details.domain ?? ''));
-    if (!(await passGate(response, context, { action: ask.action, projectId, summary, details })))
-      return true;
+    const summary = ask.summary(String((isNamed ? fields.hostname : (name ?? fields.domain)) ?? ''));
+    const where = placeOf(context, projectId, appId);
+    if (!(await passGate(response, context, { action: ask.action, projectId, summary, where }))) return true;
   }
   return relay(request, response, context);
 };

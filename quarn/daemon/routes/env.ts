@@ -7,6 +7,7 @@ import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { forgetShipped } from '@/quarn/daemon/shipping/deploy-budget';
+import { placeOf } from './question-place';
 
 /**
  * The settings with which published apps run. The cloud keeps them in the clear; a page or a shell sees them masked, and one
@@ -75,7 +76,7 @@ async function reveal(
     action: 'env.get',
     projectId: target.projectId,
     summary: `Show the value of "${key}"`,
-    details: { name: key, ...aboutApp(context, target) },
+    ...aboutApp(context, target),
   });
   if (!allowed) return;
   const answer = await call(context, target);
@@ -102,7 +103,7 @@ async function remove(
     action: 'env.delete',
     projectId: target.projectId,
     summary: `Delete the variable "${key}"`,
-    details: { name: key, ...aboutApp(context, target) },
+    ...aboutApp(context, target),
   });
   if (!allowed) return;
   const { projectId, appId: webAppId } = target;
@@ -112,9 +113,9 @@ async function remove(
   forgetShipped();
 }
 
-const aboutApp = ({ query }: RouteContext, { appId }: Target) => ({
-  app: appId ?? query.get('webAppId'),
-  environment: query.get('environment'),
+const aboutApp = (context: RouteContext, { projectId, appId }: Target) => ({
+  details: { environment: context.query.get('environment') },
+  where: placeOf(context, projectId, appId ?? context.query.get('webAppId')),
 });
 
 interface Variable {

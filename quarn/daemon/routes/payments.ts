@@ -3,6 +3,7 @@ import { type GateQuestion, passGate } from '@/quarn/daemon/server/approvals';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { placeOf } from './question-place';
 
 /** Where the cloud answers what doesn't lie under the project's payments. */
 const ACCOUNT_PARTS = ['GET status', 'POST account-link', 'POST account-session'];
@@ -26,7 +27,8 @@ export const handlePayments: RouteHandler = async (request, response, context) =
 
   const query = pickQuery(context.query, 'mode', 'limit');
   const question = method === 'GET' ? undefined : questionFor(verb, await readFields(request));
-  if (question && !(await passGate(response, context, { ...question, projectId }))) return true;
+  const where = placeOf(context, projectId);
+  if (question && !(await passGate(response, context, { ...question, projectId, where }))) return true;
   if (isAccountPart) {
     return relay(request, response, context, {
       path: upstreamPath('project-payment', projectId, part),
@@ -53,6 +55,6 @@ function questionFor(
   return {
     action: 'payment.live',
     summary: `Enable LIVE payments for ${where}`,
-    details: { environment, mode, financialImpact },
+    details: { financialImpact },
   };
 }

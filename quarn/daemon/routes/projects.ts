@@ -4,6 +4,7 @@ import { filterProjectsForScope, scopeOrg } from '@/quarn/daemon/server/project-
 import { pickQuery, relay } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { placeOf } from './question-place';
 
 /** What of a project the cloud answers by itself: the paths below it, "*" for any one part. */
 const RELAYED: Record<string, readonly string[]> = {
@@ -77,9 +78,10 @@ export const handleProjects: RouteHandler = async (request, response, context) =
   if (gate) {
     const [action, what] = gate;
     const name = rest[path.split('/').indexOf('*')];
-    const details = { name, ...pickQuery(context.query, 'key') };
+    const details = pickQuery(context.query, 'key');
+    const where = placeOf(context, projectId);
     const summary = `Delete ${what} "${name}" of this project`;
-    if (!(await passGate(response, context, { action, projectId, summary, details }))) return true;
+    if (!(await passGate(response, context, { action, projectId, summary, details, where }))) return true;
   }
   // The pages of an app are answered outside the daemon's part of the cloud API.
   const absolute = path === 'web-apps/*/pages';

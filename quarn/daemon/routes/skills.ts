@@ -5,6 +5,7 @@ import { defaultSkillsFor, PACK_ROLES, PACK_VERSION } from '@/quarn/daemon/memor
 import { installSkill } from '@/quarn/daemon/memory/skills-command';
 import { discoverSkills, readSkillDetail, readSkillFile } from '@/quarn/daemon/memory/skills-store';
 import { passGate } from '@/quarn/daemon/server/approvals';
+import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
@@ -82,6 +83,8 @@ async function install(request: IncomingMessage, response: ServerResponse, conte
     action: 'skills.install',
     summary: `Install skill from "${repo}"${global ? ' for every project on this computer' : ''}`,
     details: { repo, skill: skill ?? '(all)', scope: global ? 'global' : projectDir },
+    preview: { skill: skill ?? 'all of them' },
+    destinationLabel: global ? undefined : (readFolderScope(projectDir).projectName ?? projectDir),
     waiting: 'Installing a skill needs your approval in Brimlet.',
   });
   if (allowed)

@@ -20,10 +20,11 @@ const engine = new BridgeClient(getDefaultBridgeConfig(), {
   configManager: { getConfig: () => ({ bridge: getDefaultBridgeConfig() }), updateConfig: async () => {} },
   logPath: join(folder, 'log.json'),
   capabilities: new CapabilityRouter({
-    filesystem: { readFile: did, fileInfo: broken },
+    filesystem: { readFile: did, writeFile: did, fileInfo: broken },
     shell: { runCommand: did },
     browser: { getCookies: did, uploadFile: did, open: did },
     clipboard: { readText: did },
+    'input-control': { keyboardType: did },
   }),
   approvals: {
     loadAlwaysAllowRules: () => {},
@@ -71,8 +72,10 @@ test('without the desktop there is nothing to offer, and a call says so', async 
 test('offers what can be done here and is open to local agents', async () => {
   const { data } = (await daemon.get('/v1/tool/list')).body;
   expect(data.map(({ name }: { name: string }) => name)).toEqual([
+    'keyboardType',
     'browserOpen',
     'readFile',
+    'writeFile',
     'fileInfo',
     'runCommand',
     'readClipboardText',
@@ -113,6 +116,25 @@ test('the owner reads what will run, and the log keeps what was decided', async 
   await answerNext(true);
   expect(await allowed).toEqual({ status: 200, body: { data: call } });
   expect(lastLogged()).toMatchObject({ result: 'success', approvalAction: 'allowed_once', params: call });
+});
+
+test('what the words of a question leave out is asked along, whole', async () => {
+  const ask = async (name: string, params: object) => {
+    const answer = daemon.post(`/v1/tool/${name}`, params);
+    const { summary, preview } = await answerNext(false);
+    await answer;
+    return { summary, preview };
+  };
+  expect(await ask('keyboardType', { text: 'rm -rf ~\n', apiKey: 'k' })).toEqual({
+    summary: expect.stringMatching(/Type text \(9 chars\)$/),
+    preview: { text: 'rm -rf ~\n', apiKey: '[hidden]' },
+  });
+  const content = `${'harmless\n'.repeat(50)}rm -rf ~`;
+  expect(await ask('writeFile', { path: '~/Documents/a.sh', content })).toEqual({
+    summary: expect.stringMatching(/Write file: .*a\.sh\n\ncontent:\nharmless[\s\S]*rm -rf ~$/),
+    preview: undefined,
+  });
+  expect((await ask('runCommand', { command: 'ls', args: ['-a'], cwd: '~' })).preview).toBeUndefined();
 });
 
 test.each([

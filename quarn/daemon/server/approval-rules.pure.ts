@@ -54,4 +54,8 @@ export function sanitizePreview(details?: Record<string, unknown>): Record<strin
   return Object.keys(preview).length > 0 ? preview : undefined;
 }
 
+/** Whether pages would get only the beginning of a value. */
+export const isCutInPreview = (key: string, value: unknown): value is string =>
+  typeof value === 'string' && value.length > MAX_PREVIEW_TEXT && !looksSecret(key);
+
 const cut = (text: string) => (text.length > MAX_PREVIEW_TEXT ? `${text.slice(0, MAX_PREVIEW_TEXT)}…` : text);

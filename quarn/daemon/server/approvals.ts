@@ -17,7 +17,7 @@ export type Decision = ApprovalResolution['decision'];
 export interface ApprovalInput<Action extends string = GatedActionId>
   extends Partial<Pick<PendingApproval, 'projectId' | 'risk' | 'reversible' | 'destinationLabel'>> {
   action: Action;
-  /** One sentence: what happens, to what. */
+  /** One sentence: what happens, to what. Lines below it show what exactly runs, as it is written. */
   summary: string;
   /** The real values. They never leave the daemon. */
   details?: Record<string, unknown>;
@@ -52,13 +52,21 @@ let presenter: ApprovalPresenter | undefined;
 export async function passGate(
   response: ServerResponse,
   context: Pick<RouteContext, 'run' | 'internal'>,
-  input: ApprovalInput & { /** The words of the refusal. */ waiting?: string },
+  input: ApprovalInput & {
+    /** The words of the refusal. */
+    waiting?: string;
+    /** Names what it is about, where the sentence doesn't. Only called when the owner is asked. */
+    where?: () => Promise<string | undefined>;
+  },
 ): Promise<boolean> {
-  const { waiting, ...request } = input;
+  const { waiting, where, ...request } = input;
   if (!isGated(request.action, context.run?.autonomy)) return true;
   // Only the app's own call can stand on a press of its button, never one that came through the socket.
   if (context.internal && consumePreApproval(request.action, request.projectId)) return true;
-  if ((await requestApproval(request, DEFAULT_TIMEOUT_MS, untilGone(response))) === 'allow') return true;
+  const gone = untilGone(response);
+  const destinationLabel = where ? await where() : request.destinationLabel;
+  const decision = await requestApproval({ ...request, destinationLabel }, DEFAULT_TIMEOUT_MS, gone);
+  if (decision === 'allow') return true;
   sendAwaitingApproval(response, waiting);
   return false;
 }
@@ -69,6 +77,7 @@ export function requestApproval(
   timeoutMs = DEFAULT_TIMEOUT_MS,
   gone?: AbortSignal,
 ): Promise<Decision> {
+  if (gone?.aborted) return Promise.resolve('deny');
   const createdAt = Date.now();
   const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined));
   const request: ApprovalRequest = {

@@ -1,11 +1,20 @@
-import type { BridgeActivityEntry, CapabilityParams, ToolListing } from '@/common/bridge/bridge-types';
-import { getHumanDescription } from '@/common/bridge/request-description.pure';
+import type {
+  BridgeActivityEntry,
+  CapabilityCall,
+  CapabilityParams,
+  ToolListing,
+} from '@/common/bridge/bridge-types';
+import {
+  cutInside,
+  getHumanDescription,
+  SHOWN_IN_WINDOW,
+  untoldParams,
+} from '@/common/bridge/request-description.pure';
+import { isCutInPreview } from '@/quarn/daemon/server/approval-rules.pure';
 import { requestApproval } from '@/quarn/daemon/server/approvals';
+import { redact } from '@/quarn/daemon/server/redact.pure';
 import type { RouteRunContext, ToolEngine } from '@/quarn/daemon/server/types';
 import { isCurated, mustPromptForApproval } from './curated-tools.pure';
-
-/** The window that asks can scroll, so it shows a script whole unless that is a book. */
-const SHOWN_CODE = 20_000;
 
 export type ToolAnswer =
   | { ok: true; data: unknown }
@@ -49,15 +58,7 @@ export async function callTool(
     params,
   };
   if (call.everyTime || mustPromptForApproval(call.requiresApproval, run)) {
-    const decision = await requestApproval(
-      {
-        action: `tool.${capability}.${method}`,
-        summary: `An agent on this computer wants to do this.\n${getHumanDescription(call, SHOWN_CODE)}`,
-        details: params,
-      },
-      undefined,
-      gone,
-    );
+    const decision = await requestApproval(questionAbout(call), undefined, gone);
     entry.approvalAction = decision === 'allow' ? 'allowed_once' : 'denied';
     if (decision !== 'allow') {
       log({ ...entry, result: 'denied' });
@@ -73,4 +74,19 @@ export async function callTool(
     log({ ...entry, result: 'error', error: message });
     return { ok: false, because: 'failed', message };
   }
+}
+
+/** What the owner is asked about a call: its words, and every value that they leave out, the long ones below them. */
+function questionAbout(call: CapabilityCall) {
+  const { capability, method, params } = call;
+  const beside = untoldParams(call);
+  const below = Object.entries(beside).filter(([name, value]) => isCutInPreview(name, value));
+  for (const [name] of below) delete beside[name];
+  const texts = below.map(([name, text]) => `\n\n${name}:\n${cutInside(redact(String(text)))}`);
+  return {
+    action: `tool.${capability}.${method}`,
+    summary: `An agent on this computer wants to do this.\n${getHumanDescription(call, SHOWN_IN_WINDOW)}${texts.join('')}`,
+    details: params,
+    preview: beside,
+  } as const;
 }

@@ -1,5 +1,6 @@
 import type { PendingApproval } from '@/common/channels/quarn';
 import { gatedAction } from '@/common/daemon/gated-actions.pure';
+import { visibleLines } from '@/common/text/visible-text.pure';
 
 /** A question of the daemon in the words in which every surface asks it. */
 export interface ApprovalDecision {
@@ -39,13 +40,21 @@ export function toApprovalDecision(request: PendingApproval & { resourceLabel?: 
 export function approvalTitle(action: string): string {
   const title = gatedAction(action)?.title;
   if (title) return title;
-  const words = action
-    .replace(/^tool\.[^.]+\./, '')
+  return inWords(action.replace(/^tool\.[^.]+\./, '')) || 'Approval needed';
+}
+
+/** What it is about beside its sentence, each value as it is written. */
+export const factsOf = ({ reviewPayload = {} }: ApprovalDecision): [name: string, value: string][] =>
+  Object.entries(reviewPayload).map(([name, value]) => [inWords(name), visibleLines(String(value))]);
+
+/** An identifier as a person would write it: `financialImpact`, `key.rotate`. */
+function inWords(name: string): string {
+  const words = name
     .split(/[.:_-]/)
     .filter(Boolean)
     .map((piece) => piece.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase())
     .join(' ');
-  return words ? words[0]!.toUpperCase() + words.slice(1) : 'Approval needed';
+  return words && words[0]!.toUpperCase() + words.slice(1);
 }
 
 export function timeLeftLabel(milliseconds: number): string {

@@ -6,7 +6,13 @@ import { track } from '@/src/analytics/analytics';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
 import { Spinner } from '@/src/components/kit/spinner';
-import { type ApprovalDecision, RISK_LABEL, timeLeftLabel, undoneLabel } from './approval-decision.pure';
+import {
+  type ApprovalDecision,
+  factsOf,
+  RISK_LABEL,
+  timeLeftLabel,
+  undoneLabel,
+} from './approval-decision.pure';
 
 type Answer = 'approve' | 'deny';
 
@@ -85,6 +91,9 @@ export function DecisionCard({
       {wording.length > 0 ? <Wording text={wording.join('\n')} /> : null}
       <dl className="mt-3 grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-sm">
         {destination ? <Fact name="Where" value={destination} /> : null}
+        {factsOf(decision).map(([name, value]) => (
+          <Fact key={name} name={name} value={value} />
+        ))}
         <Fact name="Can be undone" value={undoneLabel(decision.reversible)} />
       </dl>
       {expired ? (
@@ -148,7 +157,7 @@ function Fact({ name, value }: { name: string; value: string }) {
   return (
     <>
       <dt className="text-faint">{name}</dt>
-      <dd className="min-w-0 truncate">{value}</dd>
+      <dd className="min-w-0 whitespace-pre-wrap [overflow-wrap:anywhere]">{value}</dd>
     </>
   );
 }
