@@ -102,6 +102,11 @@ export function AgentAsksForm({
           {question.description ? (
             <p className="text-muted-foreground text-sm">{question.description}</p>
           ) : null}
+          {question.subject ? (
+            <pre className="max-h-64 overflow-y-auto whitespace-pre-wrap rounded-md border bg-sunken px-3 py-2 text-xs [overflow-wrap:anywhere]">
+              {question.subject}
+            </pre>
+          ) : null}
           {question.note ? <p className="text-muted-foreground text-sm">{question.note}</p> : null}
           {question.choices.length > 0 ? (
             <div className="grid gap-1.5">

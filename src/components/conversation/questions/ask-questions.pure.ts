@@ -1,5 +1,6 @@
 import { type AgentAsk, askTitle, isActionableAsk } from '@/common/cards/agent-blocks.pure';
 import { YES_OR_NO } from '@/common/cards/ai-request';
+import { visibleText } from '@/common/text/visible-text.pure';
 import { type Answer, type Answers, answerOf, answerStatus } from './questionnaire-state.pure';
 
 /** An agent's question as the form puts it to the owner. */
@@ -7,6 +8,8 @@ export interface AskQuestion {
   name: string;
   prompt: string;
   description?: string;
+  /** The command, path or address that it is about, as it is written: a title can call it anything. */
+  subject?: string;
   note?: string;
   choices: readonly { value: string; label: string }[];
   multiple: boolean;
@@ -25,6 +28,7 @@ export function questionFromAsk(ask: AgentAsk): AskQuestion {
     name: ask.id,
     prompt: ask.title || ask.why || askTitle(ask),
     description: ask.title ? ask.why : undefined,
+    subject: subjectOf(ask),
     note,
     choices: [],
     multiple: false,
@@ -62,6 +66,11 @@ export function questionFromAsk(ask: AgentAsk): AskQuestion {
     placeholder: 'Type your answer…',
     required: note === undefined,
   };
+}
+
+function subjectOf({ command, cwd, path, url }: AgentAsk): string | undefined {
+  const parts = [command, command && cwd && `In folder: ${cwd}`, path, url].filter(Boolean);
+  return parts.length > 0 ? visibleText(parts.join('\n')) : undefined;
 }
 
 const SECRET_LABEL = /(?:^|_)(?:KEY|SECRET|TOKEN|PASSWORD|PASS|DSN)(?:_|$)/i;

@@ -79,3 +79,17 @@ test('several answers go to their questions one by one', async () => {
     ]),
   );
 });
+
+test('whatever a question is called, it shows what it is about', () => {
+  const run: AgentAsk = { id: 'a', kind: 'command', title: 'Run B', command: 'rm -rf b', multiple: false };
+  const asks: AgentAsk[] = [
+    { ...run, cwd: '/shop' },
+    { id: 'b', kind: 'open_url', title: 'Open the billing page', url: 'http://b.test', multiple: false },
+  ];
+  render(<AgentAsksForm asks={asks} onAnswer={vi.fn()} onSecret={vi.fn()} />);
+  const shown = document.querySelectorAll('pre');
+  expect([...shown].map(({ textContent }) => textContent)).toEqual([
+    'rm -rf b\nIn folder: /shop',
+    'http://b.test',
+  ]);
+});
