@@ -40,6 +40,8 @@ export function registerApprovalHudChannels(): void {
   handle('approval:setSurface', async (_page, wish) => {
     if (!isSurface(wish)) return approvalSurface();
     surface = wish;
+    // The pages first: an open question is never out of sight.
+    pageChannels().broadcast('approval:surfaceChanged', surface);
     if (surface === 'in-app') hideApprovalHud();
     await configManager.updateConfig({ approvalSurface: surface });
     return surface;

@@ -200,6 +200,7 @@ export interface ShellPushes {
   /** The page is to save now what it would save by itself. */
   'window:leaving': undefined;
   'updater:stateChanged': UpdateState;
+  'approval:surfaceChanged': ApprovalSurface;
   'deck:state': DeckSnapshot;
   'voice:toggle': undefined;
   'voice-hud:update': VoiceTranscriptUpdate;

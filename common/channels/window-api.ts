@@ -124,6 +124,7 @@ const WINDOW_API = {
     getApprovalSurface: request('approval:getSurface'),
     setApprovalSurface: request('approval:setSurface'),
     approvalHudResize: request('approval:resize'),
+    onApprovalSurfaceChanged: push('approval:surfaceChanged'),
 
     voiceHudReady: request('voice-hud:ready'),
     voiceHudContent: request('voice-hud:set-content'),

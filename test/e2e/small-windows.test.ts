@@ -66,10 +66,23 @@ test('a question of an agent is asked over everything, and its answer lets the w
   await cards.filter({ hasText: 'drop table cakes' }).filter({ hasText: 'My first project' }).waitFor();
   await cards.filter({ hasText: 'rm -rf ~⏎' }).waitFor();
   await photograph(app, 'approval-hud-whole', hud);
-  const deny = hud.getByRole('button', { name: 'Deny' });
-  await deny.first().click();
-  await expect.poll(() => cards.count()).toBe(1);
-  await deny.click();
+
+  // Wherever the owner wants to be asked meanwhile, what waits stays in sight.
+  const { page } = app;
+  await page.goto(new URL('/settings/general', page.url()).href);
+  const inApp = page.getByRole('region', { name: 'Approvals waiting for you' }).getByRole('alertdialog');
+  const surface = (name: string) => page.getByRole('radio', { name }).press('Enter');
+  await surface('In the app');
+  await expect.poll(() => inApp.count()).toBe(2);
+  await expect.poll(() => shown(app, '/approval-hud')).toBeUndefined();
+  await surface('Floating window');
+  await page.waitForTimeout(1_500);
+  expect([await inApp.count(), await shown(app, '/approval-hud')]).toEqual([2, undefined]);
+  await app.screenshot('approvals-in-app');
+  await inApp.first().getByRole('button', { name: 'Deny' }).click();
+  await expect.poll(() => shown(app, '/approval-hud')).toBeDefined();
+  await expect.poll(() => inApp.count()).toBe(0);
+  await hud.getByRole('button', { name: 'Deny' }).click();
   expect((await Promise.all(held)).map(({ status }) => status)).toEqual([423, 423]);
   await app.quit();
 });

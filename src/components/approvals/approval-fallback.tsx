@@ -6,19 +6,28 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useApprovalCenter } from './approval-center';
 import { DecisionCard } from './decision-card';
 
-/** Whether the user wants questions in the app instead of in a window of their own. */
-function useApprovalsInApp(asked: boolean): boolean {
+/**
+ * Whether questions show in the app instead of in a window of their own. That window comes up with the next question or
+ * answer, so what stands here when the owner changes to it stays until then. `open` names all that waits.
+ */
+function useApprovalsInApp(open: string): boolean {
   const [inApp, setInApp] = useState(false);
   useEffect(() => {
-    if (!asked) return;
-    // Read with each new question: the setting is changed elsewhere.
+    if (!open) return setInApp(false);
     desktopApi()
       ?.getApprovalSurface()
       .then(
         (surface) => setInApp(surface === 'in-app'),
         () => {},
       );
-  }, [asked]);
+  }, [open]);
+  useEffect(
+    () =>
+      desktopApi()?.onApprovalSurfaceChanged((surface) => {
+        if (open && surface === 'in-app') setInApp(true);
+      }),
+    [open],
+  );
   return inApp;
 }
 
@@ -27,7 +36,7 @@ export function ApprovalFallback() {
   const { decisions, claimed, respond } = useApprovalCenter();
   const section = useRef<HTMLElement>(null);
   const open = decisions.filter(({ id }) => !claimed.has(id));
-  const inApp = useApprovalsInApp(open.length > 0);
+  const inApp = useApprovalsInApp(decisions.map(({ id }) => id).join());
   /** The button that was pressed goes with its question: the keyboard goes on at the next one, or in the page. */
   const answer = async (id: string, allow: boolean) => {
     await respond(id, allow);
