@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs';
+import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
@@ -290,8 +290,7 @@ async function scratchDir(): Promise<string> {
   } catch {
     return tmpdir();
   }
-  if (!existsSync(join(folder, '.git'))) {
-    await runProcess(gitPath(), ['init'], { cwd: folder, env: gitEnv(), timeoutMs: 10_000 });
-  }
+  // Also where it is one: an earlier start may have broken off.
+  await runProcess(gitPath(), ['init'], { cwd: folder, env: gitEnv(), timeoutMs: 10_000 });
   return folder;
 }

@@ -1,6 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
@@ -47,13 +55,18 @@ test('commits an app’s code without what is installed, built or secret, also w
   commit(app, 'With everything');
   writeFileSync(join(app, '.git/info/exclude'), 'notes\n');
   await materializeLocalGit(app);
+  // As people add to it.
+  appendFileSync(join(app, '.git/info/exclude'), 'private/\n');
+  mkdirSync(join(app, 'private'));
+  writeFileSync(join(app, 'private/salaries.csv'), '1');
+  await materializeLocalGit(app);
   const { ref } = await materializeLocalGit(app);
   const kept = ['.env.example', '.gitignore', 'app/page.tsx', 'package.json'];
   expect(git(app, 'ls-tree', '-r', '--name-only', ref).split('\n')).toEqual(kept);
   expect(readFileSync(join(app, 'api/.env.local'), 'utf8')).toBe('KEY=2');
   expect(
-    readFileSync(join(app, '.git/info/exclude'), 'utf8').match(/^notes$|^node_modules\/$/gm),
-  ).toHaveLength(2);
+    readFileSync(join(app, '.git/info/exclude'), 'utf8').match(/^notes$|^private\/$|^node_modules\/$/gm),
+  ).toHaveLength(3);
 });
 
 test('an app inside a project that is a repository gets its own; the project is never taken for an app', async () => {

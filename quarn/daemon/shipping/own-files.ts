@@ -102,8 +102,12 @@ export async function ignoreLocalFiles(folder: string): Promise<void> {
 
 async function writeExcludes(file: string): Promise<void> {
   const before = await readFile(file, 'utf8').catch(() => '');
-  const theirs = before.split(EXCLUDE_HEADER, 1)[0]!.trimEnd();
-  const after = `${theirs && `${theirs}\n\n`}${[EXCLUDE_HEADER, ...NEVER_BUNDLE].join('\n')}\n\n`;
+  // Ours ends at an empty line: what stands before and behind it is the owner's.
+  const [above = '', ...ours] = before.split(EXCLUDE_HEADER);
+  const below = ours.map((text) => /\n\r?\n([\s\S]*)$/.exec(text)?.[1] ?? '').join('');
+  const theirs = above.trimEnd();
+  const block = [EXCLUDE_HEADER, ...NEVER_BUNDLE].join('\n');
+  const after = `${theirs && `${theirs}\n\n`}${block}\n\n${below}`;
   if (after === before) return;
   await mkdir(dirname(file), { recursive: true });
   await writeFile(file, after);

@@ -48,19 +48,23 @@ const OLD_LOCK_MS = 10 * 60_000;
 /** Of one from before this start, which most likely ended with the app. */
 const LEFT_LOCK_MS = 20_000;
 
-/** A git that was killed leaves its lock behind, which would keep every later one out for ever. */
-export async function removeOldLock(folder: string): Promise<void> {
-  const lock = join(folder, '.git', 'index.lock');
-  const { mtimeMs } = await stat(lock).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
-  const patience = mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS;
-  if (Date.now() - mtimeMs > patience) await rm(lock, { force: true });
+const LOCKS = ['index.lock', 'HEAD.lock', 'config.lock', 'packed-refs.lock'];
+
+/** A git that was killed leaves its locks behind, which would keep every later one out for ever. */
+export async function removeOldLocks(folder: string): Promise<void> {
+  for (const name of LOCKS) {
+    const lock = join(folder, '.git', name);
+    const { mtimeMs } = await stat(lock).catch(() => ({ mtimeMs: Number.POSITIVE_INFINITY }));
+    const patience = mtimeMs < STARTED_AT ? LEFT_LOCK_MS : OLD_LOCK_MS;
+    if (Date.now() - mtimeMs > patience) await rm(lock, { force: true });
+  }
 }
 
 const FALLBACK_IDENTITY = { name: 'Brimlet Quarn', email: 'brimlet@localhost' };
 
 /** Makes the folder a repository of its own. Where nobody ever told git who they are, it gets a name to commit under. */
 export async function ensureRepository(folder: string): Promise<void> {
-  await removeOldLock(folder);
+  await removeOldLocks(folder);
   if (await isGitRepo(folder)) return;
   const made = await git(folder, ['init', '--quiet']);
   if (!made.ok) throw new GitSourceError(`git init failed: ${gitWords(made)}`);

@@ -55,6 +55,16 @@ test('a change is taken back as a whole, and so is taking it back', async () => 
   });
 });
 
+test('files that come back count as changed', async () => {
+  const app = appFolder('garden');
+  // An earlier start broke off while it made the repository.
+  mkdirSync(join(app, '.git'));
+  const point = await markRestorePoint(app, 'Tidy up');
+  rmSync(join(app, 'page.txt'));
+  expect(await undoTo(app, point!.ref)).toMatchObject({ ok: true, filesChanged: 1 });
+  expect(readFileSync(join(app, 'page.txt'), 'utf8')).toBe('one');
+});
+
 test('the last change can be taken back also when all before it was committed already', async () => {
   const app = appFolder('blog');
   await markRestorePoint(app, 'First');

@@ -12,8 +12,9 @@ import {
   gitWords,
   headSha,
   ignoredInTheWay,
+  isGitRepo,
   namesIn,
-  removeOldLock,
+  removeOldLocks,
   unfinishedWork,
   withOwnIndex,
 } from './repository';
@@ -144,9 +145,10 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     const files = ownFiles(root);
     const restored = await git(root, ['restore', `--source=${target}`, ...files]);
     if (!restored.ok) return { ok: false, error: gitWords(restored) || "Couldn't put the files back." };
-    const changed = await git(root, ['diff', '--name-only', '-z', ...files]);
     const now = await commitAll(root, `Brimlet: undo — back to ${target.slice(0, 7)}`);
-    const filesChanged = namesIn(changed.stdout).length;
+    // Between the two commits: files that came back are as new to git as those that an agent writes.
+    const between = ['diff', '--name-only', '--no-renames', '-z', saved.ref, now?.ref ?? target, ...files];
+    const filesChanged = namesIn((await git(root, between)).stdout).length;
     return {
       ok: true,
       savedAs: saved.ref,
@@ -171,14 +173,16 @@ export async function commitAll(
 ): Promise<{ ref: string; isNew: boolean } | null> {
   const options = { timeoutMs: GIT_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(root, args, options);
-  await removeOldLock(root);
+  await removeOldLocks(root);
   const isOurs = isInside(appsRoot(), root);
-  const hasOwn = () => existsSync(join(root, '.git'));
+  // A folder `.git` may have been left half made.
+  let isOwn = await isGitRepo(root);
   // An app that somebody keeps inside a repository of their own stays there; ours never joins one around it.
-  if (!hasOwn() && (isOurs || !(await git('rev-parse', '--git-dir')).ok)) {
+  if (!isOwn && (isOurs || !(await git('rev-parse', '--git-dir')).ok)) {
     if (!(await git('init', '-q')).ok) return null;
+    isOwn = true;
   }
-  if (hasOwn()) await ignoreLocalFiles(root);
+  if (isOwn) await ignoreLocalFiles(root);
   if (await unfinishedWork(root)) return saveBeside(root, message).catch(() => null);
   if (!(await stageAll(root, options)).ok) return null;
   const files = ownFiles(root);
@@ -186,7 +190,7 @@ export async function commitAll(
   if (!status.ok) return null;
   const lines = status.stdout.trim().split('\n');
   // Two versions that were brought together become one commit with both histories, also where one of them won.
-  const isMerging = hasOwn() && existsSync(join(root, '.git/MERGE_HEAD'));
+  const isMerging = isOwn && existsSync(join(root, '.git/MERGE_HEAD'));
   if (!isMerging && !lines.some((line) => STAGED.test(line))) {
     const ref = /^# branch\.oid ([0-9a-f]+)$/m.exec(status.stdout)?.[1];
     return ref ? { ref, isNew: false } : null;
