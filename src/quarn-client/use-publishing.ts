@@ -41,6 +41,8 @@ const LOOK_MS = 15_000;
 /** More of a log than anybody reads on a page. */
 const MAX_LINES = 500;
 const LISTED = 30;
+/** Long enough for what says how another computer's work is kept. */
+const WARNING_MS = 60_000;
 
 const projectPath = (projectId: string) => `/projects/${encodeURIComponent(projectId)}`;
 
@@ -161,7 +163,7 @@ export function usePublish(
       for (;;) {
         const asked: Sending = { environment };
         show(webAppId, asked);
-        const reply = await call<DeploymentRow>({
+        const reply = await call<DeploymentRow & { warn?: string }>({
           path: `${projectPath(projectId)}/deploy`,
           method: 'POST',
           body,
@@ -174,6 +176,7 @@ export function usePublish(
           if (reply.status === 429 && !watchers.get(webAppId)?.size) {
             toast.error(`An app couldn’t be published. ${reply.error?.message}`);
           }
+          if (reply.ok && reply.data?.warn) toast.warning(reply.data.warn, { duration: WARNING_MS });
           onSent();
           return reply;
         }

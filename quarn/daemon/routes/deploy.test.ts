@@ -4,6 +4,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DeployProgressEvent } from '@/common/channels/quarn';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
+import { getUpstream } from '@/quarn/daemon/server/upstream';
+import { syncPull, syncPush } from '@/quarn/daemon/shipping/git-sync';
 import { setPageChannels } from '@/system/page-channels';
 import { startComputer } from '@/test/computer';
 import type { DaemonClient } from '@/test/daemon-client';
@@ -151,6 +153,20 @@ test('the same code is published again only when that would change something', a
   const second = await again();
   expect(second.skipped).toBeUndefined();
   await outcome(second.id);
+
+  // Both computers have changed the same page. This one's goes online, and its owner hears of the other.
+  const laptop = {
+    upstream: getUpstream(),
+    projectId: account.project,
+    target: id,
+    cwd: join(dirname(cwd), 'laptop'),
+  };
+  await syncPull(laptop);
+  writeFileSync(join(laptop.cwd, 'index.html'), 'Theirs');
+  await syncPush(laptop);
+  writeFileSync(join(cwd, 'index.html'), 'Ours');
+  const { warn } = await again();
+  expect(warn).toMatch(/^Blog: This app was changed on this computer and also elsewhere\./);
 
   // Another computer publishes something else.
   await account.computer(`POST /quarn/projects/${account.project}/deploy`, { webAppId: id });

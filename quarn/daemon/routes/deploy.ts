@@ -87,7 +87,7 @@ async function publish(
 
   const run = context.run && getActiveRun(context.run.id);
   const taskId = run && consoleRunTaskId(run);
-  const result = await publishApp(context.upstream, { projectId, webAppId, prod, cwd, taskId }, () =>
+  const result = await publishApp(context.upstream, { projectId, webAppId, name, prod, cwd, taskId }, () =>
     passGate(response, context, {
       action: 'deploy.prod',
       projectId,

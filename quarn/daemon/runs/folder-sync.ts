@@ -1,11 +1,14 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import { appsOnDisk, resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getUpstream, type UpstreamLike, upstreamUntil } from '@/quarn/daemon/server/upstream';
-import type { LiveTurn } from './live-turn';
+import { type LiveTurn, tellEnd } from './live-turn';
+import { errorCardBlock } from './run-errors.pure';
 import { type SyncTarget, turnServices } from './turn-services';
 import { sendWork } from './unsent-work';
 
@@ -50,14 +53,20 @@ async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: Abort
         if (phase === 'push') return await sendWork(target);
         const result = await syncPull?.(target, signal);
         if (result?.ok !== false || result.state !== 'diverged') return;
-        const content = result.message || DIVERGED;
-        await turn.sink.createMessage({ role: 'system', sender: 'brimlet', content, messageType: 'status' });
+        await tellDiverged(turn, target.webAppId, result.message || DIVERGED);
       } catch (error) {
         const app = target.webAppId;
         console.warn(`[Brimlet Code] auto-${phase} failed for ${app} (turn continues):`, error);
       }
     }),
   );
+}
+
+/** On a card, which a channel shows beside the answer, while words on the way to it are folded away. */
+async function tellDiverged(turn: LiveTurn, webAppId: string, message: string): Promise<void> {
+  const { data } = await getUpstream().call({ path: upstreamPath('apps', webAppId) });
+  const title = `${firstText(recordOf(data).name) ?? 'An app'} was changed elsewhere, too`;
+  await tellEnd(turn, `${title}.${errorCardBlock(title, message)}`);
 }
 
 /**

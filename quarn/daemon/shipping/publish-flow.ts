@@ -19,6 +19,8 @@ import { latestReady, listDeployments, readDeployment, settledRecord, treeOf } f
  */
 
 export interface Publish extends PublishSubject {
+  /** The app's, for what its owner is told. */
+  name: string;
   prod: boolean;
   /** The app's folder on this computer. Only a preview needs one. */
   cwd?: string;
@@ -34,7 +36,7 @@ export async function publishApp(
   publish: Publish,
   isAllowed: () => Promise<boolean>,
 ): Promise<PublishResult | undefined> {
-  const { prod, cwd, ...subject } = publish;
+  const { prod, cwd, name: _, ...subject } = publish;
   const { projectId, webAppId } = subject;
   const request: PublishRequest = { webAppId, prod };
   const verdict = begin(request);
@@ -99,7 +101,7 @@ interface Source {
 
 async function sendSource(
   upstream: UpstreamLike,
-  { prod: _, cwd = '', ...subject }: Publish,
+  { prod: _, cwd = '', name, ...subject }: Publish,
 ): Promise<Source> {
   const { projectId, webAppId } = subject;
   // What another computer has sent since would otherwise be replaced, and be missing online.
@@ -110,7 +112,7 @@ async function sendSource(
   const uploaded = await syncPublish(cwd, upstream, projectId, webAppId, (phase, detail) =>
     emitDeployPhase({ ...subject, phase, detail }),
   );
-  return { ...uploaded, ...(pulled?.state === 'diverged' && { warn: pulled.message }) };
+  return { ...uploaded, ...(pulled?.state === 'diverged' && { warn: `${name}: ${pulled.message}` }) };
 }
 
 /** What goes live is what the test site shows; that is from here unless somebody has published there since. */
@@ -124,7 +126,7 @@ async function previewedSource(upstream: UpstreamLike, app: Publish): Promise<So
 /** The deployment that has this very content, when it is the environment's newest and works or is being built. */
 async function findStanding(
   upstream: UpstreamLike,
-  { prod, cwd: _, ...subject }: Publish,
+  { prod, cwd: _cwd, name: _name, ...subject }: Publish,
   request: PublishRequest,
 ): Promise<{ id: string; skipped: true } | undefined> {
   const { deployed, deploymentId: id } = isAlreadyDeployed(request);
