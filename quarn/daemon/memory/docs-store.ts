@@ -19,8 +19,9 @@ import {
   textOrNull,
   textsOf,
 } from './cloud-records';
-import { markdownToBlocks, reviseBlocks } from './markdown-blocks';
+import { markdownToBlocks } from './markdown-blocks';
 import { type MirrorFolder, readMirror, removeMirror, writeMirror } from './mirror-files';
+import { reviseBlocks } from './revise-blocks';
 
 /**
  * The pages that people and agents write about a project. The cloud keeps each as the editor's blocks; whoever sends
@@ -66,9 +67,17 @@ export async function createDocument(document: NewDocument): Promise<DocumentRow
   const query = { project: projectId };
   const body = { workItemId, title, contentJson: blocks, ...metaOf(document) };
   const row = toDocumentRow(await createInCloud('create document', { path: '/documents', query, body }));
-  if (markdown === undefined) return row;
-  const filePath = await writeMirror(cwd, DOCS, row.id, markdown);
-  if (!filePath) return row;
+  return withFile(row, markdown, cwd);
+}
+
+/** Writes the document's file, where it has one. Only now: agents read it, and it says what the document says. */
+async function withFile(
+  row: DocumentRow,
+  markdown: string | undefined,
+  cwd: string | undefined,
+): Promise<DocumentRow> {
+  const filePath = markdown === undefined ? undefined : await writeMirror(cwd, DOCS, row.id, markdown);
+  if (!filePath || filePath === row.filePath) return row;
   const named = await askCloud(`update document ${row.id}`, {
     path: at(row.id),
     method: 'PATCH',
@@ -131,11 +140,10 @@ async function change(
   const { title, contentJson, markdown, cwd } = changes;
   const revised = (text: string) => reviseBlocks(readBlocks(document.contentJson) ?? [], text);
   const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : revised(markdown));
-  const filePath = markdown === undefined ? undefined : await writeMirror(cwd, DOCS, id, markdown);
-  const body = given({ title, contentJson: blocks, filePath, ...metaOf(changes) });
+  const body = given({ title, contentJson: blocks, ...metaOf(changes) });
   if (Object.keys(body).length === 0) return document;
   const answer = await askCloud(`update document ${id}`, { path: at(id), method: 'PATCH', body });
-  return isRecord(answer?.data) ? toDocumentRow(answer.data) : document;
+  return withFile(isRecord(answer?.data) ? toDocumentRow(answer.data) : document, markdown, cwd);
 }
 
 /** Gives false when there was none. */

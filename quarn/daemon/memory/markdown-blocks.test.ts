@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
-import { markdownToBlocks, reviseBlocks } from './markdown-blocks';
+import { markdownToBlocks } from './markdown-blocks';
+import { reviseBlocks } from './revise-blocks';
 
 /** A block as a line: its type, its distinguishing property, its runs with their marks. */
 function brief({ type, props, content }: EditorBlock): string {
@@ -111,8 +112,49 @@ test('a revised document keeps the pictures, links and levels of what stayed', (
     linked,
     image,
     list,
-    newItem,
+    { ...newItem, id: 'old' },
     image,
   ]);
-  expect(reviseBlocks([image], '![A cat](a.png)\n\n![A cat](a.png)')[1]).not.toBe(image);
+  const twice = reviseBlocks([image], '![A cat](a.png)\n\n![A cat](a.png)') as { id?: string }[];
+  expect(twice.map(({ id }) => id)).toEqual(['i', undefined]);
+});
+
+test('a rewritten block keeps its kind, its depth and its links', () => {
+  const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });
+  const link = (words: string, href = 'https://x.test') => ({ type: 'link', href, content: [text(words)] });
+  const block = (id: string, type: string, content: object[], more = {}) => ({
+    id,
+    type,
+    props: { textColor: 'red' },
+    content,
+    children: [],
+    ...more,
+  });
+  const task = (id: string, checked: boolean, words = id) =>
+    block(id, 'checkListItem', [text(words)], { props: { textColor: 'red', checked } });
+  const before = [
+    task('Bake', false),
+    block('list', 'toggleListItem', [text('Buy')], { children: [task('Flour', false), task('Eggs', false)] }),
+    block('see', 'paragraph', [text('See '), link('the shop')]),
+    block('gap', 'paragraph', []),
+    block('end', 'paragraph', [text('End')]),
+  ];
+  const markdown = blocksToMarkdown(before)
+    .replace('[ ] Bake', '[x] Bake')
+    .replace('[ ] Eggs', '[x] Six eggs\n  - [ ] Milk')
+    .replace('[the shop](https://x.test)', '[their shop](https://x.test) or [that](javascript:x)');
+  expect(reviseBlocks(before, markdown)).toMatchObject([
+    task('Bake', true),
+    {
+      ...before[1],
+      children: [
+        task('Flour', false),
+        task('Eggs', true, 'Six eggs'),
+        { type: 'checkListItem', props: { checked: false }, content: [text('Milk')] },
+      ],
+    },
+    block('see', 'paragraph', [text('See '), link('their shop'), text(' or [that](javascript:x)')]),
+    before[3],
+    before[4],
+  ]);
 });

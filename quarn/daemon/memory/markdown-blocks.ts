@@ -1,4 +1,3 @@
-import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { EditorBlock, TextRun } from '@/common/memory/editor-blocks';
 
 /**
@@ -19,61 +18,57 @@ const LINES = [
   { type: 'quote', pattern: /^>\s?(.*)$/, props: QUOTE_PROPS },
 ] as const;
 
-export function markdownToBlocks(markdown: string): EditorBlock[] {
+export const markdownToBlocks = (markdown: string): EditorBlock[] =>
+  readMarkdown(markdown).map(({ block }) => block);
+
+/** A block, and how far its first line was moved in. */
+export interface WrittenBlock {
+  block: EditorBlock;
+  indent: number;
+}
+
+export function readMarkdown(markdown: string): WrittenBlock[] {
   const lines = markdown.replaceAll('\r\n', '\n').split('\n');
-  const blocks: EditorBlock[] = [];
+  const blocks: WrittenBlock[] = [];
   let paragraph: string[] = [];
+  let indent = 0;
   const flush = () => {
-    if (paragraph.length > 0) blocks.push(textBlock('paragraph', TEXT_PROPS, paragraph.join(' ')));
+    if (paragraph.length > 0)
+      blocks.push({ block: textBlock('paragraph', TEXT_PROPS, paragraph.join(' ')), indent });
     paragraph = [];
   };
-  const add = (block: EditorBlock) => {
+  const add = (block: EditorBlock, line: string) => {
     flush();
-    blocks.push(block);
+    blocks.push({ block, indent: indentOf(line) });
   };
 
   for (let at = 0; at < lines.length; at++) {
-    const line = lines[at]!.trim();
+    const whole = lines[at]!;
+    const line = whole.trim();
     const fence = FENCE.exec(line);
     if (fence) {
       const code: string[] = [];
       while (++at < lines.length && !FENCE_END.test(lines[at]!.trim())) code.push(lines[at]!);
-      add(codeBlock(fence[1] ?? 'text', code.join('\n')));
+      add(codeBlock(fence[1] ?? 'text', code.join('\n')), whole);
     } else if (line.includes('|') && isTableSeparatorLine(lines[at + 1])) {
       const rows: string[][] = [];
       for (at++; lines[at + 1]?.includes('|'); at++) rows.push(splitTableRow(lines[at + 1]!));
-      add(tableBlock(splitTableRow(line), rows));
+      add(tableBlock(splitTableRow(line), rows), whole);
     } else {
       const block = lineBlock(line);
-      if (block) add(block);
+      if (block) add(block, whole);
       else if (line === '') flush();
-      else paragraph.push(line);
+      else {
+        if (paragraph.length === 0) indent = indentOf(whole);
+        paragraph.push(line);
+      }
     }
   }
   flush();
   return blocks;
 }
 
-/**
- * A document after somebody rewrote it as markdown. A block whose words stayed is taken as it was: its pictures, links
- * and colours are more than markdown becomes here.
- */
-export function reviseBlocks(before: readonly unknown[], markdown: string): unknown[] {
-  const lines = (text: string) =>
-    markdownToBlocks(text).map((block) => ({ block, text: JSON.stringify(block) }));
-  const next = lines(markdown);
-  const known = before.map((block) => ({ block, reads: lines(blocksToMarkdown([block])) }));
-  const revised: unknown[] = [];
-  for (let at = 0; at < next.length; ) {
-    const same = known.findIndex(
-      ({ reads }) => reads.length > 0 && reads.every(({ text }, i) => text === next[at + i]?.text),
-    );
-    const [kept] = same < 0 ? [] : known.splice(same, 1);
-    revised.push(kept ? kept.block : next[at]!.block);
-    at += kept ? kept.reads.length : 1;
-  }
-  return revised;
-}
+const indentOf = (line: string) => line.length - line.trimStart().length;
 
 function lineBlock(line: string): EditorBlock | undefined {
   const [, marks, title] = HEADING.exec(line) ?? [];
@@ -88,7 +83,7 @@ function lineBlock(line: string): EditorBlock | undefined {
 /** In the order in which they win where several could begin at one character. */
 const MARKS = /`([^`]+)`|\*\*([^*]+)\*\*|__([^_]+)__|\*([^*]+)\*|_([^_]+)_/g;
 
-function parseInline(text: string): TextRun[] {
+export function parseInline(text: string): TextRun[] {
   const runs: TextRun[] = [];
   let done = 0;
   for (const match of text.matchAll(MARKS)) {

@@ -122,7 +122,7 @@ export async function getAttachment(workItemId: string, id: string): Promise<Att
 }
 
 /** The folder of a card's files in the application's own data. */
-const attachmentsDir = (workItemId: string) =>
+export const attachmentsDir = (workItemId: string) =>
   join(daemonPorts().userDataPath ?? brimletDir(), 'quarn', 'attachments', leafName(workItemId));
 
 /** Ids and file names come from outside: each is one name here, never a way to another folder. */

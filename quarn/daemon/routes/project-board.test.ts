@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { addBrimletTool } from '@/test/brimlet-tool';
@@ -91,6 +91,13 @@ test('attached files stay on this computer, in the folder of their card', async 
   expect((await daemon.get(`${at}/attachments`)).body.data).toEqual([data]);
   await daemon.remove(at);
   expect(() => readFileSync(data.storagePath)).toThrow('ENOENT');
+
+  // What couldn't be written here isn't on the card.
+  const { id } = (await daemon.post(items, { title: 'No room' })).body.data;
+  writeFileSync(join(dirname(dirname(data.storagePath)), id), 'in the way');
+  const lost = await daemon.post(`${items}/${id}/attachments`, { fileName: 'a.txt', dataBase64: 'YQ==' });
+  expect([lost.status, lost.body.error.message]).toEqual([500, expect.stringMatching(/^Could not save/)]);
+  expect((await daemon.get(`${items}/${id}/attachments`)).body.data).toEqual([]);
 });
 
 test('an agent works on a card and writes down what it learned', async () => {

@@ -14,7 +14,7 @@ import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { startComputer } from '@/test/computer';
 
 /** A project with a folder on this computer, and one without. */
-const { home, account, daemon } = await startComputer();
+const { home, account, daemon, cloud } = await startComputer();
 const folder = join(home, 'brimlet', 'acme', 'shop');
 let own: string;
 let other: string;
@@ -58,6 +58,9 @@ test('a document written as markdown opens in the editor and lies in the project
     contentJson: body.data.contentJson,
   });
   expect((await daemon.patch(at, { markdown: 'Shipped' })).body.data.contentJson).toContain('Shipped');
+  // Agents read the file: it never says more than the document.
+  cloud.faults.add({ method: 'PATCH', path: `*/documents/${id}`, status: 503, times: 1 });
+  expect((await daemon.patch(at, { markdown: 'Lost' })).status).toBe(500);
   expect(mirror(filePath)).toBe('Shipped');
 
   for (const call of [daemon.get, daemon.patch, daemon.remove]) {

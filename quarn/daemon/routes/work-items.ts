@@ -1,6 +1,7 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
-import { dirname } from 'node:path';
+import { join } from 'node:path';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import {
   isPriority,
@@ -13,6 +14,7 @@ import {
 } from '@/common/tasks/work-items.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
+  attachmentsDir,
   createAttachment,
   createWorkItem,
   deleteWorkItem,
@@ -145,14 +147,19 @@ async function attach(response: ServerResponse, { id }: WorkItemRow, fields: Fie
     return refuse(response, `Attachment is too large (${sizeBytes} bytes, max ${MAX_ATTACHMENT_BYTES}).`);
   }
   const mimeType = textField(fields.mimeType)?.trim() || 'application/octet-stream';
-  let step = 'record';
+  const folder = attachmentsDir(id);
+  const draft = join(folder, `.${randomUUID()}`);
+  let step = 'save';
   try {
+    // The card names only files that are there. The name holds the id that it gets there.
+    await mkdir(folder, { recursive: true });
+    await writeFile(draft, bytes);
+    step = 'record';
     const row = await createAttachment({ workItemId: id, fileName, mimeType, sizeBytes });
-    step = 'save';
-    await mkdir(dirname(row.storagePath), { recursive: true });
-    await writeFile(row.storagePath, bytes);
+    await rename(draft, row.storagePath);
     sendData(response, row, 201);
   } catch (error) {
+    await rm(draft, { force: true }).catch(() => {});
     const reason = messageOf(error);
     sendError(response, 'internal', `Could not ${step} attachment: ${reason}`, 500);
   }

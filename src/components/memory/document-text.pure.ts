@@ -1,3 +1,5 @@
+import { commonPlaces } from '@/common/text/common-places.pure';
+
 /** A block as the editor keeps it. Its id says nothing: every editor gives its own. */
 export type Block = object;
 
@@ -56,28 +58,5 @@ function changesTo(base: readonly Block[], now: readonly Block[]) {
 }
 
 /** The places of the longest row of blocks that both lists have, in order. */
-export function commonBlocks(a: readonly Block[], b: readonly Block[]): [number, number][] {
-  const [as, bs] = [a.map(asText), b.map(asText)];
-  let start = 0;
-  while (start < as.length && start < bs.length && as[start] === bs[start]) start++;
-  let [endA, endB] = [as.length, bs.length];
-  while (endA > start && endB > start && as[endA - 1] === bs[endB - 1]) [endA, endB] = [endA - 1, endB - 1];
-
-  const width = endB - start + 1;
-  const longest = new Uint32Array((endA - start + 1) * width);
-  const at = (i: number, j: number) => (i - start) * width + j - start;
-  for (let i = endA - 1; i >= start; i--) {
-    for (let j = endB - 1; j >= start; j--) {
-      const [down, right] = [longest[at(i + 1, j)]!, longest[at(i, j + 1)]!];
-      longest[at(i, j)] = as[i] === bs[j] ? longest[at(i + 1, j + 1)]! + 1 : Math.max(down, right);
-    }
-  }
-  const pairs = Array.from({ length: start }, (_, i): [number, number] => [i, i]);
-  for (let [i, j] = [start, start]; i < endA && j < endB; ) {
-    if (as[i] === bs[j]) pairs.push([i++, j++]);
-    else if (longest[at(i + 1, j)]! >= longest[at(i, j + 1)]!) i++;
-    else j++;
-  }
-  for (let i = endA; i < as.length; i++) pairs.push([i, endB + i - endA]);
-  return pairs;
-}
+export const commonBlocks = (a: readonly Block[], b: readonly Block[]) =>
+  commonPlaces(a.map(asText), b.map(asText));

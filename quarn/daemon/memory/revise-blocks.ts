@@ -1,0 +1,184 @@
+import { isRecord } from '@/common/daemon/json.pure';
+import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
+import { commonPlaces } from '@/common/text/common-places.pure';
+import { markdownToBlocks, parseInline, readMarkdown, type WrittenBlock } from './markdown-blocks';
+
+type Block = Record<string, unknown>;
+
+/** A block by itself, without those inside it. */
+interface Placed {
+  block: Block;
+  depth: number;
+}
+
+interface Known extends Placed {
+  /** What it is once it has been markdown: mostly one block, which may hold less. */
+  reads: string[];
+  type?: string;
+}
+
+/**
+ * A document after somebody rewrote it as markdown. A block whose words stayed is taken as it was: its pictures, links and
+ * colours are more than markdown becomes here. One that was rewritten keeps its kind, its depth and its links.
+ */
+export function reviseBlocks(before: readonly unknown[], markdown: string): unknown[] {
+  const known = flatten(before, 0);
+  const written = readMarkdown(markdown);
+  const staying = findStaying(
+    known,
+    written.map(({ block }) => JSON.stringify(block)),
+  );
+  const used = new Set(staying.values());
+  const placed: (Placed & { indent: number })[] = [];
+  /** Where in the old document we are. */
+  let from = 0;
+  /** The first block of this kind between those that stay before and behind it. */
+  const findReplaced = (type: string, at: number): number => {
+    let next = at + 1;
+    while (next < written.length && !((staying.get(next) ?? -1) >= from)) next++;
+    for (let index = from; index < (staying.get(next) ?? known.length); index++)
+      if (known[index]!.type === type && !used.has(index)) return index;
+    return -1;
+  };
+  for (let at = 0; at < written.length; ) {
+    const { block, indent } = written[at]!;
+    const same = staying.get(at);
+    const index = same ?? findReplaced(block.type, at);
+    const old = known[index];
+    placed.push({
+      block: same === undefined ? rewrite(written[at]!, old?.block) : old!.block,
+      depth: old?.depth ?? depthOf(indent, placed),
+      indent,
+    });
+    at += same === undefined ? 1 : old!.reads.length;
+    if (!old) continue;
+    used.add(index);
+    from = Math.max(from, index + 1);
+    // An empty line is no word, and has its place in the document.
+    for (let more = index + 1; known[more]?.reads.length === 0; more++)
+      placed.push({ ...known[more]!, indent });
+  }
+  return nest(placed);
+}
+
+const flatten = (blocks: readonly unknown[], depth: number): Known[] =>
+  blocks.filter(isRecord).flatMap((whole) => {
+    const block = { ...whole, children: [] };
+    const reads = markdownToBlocks(blocksToMarkdown([block]));
+    const inner = Array.isArray(whole.children) ? flatten(whole.children, depth + 1) : [];
+    const own = { block, depth, reads: reads.map((read) => JSON.stringify(read)), type: reads[0]?.type };
+    return [own, ...inner];
+  });
+
+/** By their places in the new text, the blocks whose words are still there: in order first, then those that were moved. */
+function findStaying(known: readonly Known[], next: readonly string[]): Map<number, number> {
+  const parts = known.flatMap(({ reads }, index) => reads.map((text, part) => ({ text, part, index })));
+  const places = new Map(
+    commonPlaces(
+      parts.map(({ text }) => text),
+      next,
+    ),
+  );
+  const staying = new Map<number, number>();
+  const taken = new Set<number>();
+  const take = (place: number, index: number) => {
+    staying.set(place, index);
+    for (const more of known[index]!.reads.keys()) taken.add(place + more);
+  };
+  for (const [from, place] of places) {
+    const { part, index } = parts[from]!;
+    const isWhole = known[index]!.reads.every((_, more) => places.get(from + more) === place + more);
+    if (part === 0 && isWhole) take(place, index);
+  }
+  const kept = new Set(staying.values());
+  for (const place of next.keys()) {
+    const isHere = ({ reads }: Known, index: number) =>
+      reads.length > 0 &&
+      !kept.has(index) &&
+      reads.every((text, more) => text === next[place + more] && !taken.has(place + more));
+    const moved = taken.has(place) ? -1 : known.findIndex(isHere);
+    if (moved < 0) continue;
+    take(place, moved);
+    kept.add(moved);
+  }
+  return staying;
+}
+
+const BOX = /^\[([ xX])\] /;
+const MEDIA = /^!?\[([^\]]*)\]\(([^)\s]+)\)$/;
+
+/** A written block as the editor has it, in the place of an old one if there was one. */
+function rewrite({ block }: WrittenBlock, old: Block | undefined): Block {
+  const { type, props, content } = block;
+  if (type === 'codeBlock') return { ...old, ...block, props: { ...propsOf(old), ...props } };
+  const was = old ? blocksToMarkdown([old]) : '';
+  if (type === 'table' && !Array.isArray(content)) {
+    const rows = content.rows.map(({ cells }) => ({
+      cells: cells.map((cell) => withLinks(textOf(cell), was)),
+    }));
+    return { ...block, content: { ...content, rows } };
+  }
+  const text = textOf(content);
+  const [, caption, url] = MEDIA.exec(text) ?? [];
+  if (old && propsOf(old).url) {
+    return url
+      ? { ...old, props: { ...propsOf(old), url, caption } }
+      : { ...block, content: withLinks(text, was) };
+  }
+  const box = type === 'bulletListItem' ? BOX.exec(text) : null;
+  const { checked: _, ...kept } = propsOf(old);
+  const kind = old && old.type !== 'checkListItem' ? old.type : type;
+  return {
+    ...old,
+    ...block,
+    type: box ? 'checkListItem' : kind,
+    props: {
+      ...props,
+      ...kept,
+      ...('level' in props && { level: props.level }),
+      ...(box && { checked: box[1] !== ' ' }),
+    },
+    content: withLinks(box ? text.slice(box[0].length) : text, was),
+  };
+}
+
+const propsOf = (block: Block | undefined): Block => (isRecord(block?.props) ? block.props : {});
+const textOf = (content: unknown) => blocksToMarkdown([{ type: 'paragraph', content }]);
+
+/** What stands in code is no link. */
+const LINK = /`[^`]*`|(?<!!)\[([^\][]+)\]\(([^()\s]+)\)/g;
+const OPENABLE = ['http:', 'https:', 'mailto:', 'tel:'];
+
+/** The text's runs, with its links. One that leads nowhere a page may open stays text, unless it stood there before. */
+function withLinks(text: string, before: string): unknown[] {
+  const runs: unknown[] = [];
+  let done = 0;
+  for (const { 0: all, 1: label, 2: href, index } of text.matchAll(LINK)) {
+    if (!label || !href) continue;
+    const opens = URL.canParse(href) && OPENABLE.includes(new URL(href).protocol);
+    if (!opens && !before.includes(`](${href})`)) continue;
+    runs.push(...parseInline(text.slice(done, index)), { type: 'link', href, content: parseInline(label) });
+    done = index + all.length;
+  }
+  return [...runs, ...parseInline(text.slice(done))];
+}
+
+/** A line that is moved in belongs to the last one before it that isn't as far. */
+function depthOf(indent: number, placed: readonly (Placed & { indent: number })[]): number {
+  if (indent === 0) return 0;
+  const near = placed.findLast((one) => one.indent <= indent);
+  return near ? near.depth + (near.indent < indent ? 1 : 0) : 0;
+}
+
+function nest(placed: readonly Placed[]): Block[] {
+  const top: Block[] = [];
+  /** The last block of each depth, with the list of those inside it. */
+  const open: Block[][] = [top];
+  for (const { block, depth } of placed) {
+    const children: Block[] = [];
+    const level = Math.min(depth, open.length - 1);
+    open[level]!.push({ ...block, children });
+    open.splice(level + 1, open.length, children);
+  }
+  return top;
+}
