@@ -53,6 +53,12 @@ test('pages stay in the app folders, whatever dots and links say', async () => {
   await writeText(note, 'hi');
   await expect(renameEntry(note, join(home, 'note.txt'))).rejects.toThrow('Access denied');
   expect(await readText(note)).toBe('hi');
+  // An agent may have made a file of that name a moment ago.
+  const theirs = join(app, 'docs/theirs.txt');
+  writeFileSync(theirs, 'theirs');
+  expect(await renameEntry(note, theirs)).toEqual({ success: false, error: 'File already exists' });
+  expect(await readText(theirs)).toBe('theirs');
+  expect(await renameEntry(theirs, join(app, 'docs/Theirs.txt'))).toEqual({ success: true });
 
   // A link goes, what it leads to stays.
   await deleteEntry(link);

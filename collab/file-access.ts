@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { Done } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
@@ -65,9 +65,19 @@ export async function createDirectory(target: string): Promise<Done> {
 
 export async function renameEntry(from: string, to: string): Promise<Done> {
   const [path, wanted] = await Promise.all([validateEntry(from), validateEntry(to)]);
+  if (await isAnother(path, wanted)) return { success: false, error: 'File already exists' };
   await mkdir(dirname(wanted), { recursive: true });
   await rename(path, wanted);
   return { success: true };
+}
+
+/** Whether something else stands at the wanted path. Where case doesn't count, a file is found under both spellings. */
+async function isAnother(path: string, wanted: string): Promise<boolean> {
+  const there = await lstat(wanted).catch(() => undefined);
+  if (!there) return false;
+  const { dev, ino } = await lstat(path);
+  const isSame = there.dev === dev && there.ino === ino && path.toLowerCase() === wanted.toLowerCase();
+  return !isSame;
 }
 
 export async function deleteEntry(target: string): Promise<Done> {

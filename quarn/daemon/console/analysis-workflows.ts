@@ -67,6 +67,30 @@ function normalizeStep(raw: Record<string, unknown>, index: number): AnalysisSte
   };
 }
 
+/** The name itself, or with the first number that makes it free. */
+function freeName(name: string, isFree: (name: string) => boolean): string {
+  for (let count = 1; ; count++) {
+    const end = count === 1 ? '' : `-${count}`;
+    const free = name.slice(0, MAX_SLUG - end.length) + end;
+    if (isFree(free)) return free;
+  }
+}
+
+/** Results and references go by these names: the second of two that are alike gets a number. */
+function withOwnNames<K extends string, T extends Record<K, string>>(list: readonly T[], key: K): T[] {
+  const wanted = new Set<string>(list.map((one) => one[key]));
+  const given = new Set<string>();
+  return list.map((one) => {
+    const own = freeName(one[key], (name) => !given.has(name) && (name === one[key] || !wanted.has(name)));
+    given.add(own);
+    return { ...one, [key]: own };
+  });
+}
+
+const normalizeInputs = (raw: unknown) => withOwnNames(listOf(raw).map(normalizeInput), 'id');
+const normalizeSteps = (raw: unknown) =>
+  withOwnNames(withOwnNames(listOf(raw).map(normalizeStep), 'id'), 'outputName');
+
 export function normalizeWorkflow(input: unknown, existing?: AnalysisWorkflow): AnalysisWorkflow {
   const raw = recordOf(input);
   const now = new Date().toISOString();
@@ -78,8 +102,8 @@ export function normalizeWorkflow(input: unknown, existing?: AnalysisWorkflow): 
     description: text(raw.description, existing?.description).slice(0, 1_000),
     createdAt: existing?.createdAt ?? now,
     updatedAt: now,
-    inputs: Array.isArray(raw.inputs) ? listOf(raw.inputs).map(normalizeInput) : (existing?.inputs ?? []),
-    steps: Array.isArray(raw.steps) ? listOf(raw.steps).map(normalizeStep) : (existing?.steps ?? []),
+    inputs: Array.isArray(raw.inputs) ? normalizeInputs(raw.inputs) : (existing?.inputs ?? []),
+    steps: Array.isArray(raw.steps) ? normalizeSteps(raw.steps) : (existing?.steps ?? []),
   };
 }
 
@@ -105,18 +129,10 @@ export function saveAnalysisWorkflow(appDir: string, input: unknown): AnalysisWo
   const wanted = isRecord(input) && text(input.id);
   const known = wanted ? listAnalysisWorkflows(appDir).find(({ id }) => id === safeSlug(wanted)) : undefined;
   const workflow = normalizeWorkflow(input, known);
-  if (!wanted) workflow.id = freeId(appDir, workflow.id);
+  if (!wanted) workflow.id = freeName(workflow.id, (id) => !existsSync(workflowPath(appDir, id)));
   writeRecord(workflowPath(appDir, workflow.id), workflow);
   ensureRunIgnore(appDir);
   return workflow;
-}
-
-function freeId(appDir: string, id: string): string {
-  for (let count = 1; ; count++) {
-    const end = count === 1 ? '' : `-${count}`;
-    const free = id.slice(0, MAX_SLUG - end.length) + end;
-    if (!existsSync(workflowPath(appDir, free))) return free;
-  }
 }
 
 export function deleteAnalysisWorkflow(appDir: string, workflowId: string): boolean {

@@ -95,6 +95,16 @@ test('an analysis over a file and a table of a database runs step by step, on co
   expect(existsSync(join(done.runPath, 'inputs/sales-file-my-sales.csv'))).toBe(true);
   expect(readFileSync(join(folder, '.gitignore'), 'utf8')).toBe('dist\n.brimlet/runs/\n');
 
+  // Steps that are called alike have results of their own.
+  const again = { ...step('clean', 'scripts/clean.py'), outputName: 'result' };
+  const twice = await run({ ...WORKFLOW, steps: [again, again] }, inputs);
+  expect(twice.artifacts.map(({ path }: { path: string }) => path)).toEqual([
+    'outputs/result-2/clean.csv',
+    'outputs/result/clean.csv',
+  ]);
+  expect(twice.steps).toMatchObject([{ id: 'clean' }, { id: 'clean-2' }]);
+  rmSync(twice.runPath, { recursive: true });
+
   rmSync(inputs.shop);
   const lost = await run(WORKFLOW, inputs);
   expect(lost).toMatchObject({
