@@ -5,6 +5,7 @@ import type {
   RolesInjection,
 } from '@/common/agents/detection';
 import type { Environment } from '@/common/apps/ship-status';
+import type { Change } from '@/common/daemon/change.pure';
 import type { ConsolePayload } from '@/common/daemon/console';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import type { ActiveScope, DaemonStatus, SessionHandshake } from '@/common/daemon/session';
@@ -164,6 +165,8 @@ export interface QuarnRequests {
   'quarn:console:unsubscribe': () => void;
   'quarn:console:setExpanded': (expanded: boolean) => void;
   'quarn:console:refresh': () => void;
+  /** For what a page wrote without the daemon. */
+  'quarn:announceChange': (change: Change) => void;
 }
 
 export interface QuarnPushes {
@@ -174,4 +177,5 @@ export interface QuarnPushes {
   'quarn:deploy:progress': DeployProgressEvent;
   'quarn:logs:progress': LogProgressEvent;
   'quarn:tasks:changed': TaskChangedEvent;
+  'quarn:changed': Change;
 }

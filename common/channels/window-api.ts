@@ -71,6 +71,8 @@ const WINDOW_API = {
     onDeployProgress: push('quarn:deploy:progress'),
     onLogProgress: push('quarn:logs:progress'),
     onTasksChanged: push('quarn:tasks:changed'),
+    onChanged: push('quarn:changed'),
+    announceChange: request('quarn:announceChange'),
   },
 
   desktopApi: {

@@ -9,6 +9,7 @@ import { getHealthWatchStatus } from '@/quarn/daemon/console/health-watch';
 import { findSource } from '@/quarn/daemon/design/source-position';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
+import { announceChange } from '@/quarn/daemon/server/changes';
 import { consoleFeed, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import type { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { getProgressStatus } from '@/quarn/daemon/shipping/deploy-poller';
@@ -77,6 +78,8 @@ export function registerChannels(current: CurrentDaemon): void {
     consoleFeed()?.setExpanded(pageId, expanded === true),
   );
   channels.handle('quarn:console:refresh', refreshConsoleFeed);
+
+  channels.handle('quarn:announceChange', (_, change) => announceChange(change));
 
   channels.handle('quarn:registerPreviewUrl', async ({ pageId, url: page }, url) => {
     const { pathname } = new URL(page);

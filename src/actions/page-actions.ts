@@ -1,5 +1,6 @@
 import { failureInWords } from '@/common/text/error-message.pure';
 import { renewRefusedSession } from '@/src/auth/browser-session';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { CloudError } from './cloud-error';
 import { askPageServer } from './page-server';
 
@@ -24,6 +25,9 @@ export function pageActions<M>(family: string): ActionsOf<M> {
   });
 }
 
+/** What the names of actions that only ask begin with. Every other one is taken to have changed something. */
+const ASKS = /^(?:check|describe|get|list|load|read|search)/;
+
 async function call(name: string, args: unknown[], renewed = false): Promise<unknown> {
   let reply: { result?: unknown; error?: { message: string; status?: number | null; code?: string } };
   try {
@@ -39,5 +43,7 @@ async function call(name: string, args: unknown[], renewed = false): Promise<unk
   const { error } = reply;
   if (error?.status === 401 && !renewed && (await renewRefusedSession())) return call(name, args, true);
   if (error) throw new CloudError(failureInWords(error.message), error.status ?? null, error.code);
+  const [kind = '', action = ''] = name.split('.');
+  if (!ASKS.test(action)) void quarnApi()?.announceChange({ kind });
   return reply.result;
 }

@@ -4,8 +4,9 @@ import { type RefreshMs, useSharedRead } from '@/src/quarn-client/shared-read';
 import type { CloudError } from './cloud-error';
 
 /**
- * Reads something of the cloud for a page and keeps it fresh; everyone with the same key shares it. The key
- * names the action and all that its answer depends on. Null: nothing to read now.
+ * Reads something of the cloud for a page and keeps it fresh; everyone with the same key shares it. The key is written
+ * like an address: it begins with the family of the actions that change what is read, and names all that the answer
+ * depends on. Null: nothing to read now.
  */
 export function useCloudRead<T>(
   key: string | null,
@@ -14,7 +15,7 @@ export function useCloudRead<T>(
   alsoHidden?: boolean,
 ) {
   return useSharedRead<T, CloudError>(
-    key === null ? null : `cloud ${key}`,
+    key,
     async () => {
       try {
         return { ok: true, data: await read() };
@@ -22,7 +23,6 @@ export function useCloudRead<T>(
         return { ok: false, error: error as CloudError };
       }
     },
-    refreshMs,
-    alsoHidden,
+    { refreshMs, alsoHidden },
   );
 }

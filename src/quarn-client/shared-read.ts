@@ -1,8 +1,10 @@
 'use client';
 
-import { notifyManager, QueryClient, useQuery } from '@tanstack/react-query';
+import { useQuery } from '@tanstack/react-query';
 import { useCallback, useEffect, useEffectEvent } from 'react';
 import { isUnanswered } from '@/src/actions/cloud-error';
+import { type Change, subjectOf } from '@/common/daemon/change.pure';
+import { readAgain, readOf, reads } from './reads';
 
 /** What a read came to. A failure keeps the last good `data`. */
 export interface Reading<T, E> {
@@ -19,39 +21,22 @@ export type RefreshMs<T> = number | ((data: T | null) => number | undefined);
 
 export type ReadOutcome<T, E> = { ok: true; data: T | null } | { ok: false; error: E };
 
+export interface ReadOptions<T> {
+  /** What the answer tells of; a change of that reads again. The key says it when left out. */
+  about?: Change;
+  /** Only for what nobody announces: others change it, or things that change by themselves. */
+  refreshMs?: RefreshMs<T>;
+  /** Goes on while nobody sees the window. */
+  alsoHidden?: boolean;
+}
+
 /** What is kept of a read: the last answer, and what went wrong since. */
 interface Kept<T, E> {
   data: T | null;
   error: E | null;
 }
 
-/** For whoever comes back to a page: they see something at once. */
-const KEEP_MS = 60_000;
 const RETRY_MS = 15_000;
-
-/**
- * All that this window has read. Whoever reads the same shares one request and one answer, and equal answers stay the
- * same objects, so that nothing that shows them draws again. While nobody sees the window, it rests.
- */
-const reads = new QueryClient({
-  defaultOptions: { queries: { gcTime: KEEP_MS, retry: false, networkMode: 'always' } },
-});
-if (typeof window !== 'undefined') reads.mount();
-// An answer is on screen with the next picture, and not one later.
-notifyManager.setScheduler(queueMicrotask);
-
-/** Another user or project: whatever was read before is about the wrong one. */
-export function clearSharedReads(): void {
-  reads.removeQueries({ type: 'inactive' });
-  void reads.resetQueries();
-}
-
-/** Asks again, and drops the answer of a request that was still under way. */
-function readAgain(key: string): void {
-  const read = reads.getQueryCache().find({ queryKey: [key] });
-  void read?.cancel({ silent: true });
-  void read?.fetch();
-}
 
 /** For a read that one component does by itself: while it fails, it is done again and again. */
 export function useRetry(failed: boolean, retry: () => void): void {
@@ -64,20 +49,20 @@ export function useRetry(failed: boolean, retry: () => void): void {
 }
 
 /**
- * Reads something and keeps it fresh. `key` names what is read, with everything the answer depends on;
- * null means: nothing to read now. `alsoHidden`: goes on while nobody sees the window.
+ * Reads something and keeps it fresh. `key` names what is read, like an address, with everything the answer depends on;
+ * null means: nothing to read now.
  */
 export function useSharedRead<T, E = Error>(
   key: string | null,
   load: () => Promise<ReadOutcome<T, E>>,
-  refreshMs?: RefreshMs<T>,
-  alsoHidden?: boolean,
-): Reading<T, E> & { reload: () => void } {
+  { about, refreshMs, alsoHidden }: ReadOptions<T> = {},
+): Reading<T, E> & { reload: () => Promise<void> } {
   const queryKey = [key];
   const { data: kept, isFetching } = useQuery<Kept<T, E>>(
     {
       queryKey,
       enabled: key !== null,
+      meta: { about: about ?? subjectOf(key ?? '') },
       queryFn: async () => {
         const outcome = await load().catch((error: E) => ({ ok: false, error }) as const);
         if (outcome.ok) return { data: outcome.data, error: null };
@@ -92,9 +77,7 @@ export function useSharedRead<T, E = Error>(
     },
     reads,
   );
-  const reload = useCallback(() => {
-    if (key !== null) readAgain(key);
-  }, [key]);
+  const reload = useCallback(() => readAgain(key === null ? undefined : readOf(key)), [key]);
   return {
     data: kept?.data ?? null,
     error: kept?.error ?? null,

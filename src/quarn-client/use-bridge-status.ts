@@ -12,7 +12,7 @@ export function useBridgeStatus(refreshMs = 10_000) {
   const { data, reload } = useSharedRead<BridgeStatus>(
     available ? 'bridge status' : null,
     async () => ({ ok: true, data: (await desktopApi()?.bridgeGetStatus()) ?? null }),
-    refreshMs,
+    { refreshMs },
   );
   useEffect(() => desktopApi()?.onBridgeStateChange(reload), [reload]);
   return { status: data, reload };

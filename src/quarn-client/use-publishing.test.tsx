@@ -2,7 +2,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { LogProgressEvent } from '@/common/channels/quarn';
-import { clearSharedReads } from './shared-read';
+import { clearSharedReads } from './reads';
 import { useBuildLog, usePublish } from './use-publishing';
 
 afterEach(() => {

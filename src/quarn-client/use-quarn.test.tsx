@@ -2,7 +2,8 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { clearSharedReads, useSharedRead } from './shared-read';
+import { clearSharedReads, renewReads } from './reads';
+import { useSharedRead } from './shared-read';
 import { useQuarnFetch } from './use-quarn';
 
 const fetch = vi.fn<(request: { path: string }) => Promise<ApiFetchResult>>();
@@ -40,7 +41,7 @@ test('a hidden window rests, but for what is followed from elsewhere', async () 
   const followed = vi.fn(async () => ({ ok: true, data: 1 }) as const);
   const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
   renderHook(() => useQuarnFetch('/hidden', { refreshMs: 1000 }));
-  renderHook(() => useSharedRead('followed', followed, 1000, true));
+  renderHook(() => useSharedRead('followed', followed, { refreshMs: 1000, alsoHidden: true }));
   await settle(5000);
   expect(fetch).toHaveBeenCalledOnce();
   expect(followed).toHaveBeenCalledTimes(6);
@@ -74,11 +75,11 @@ test('a failed refresh and a wait for approval keep what is on screen', async ()
     status: 423,
     error: { code: 'awaiting_approval', message: 'Ask the owner.' },
   });
-  act(() => result.current.reload());
+  act(() => void result.current.reload());
   await settle();
   expect(result.current).toMatchObject({ data: 'old', awaitingApproval: true, loading: false });
   fetch.mockRejectedValueOnce(new Error('gone'));
-  act(() => result.current.reload());
+  act(() => void result.current.reload());
   await settle();
   expect(result.current).toMatchObject({ data: 'old', awaitingApproval: false, error: { message: 'gone' } });
 });
@@ -116,4 +117,34 @@ test('an answer that was overtaken is dropped', async () => {
   expect(result.current.data).toBe('new');
   rerender({ path: null });
   expect(result.current).toMatchObject({ data: null, loading: false });
+});
+
+test('a change is read by whoever shows it, once for a group of them, and after the read that was under way', async () => {
+  const answers: ((data: string) => void)[] = [];
+  fetch.mockImplementation(() => new Promise((done) => answers.push((data) => done(ok(data)))));
+  const { result } = renderHook(() => useQuarnFetch('/projects/p1/decisions'));
+  renewReads({ kind: 'documents' });
+  renewReads({ kind: 'decisions', projectId: 'p1' });
+  renewReads({ kind: 'decisions', id: 'd1' });
+  await settle(100);
+  expect(answers).toHaveLength(1);
+  answers[0]!('before');
+  await settle();
+  answers[1]!('after');
+  await settle(1000);
+  expect([result.current.data, answers.length]).toEqual(['after', 2]);
+});
+
+test('a hidden window reads what changed as soon as it is seen', async () => {
+  fetch.mockResolvedValue(ok(1));
+  renderHook(() => useQuarnFetch('/apps'));
+  await settle();
+  const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
+  renewReads({ kind: 'apps' });
+  await settle(1000);
+  expect(fetch).toHaveBeenCalledOnce();
+  visibility.mockRestore();
+  window.dispatchEvent(new Event('visibilitychange'));
+  await settle();
+  expect(fetch).toHaveBeenCalledTimes(2);
 });

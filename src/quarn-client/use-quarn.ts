@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback, useSyncExternalStore } from 'react';
+import { changeBy, subjectOf } from '@/common/daemon/change.pure';
 import {
   type ApiFetchRequest,
   type ApiFetchResult,
@@ -9,6 +10,7 @@ import {
 } from '@/common/daemon/envelope';
 import { quarnApi } from './desktop-api';
 import { localWorkItemRequest, shouldUseLocalWorkItems } from './local-board';
+import { renewReads } from './reads';
 import { type RefreshMs, useSharedRead } from './shared-read';
 
 export interface QuarnFetchOptions<T = unknown> {
@@ -17,7 +19,7 @@ export interface QuarnFetchOptions<T = unknown> {
   method?: string;
   body?: unknown;
   query?: Record<string, unknown>;
-  /** Reads again after this time, while the window is visible. */
+  /** Reads again after this time, while the window is visible. Only for what changes without a write of ours. */
   refreshMs?: RefreshMs<T>;
 }
 
@@ -39,7 +41,12 @@ const NOT_CONNECTED: ApiFetchResult<never> = {
 };
 
 async function send<T>(request: ApiFetchRequest): Promise<ApiFetchResult<T>> {
-  if (shouldUseLocalWorkItems(request.path)) return localWorkItemRequest(request) as ApiFetchResult<T>;
+  if (shouldUseLocalWorkItems(request.path)) {
+    const answer = localWorkItemRequest(request) as ApiFetchResult<T>;
+    const change = changeBy(request.method ?? 'GET', request.path);
+    if (change) renewReads(change);
+    return answer;
+  }
   const api = quarnApi();
   return api ? ((await api.fetch(request)) as ApiFetchResult<T>) : NOT_CONNECTED;
 }
@@ -64,7 +71,7 @@ export function useQuarnFetch<T = unknown>(
         return { ok: false, error: { ...FAILED, message } };
       }
     },
-    refreshMs,
+    { about: subjectOf(path ?? '', request.query), refreshMs },
   );
   const awaitingApproval = error ? isAwaitingApproval({ status: error.status, error }) : false;
   return { ...state, error, awaitingApproval };

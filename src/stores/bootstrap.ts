@@ -3,7 +3,7 @@ import { type Account, loadAccount } from '@/src/actions/account';
 import { CloudError } from '@/src/actions/cloud-error';
 import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
-import { clearSharedReads } from '@/src/quarn-client/shared-read';
+import { clearSharedReads } from '@/src/quarn-client/reads';
 import { enterOrganization, useBrimletOrganizationStore } from './organization';
 import { pinProject, useProjectStore } from './project';
 import { forgetAccount, recallAccount } from './remembered-account';

@@ -3,7 +3,7 @@ import { loadAccount, rememberActive } from '@/src/actions/account';
 import type { Project } from '@/src/actions/records';
 import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
-import { clearSharedReads } from '@/src/quarn-client/shared-read';
+import { clearSharedReads } from '@/src/quarn-client/reads';
 import { enterOrganization, useBrimletOrganizationStore } from './organization';
 
 export type ProjectState = Pick<

@@ -1,6 +1,8 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { changeBy } from '@/common/daemon/change.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { announceChange } from './changes';
 import { resolveRequestScope } from './project-scope';
 import { projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import { MAX_BODY_CHARS, readJsonBody } from './read-body';
@@ -81,7 +83,10 @@ export function requestPipeline(parts: PipelineParts) {
     const caller = { run, scope, internal };
     const context: RouteContext = { host, upstream, orgOf, segments, query, method, ...caller };
     for (const handler of hooks.routeHandlers) {
-      if (await handler(request, response, context)) return;
+      if (!(await handler(request, response, context))) continue;
+      // Much of what routes write stays on this computer, where nobody else could tell of it.
+      if (response.statusCode < 400) announceChange(changeBy(method, target.path));
+      return;
     }
     sendError(response, 'bad_request', `Unknown route: /v1/${segments.join('/')}`, 404);
   }

@@ -1,7 +1,9 @@
 import { Agent, type Dispatcher, errors } from 'undici';
+import { changeBy } from '@/common/daemon/change.pure';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { jsonOrText } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { announceChange } from './changes';
 
 /** Where the cloud is, and as whom it is called. */
 export interface CloudAccess {
@@ -97,10 +99,11 @@ export class UpstreamClient {
     let url: URL | undefined;
     let response: Dispatcher.ResponseData;
     let text: string;
+    const sends = request.body !== undefined || request.binary !== undefined;
+    const method = (request.method ?? (sends ? 'POST' : 'GET')) as Dispatcher.HttpMethod;
     try {
       url = this.address(fullPath, request.query);
       const { body, contentType } = contentOf(request);
-      const method = (request.method ?? (body === undefined ? 'GET' : 'POST')) as Dispatcher.HttpMethod;
       response = await connections.request({
         origin: url.origin,
         path: url.pathname + url.search,
@@ -121,7 +124,10 @@ export class UpstreamClient {
     }
     const payload = jsonOrText(text);
     const status = response.statusCode;
-    if (status >= 200 && status <= 299) return { ok: true, status, data: payload as T };
+    if (status >= 200 && status <= 299) {
+      announceChange(changeBy(method, fullPath));
+      return { ok: true, status, data: payload as T };
+    }
     const retryAfterMs = pauseIn(response.headers['retry-after']);
     return { ...refusal(status, payload), ...(retryAfterMs !== undefined && { retryAfterMs }) };
   }

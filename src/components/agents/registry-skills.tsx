@@ -34,7 +34,7 @@ export function SkillAvatar({ skill }: { skill: RegistrySkill }) {
 export function RegistrySkills({ onChoose }: { onChoose: (source: SkillSource) => void }) {
   const [keyword, setKeyword] = useState('');
   const wanted = keyword.trim();
-  const { data, loading } = useCloudRead(`registry skills ${wanted}`, () =>
+  const { data, loading } = useCloudRead(`skills-registry/search ${wanted}`, () =>
     searchRegistrySkills({ keyword: wanted }),
   );
   const skills = (data?.data ?? []).flatMap((skill) => {

@@ -57,8 +57,9 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
   const query = useDeferredValue(text.trim());
   const pinned = scope === 'pinned';
   const asks = query !== '' || pinned;
-  const { data, loading } = useCloudRead(asks ? `channel search ${channelId} ${scope} ${query}` : null, () =>
-    searchChannel(projectId, channelId, { q: query, pinned: pinned || null, limit: 30 }),
+  const { data, loading } = useCloudRead(
+    asks ? `project-channels/${channelId}/search ${scope} ${query}` : null,
+    () => searchChannel(projectId, channelId, { q: query, pinned: pinned || null, limit: 30 }),
   );
   const found = data?.data?.data ?? [];
   return (

@@ -54,7 +54,7 @@ async function readAutomations(projectId: string): Promise<ListedAutomation[]> {
 const EMPTY = { name: '', description: '' };
 
 function ChatApps({ projectId }: { projectId: string }) {
-  const { data, error, loading, reload } = useCloudRead(`chat automations ${projectId}`, () =>
+  const { data, error, loading, reload } = useCloudRead(`automations?project=${projectId}`, () =>
     readAutomations(projectId),
   );
   const [selectedId, setSelectedId] = useState<string | null>(null);

@@ -30,7 +30,7 @@ import { eventsWithoutTask } from './chat-apps.pure';
 /** What became of the messages: tasks for the agent, and those of which nothing came. */
 export function TriggerHistory({ triggers }: { triggers: readonly ChatWebhookTrigger[] }) {
   const { data, error, loading, reload } = useCloudRead(
-    `chat history ${triggers.map(({ id }) => id).join(' ')}`,
+    `automations/history ${triggers.map(({ id }) => id).join(' ')}`,
     () =>
       Promise.all(
         triggers.map(async (trigger) => {

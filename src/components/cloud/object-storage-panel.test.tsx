@@ -2,7 +2,7 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
-import { clearSharedReads } from '@/src/quarn-client/shared-read';
+import { clearSharedReads } from '@/src/quarn-client/reads';
 import { CloudFunctionsPanel } from './functions-panel';
 import { NeonObjectStoragePanel } from './object-storage-panel';
 

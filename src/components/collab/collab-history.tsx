@@ -44,7 +44,7 @@ function Entries({ onChosen }: { onChosen: () => void }) {
   const { selectedVoiceId, setSelectedVoiceId } = useCollabStore();
   const { data: talks } = useVoiceConversations(projectId, { is_collab: true });
   const { data, error, reload } = useCloudRead(
-    projectId ? `collab-tasks ${projectId}` : null,
+    projectId ? `ai-agent-tasks/collab?project=${projectId}` : null,
     () => getAiAgentTasksByProjectId(projectId, true, { is_collab: true, limit: 50, sort: 'desc' }),
     5_000,
   );

@@ -137,7 +137,7 @@ const LIVE = ['pending', 'in_progress', 'waiting_human'];
 
 function useProjectTasks(projectId: string, limit: number) {
   const read = () => getAiAgentTasksByProjectId(projectId, true, { limit, sort: 'desc' });
-  const key = projectId ? `recent-tasks ${projectId} ${limit}` : null;
+  const key = projectId ? `ai-agent-tasks?project=${projectId}&limit=${limit}` : null;
   const first = useCloudRead(key, read);
   // Only work that goes on can change by itself.
   const live = first.data?.some(({ status }) => LIVE.includes(status)) ?? false;

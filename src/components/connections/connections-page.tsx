@@ -29,7 +29,7 @@ const slugOf = ({ toolkit, appUniqueId }: ConnectedAccount) => toolkit?.slug ?? 
 
 function Connections({ projectId }: { projectId: string }) {
   const { data, error, loading, reload } = useCloudRead(
-    `connections ${projectId}`,
+    `composio/connections?project=${projectId}`,
     () => getAllUserConnections(projectId),
     accountsRefreshMs,
   );

@@ -159,7 +159,7 @@ function WindowBar({ window, expanded }: { window: UsageWindow; expanded: boolea
 /** The built-in agent spends the organization's credits. */
 function CreditRow() {
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
-  const { data, loading } = useCloudRead(organizationId ? `credit ${organizationId}` : null, () =>
+  const { data, loading } = useCloudRead(organizationId ? `usage/credit ${organizationId}` : null, () =>
     getOrganizationCredit(organizationId),
   );
   const credit = data?.available_credit;

@@ -44,22 +44,22 @@ function useKept<T>(key: string, read: () => Promise<T>, live: (data: T | null) 
 
 /** What the agents of an AI task did so far. */
 export const useTaskSteps = (taskId: string, live: (steps: readonly TaskStep[] | null) => boolean) =>
-  useKept(`cloud-task-steps ${taskId}`, () => getAiAgentTaskSteps(taskId), live);
+  useKept(`ai-agent-tasks/${taskId}/steps`, () => getAiAgentTaskSteps(taskId), live);
 
 /**
  * An AI task with all that followed on it, kept fresh. Any task of the thread may be named; the title is there
  * first, the steps and the rest as they come.
  */
 export function useAiTask(taskId: string) {
-  const named = useCloudRead(`cloud-task ${taskId}`, () => getAiAgentTaskById(taskId));
+  const named = useCloudRead(`ai-agent-tasks/${taskId}`, () => getAiAgentTaskById(taskId));
   const first = named.data?.primary_task_id ?? taskId;
   const head = useKept(
-    `cloud-task ${first}`,
+    `ai-agent-tasks/${first}`,
     () => getAiAgentTaskById(first),
     (task) => task !== null && isWorking(task),
   );
   const thread = useKept(
-    `cloud-task-thread ${first}`,
+    `ai-agent-tasks/${first}/thread`,
     () => readThread(first),
     (data) => isLive(head.data, data?.followUps),
   );

@@ -13,7 +13,7 @@ import { useCloudRead } from '@/src/actions/use-cloud-read';
 /** A project's channels, and what can be done to them. Each change answers what went wrong, or null. */
 export function useProjectChannels(projectId: string | null) {
   const { data, error, loading, reload } = useCloudRead(
-    projectId ? `channels ${projectId}` : null,
+    projectId ? `project-channels?project=${projectId}` : null,
     async () => {
       const answer = await listProjectChannels(projectId!);
       // Thrown, so that a failed refresh leaves the list as it stands.

@@ -54,7 +54,7 @@ export function useBrimletSignIn(intervalMs = 3000) {
   const { data, error, loading, reload } = useSharedRead(
     available ? 'bridge status' : null,
     async () => ({ ok: true, data: (await desktopApi()?.bridgeGetStatus()) ?? null }),
-    intervalMs,
+    { refreshMs: intervalMs },
   );
   const status = error ? null : data;
   return {

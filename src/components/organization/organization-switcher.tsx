@@ -18,7 +18,7 @@ export function useOrganizationList(open: boolean) {
   const { user } = useAuth();
   const stored = useBrimletUserStore(({ id }) => id);
   const userId = stored || user?.id || '';
-  const { data, loading, error } = useCloudRead(open && userId ? `organizations ${userId}` : null, () =>
+  const { data, loading, error } = useCloudRead(open && userId ? `organizations?user=${userId}` : null, () =>
     getAllUserOrganizations(userId),
   );
 

@@ -6,7 +6,7 @@ import { createOrganization, deleteOrganization, updateOrganization } from '@/sr
 import type { Organization } from '@/src/actions/records';
 import { Button, ErrorNote, Field, Input, Modal, Skeleton, StatusPill } from '@/src/components/kit';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/popover';
-import { clearSharedReads } from '@/src/quarn-client/shared-read';
+import { clearSharedReads } from '@/src/quarn-client/reads';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useOrganizationList } from './organization-switcher';
 

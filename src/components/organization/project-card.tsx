@@ -48,7 +48,7 @@ export function ProjectCard({
   returnTo?: string;
 }) {
   const userId = useBrimletUserStore(({ id }) => id);
-  const { data, loading } = useCloudRead(userId ? `project-card ${project.id}` : null, () =>
+  const { data, loading } = useCloudRead(userId ? `ai-agent-tasks/card?project=${project.id}` : null, () =>
     Promise.all([
       getAiAgentTasksByProjectId(project.id, true, { limit: 5, sort: 'desc' }).catch(() => []),
       getAiAutomationsByProjectId(project.id).catch(() => []),

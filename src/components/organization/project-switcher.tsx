@@ -17,7 +17,7 @@ import { CreateProjectDialog } from './create-project-dialog';
 export function useOrganizationProjects(wanted: boolean) {
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   const { data, loading, error } = useCloudRead(
-    wanted && organizationId ? `projects ${organizationId}` : null,
+    wanted && organizationId ? `projects?organization=${organizationId}` : null,
     async () => (await getProjectsByOrganizationId(organizationId)).data,
   );
   return { projects: data ?? [], loading, failed: error !== null };

@@ -20,7 +20,7 @@ export function ProjectsPage({ organizationId }: { organizationId?: string }) {
   const [creating, setCreating] = useState(false);
   const query = useDeferredValue(search.trim());
   const { data, error, loading, reload } = useCloudRead(
-    id ? `projects-page ${JSON.stringify([id, page, query])}` : null,
+    id ? `projects?page=${JSON.stringify([id, page, query])}` : null,
     () => getProjectsByOrganizationId(id, { page, limit: LIMIT, search: query }),
   );
 

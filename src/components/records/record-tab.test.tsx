@@ -2,7 +2,7 @@
 import { cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { clearSharedReads } from '@/src/quarn-client/shared-read';
+import { clearSharedReads } from '@/src/quarn-client/reads';
 import { type RecordKind, RecordTab } from './record-tab';
 
 interface Request {

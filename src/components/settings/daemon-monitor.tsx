@@ -28,7 +28,7 @@ export function DaemonMonitor() {
   const { data, reload } = useSharedRead<DaemonDiagnostics>(
     available ? 'daemon diagnostics' : null,
     async () => ({ ok: true, data: (await quarnApi()?.getDiagnostics()) ?? null }),
-    3000,
+    { refreshMs: 3000 },
   );
   const { status: bridge } = useBridgeStatus(3000);
   const now = useTick(Boolean(data?.running));

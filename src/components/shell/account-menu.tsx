@@ -122,7 +122,7 @@ function Avatar({ name, image }: { name: string; image?: string | null }) {
 function Credit({ open }: { open: boolean }) {
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   const { data, loading, refreshing, reload } = useCloudRead(
-    open && organizationId ? `credit ${organizationId}` : null,
+    open && organizationId ? `usage/credit ${organizationId}` : null,
     () => getOrganizationCredit(organizationId),
   );
   const credit = data?.available_credit;

@@ -21,7 +21,7 @@ export function RequestNotices() {
   const projectId = useProjectStore(({ id }) => id);
   const onDesktop = useQuarnAvailable();
   const { data } = useCloudRead(
-    onDesktop && projectId ? `waiting-requests ${projectId}` : null,
+    onDesktop && projectId ? `ai-requests?project=${projectId}` : null,
     () => getAiRequestsByProjectId(projectId, 'pending'),
     EVERY_MS,
     true,

@@ -14,10 +14,10 @@ const MOST = 10_000;
 /** The project's tasks and conversations as the palette lists them. */
 export function useProjectWork(projectId: string) {
   const call = useQuarnAction();
-  const tasks = useLongList(projectId && `palette-tasks ${projectId}`, (offset) =>
+  const tasks = useLongList(projectId && `ai-agent-tasks/heads?project=${projectId}`, (offset) =>
     getTaskHeads(projectId, { limit: PAGE, offset }),
   );
-  const conversations = useLongList(projectId && `palette-conversations ${projectId}`, async (offset) => {
+  const conversations = useLongList(projectId && `conversations/all?project=${projectId}`, async (offset) => {
     const query = { project: projectId, limit: PAGE, offset };
     const reply = await call<PaletteConversation[]>({ path: '/conversations', query });
     if (!reply.ok) throw new Error(reply.error.message);

@@ -190,7 +190,9 @@ function RunsOn({ member, onChange }: PartProps) {
 
 /** Without a choice it may use every connected app. */
 function Apps({ member, projectId, onChange }: PartProps & { projectId: string }) {
-  const { data } = useCloudRead(`connections ${projectId}`, () => getAllUserConnections(projectId));
+  const { data } = useCloudRead(`composio/connections?project=${projectId}`, () =>
+    getAllUserConnections(projectId),
+  );
   const slugs = (data ?? []).flatMap(({ status, toolkit }) =>
     status === 'ACTIVE' && toolkit ? toolkit.slug.toUpperCase() : [],
   );

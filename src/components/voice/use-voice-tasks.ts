@@ -36,7 +36,7 @@ async function readTask(id: string): Promise<VoiceTask | null> {
  * applications, over which the floating bar tells of them.
  */
 export function useVoiceTasks(ids: readonly string[]): readonly VoiceTask[] {
-  const key = ids.length > 0 ? `voice-tasks ${ids.join(' ')}` : null;
+  const key = ids.length > 0 ? `ai-agent-tasks/voice ${ids.join(' ')}` : null;
   const read = async () => {
     const tasks = await Promise.all(ids.map(readTask));
     return tasks.filter((task) => task !== null);

@@ -261,7 +261,7 @@ function useNews(
   // Agents on this computer are asked task by task.
   const asked = [host.projectId, ...tasks.map(({ task }) => task.id)].join(' ');
   const { data: requests } = useCloudRead(
-    talking ? `voice-requests ${asked}` : null,
+    talking ? `ai-requests ${asked}` : null,
     host.readRequests,
     ASKED_EVERY_MS,
     true,

@@ -24,7 +24,7 @@ const timeOf = (timestamp: number) =>
 /** A conversation as the account keeps it, with the tasks that came of it. */
 export function VoiceConversationView({ conversationId }: { conversationId: string }) {
   const { data, error, reload } = useCloudRead(
-    `voice-conversation ${conversationId}`,
+    `voice/conversations/${conversationId}`,
     () => getVoiceConversation(conversationId),
     REFRESH_MS,
   );

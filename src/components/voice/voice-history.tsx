@@ -13,7 +13,7 @@ const MOST = 50;
 /** The conversations of a project, or those about one kind of place, the newest first. */
 export function useVoiceConversations(projectId: string, where: { is_collab?: boolean } = {}) {
   return useCloudRead(
-    projectId ? `voice-conversations ${projectId} ${JSON.stringify(where)}` : null,
+    projectId ? `voice/conversations?project=${projectId} ${JSON.stringify(where)}` : null,
     () => getVoiceConversations(projectId, { ...where, limit: MOST }),
     REFRESH_MS,
   );

@@ -234,7 +234,7 @@ function ScheduleStep({
 }
 
 function Events({ app, onPick }: { app: App; onPick: (event: ToolkitEvent) => void }) {
-  const { data, error, loading, reload } = useCloudRead(`events ${app.slug}`, () =>
+  const { data, error, loading, reload } = useCloudRead(`composio/events ${app.slug}`, () =>
     getToolkitEvents(app.slug),
   );
   if (loading) return <Spinner className="w-full justify-center py-10" />;

@@ -41,8 +41,8 @@ export function SkillRegistryBrowser({
   const [installing, setInstalling] = useState<string | null>(null);
   const [asking, setAsking] = useState<{ skill: RegistrySkill; values: Record<string, string> } | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const { data: categories } = useCloudRead('registry categories', getRegistryCategories);
-  const { data, loading } = useCloudRead(`registry page ${JSON.stringify(wanted)}`, () =>
+  const { data: categories } = useCloudRead('skills-registry/categories', getRegistryCategories);
+  const { data, loading } = useCloudRead(`skills-registry/page ${JSON.stringify(wanted)}`, () =>
     searchRegistrySkills({ ...wanted, limit: PAGE }),
   );
   useEffect(() => {

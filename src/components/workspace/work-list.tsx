@@ -146,7 +146,7 @@ export const CardAction = ({
 
 /** Leads to a task by its title; by its number where that can't be read. */
 export function TaskLink({ taskId, unnamed = '' }: { taskId: string; unnamed?: string }) {
-  const { data: title } = useCloudRead(`task-title ${taskId}`, async () =>
+  const { data: title } = useCloudRead(`ai-agent-tasks/${taskId}/title`, async () =>
     taskTitle(await getAiAgentTaskById(taskId)),
   );
   return (

@@ -36,7 +36,7 @@ export function ActivityTab() {
   const { data: entries, reload } = useSharedRead<BridgeActivityEntry[]>(
     'bridge activity',
     async () => ({ ok: true, data: (await desktopApi()?.bridgeGetActivityLog(SHOWN)) ?? [] }),
-    5000,
+    { refreshMs: 5000 },
   );
   useEffect(() => desktopApi()?.onBridgeActivity(reload), [reload]);
 

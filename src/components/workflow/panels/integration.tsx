@@ -21,10 +21,10 @@ const OWN = ['action', 'connected_account_id', 'toolkit', 'provider'];
 export function IntegrationNodePanel(props: NodePanelProps) {
   const { node, parameters, projectId } = props;
   const toolkit = node.type.replace(/^composio_/i, '');
-  const { data: tools } = useCloudRead(`tools ${projectId} ${toolkit}`, () =>
+  const { data: tools } = useCloudRead(`composio/tools ${projectId} ${toolkit}`, () =>
     getAllComposioToolsForToolkit(toolkit, projectId),
   );
-  const { data: account } = useCloudRead(`account ${projectId} ${toolkit}`, () =>
+  const { data: account } = useCloudRead(`composio/account ${projectId} ${toolkit}`, () =>
     checkComposioCredentialForToolkit({ projectId, toolkit }),
   );
   const action = tools?.find(({ function: { name } }) => name === parameters.action);

@@ -1,0 +1,79 @@
+import { focusManager, notifyManager, type Query, QueryClient } from '@tanstack/react-query';
+import { type Change, isOldAfter } from '@/common/daemon/change.pure';
+import { quarnApi } from './desktop-api';
+
+/** For whoever comes back to a page: they see something at once. */
+const KEEP_MS = 60_000;
+/** News come in groups. One read answers them all. */
+const GATHER_MS = 30;
+/** An agent at work says and does something many times a second. */
+const TALK_REST_MS = 500;
+
+/**
+ * All that this window has read. Whoever reads the same shares one request and one answer, and equal answers stay the
+ * same objects, so that nothing that shows them draws again. While nobody sees the window it rests, and catches up as
+ * soon as it is seen.
+ */
+export const reads = new QueryClient({
+  defaultOptions: { queries: { gcTime: KEEP_MS, retry: false, networkMode: 'always' } },
+});
+
+/** Another user or project: whatever was read before is about the wrong one. */
+export function clearSharedReads(): void {
+  reads.removeQueries({ type: 'inactive' });
+  void reads.resetQueries();
+}
+
+const planned = new WeakMap<Query, Promise<void>>();
+
+/** Reads again, after the read that is under way: that one may have begun before what it should tell. */
+export function readAgain(read: Query | undefined, inMs = 0): Promise<void> {
+  if (!read) return Promise.resolve();
+  const again = async () => {
+    if (inMs > 0) await new Promise((done) => setTimeout(done, inMs));
+    await read.promise?.catch(() => {});
+    planned.delete(read);
+    if (read.isActive()) await read.fetch().catch(() => {});
+  };
+  const plan = planned.get(read) ?? again();
+  planned.set(read, plan);
+  return plan;
+}
+
+export const readOf = (key: string): Query | undefined => reads.getQueryCache().find({ queryKey: [key] });
+
+/** Reads what is on screen again, as far as it shows what was changed. */
+export function renewReads(change: Change): void {
+  const old = reads.getQueryCache().findAll({
+    type: 'active',
+    predicate: ({ meta }) => Boolean(meta) && isOldAfter(change, meta?.about as Change),
+  });
+  for (const read of old) {
+    const alsoHidden = read.observers.some(({ options }) => options.refetchIntervalInBackground);
+    if (!alsoHidden && !focusManager.isFocused()) continue;
+    const rest = change.kind === 'talk' ? read.state.dataUpdatedAt + TALK_REST_MS - Date.now() : 0;
+    void readAgain(read, Math.max(GATHER_MS, rest));
+  }
+}
+
+function hearOfChanges(): void {
+  const api = quarnApi();
+  api?.onChanged(renewReads);
+  api?.onTasksChanged(({ taskId, projectId }) =>
+    renewReads({ kind: 'project-tasks', id: taskId, projectId }),
+  );
+  let latest = '';
+  api?.onDeployProgress(({ projectId, deployId, status }) => {
+    // It also tells how far a build has come, which changes nothing else.
+    if (latest === `${deployId} ${status}`) return;
+    latest = `${deployId} ${status}`;
+    renewReads({ kind: 'deployments', projectId });
+  });
+}
+
+if (typeof window !== 'undefined') {
+  reads.mount();
+  // An answer is on screen with the next picture, and not one later.
+  notifyManager.setScheduler(queueMicrotask);
+  hearOfChanges();
+}
