@@ -1,11 +1,13 @@
+// @vitest-environment jsdom
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
-import { ConversationLog } from './conversation-log';
+import { useConversation } from './use-conversation';
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'conversation-log-'));
 let cloud: RunningCloud;
@@ -15,13 +17,14 @@ let reachable = true;
 beforeAll(async () => {
   cloud = await startCloud({ port: 0, dataFolder, testing: true });
   account = await signUp(cloud.url, 'ada@example.com');
+  window.quarnApi = { fetch: call } as never;
 });
 afterAll(async () => {
   await cloud.close();
   rmSync(dataFolder, { recursive: true, force: true });
 });
 
-async function call<T>({ path, query = {} }: ApiFetchRequest): Promise<ApiFetchResult<T>> {
+async function call({ path, query = {} }: ApiFetchRequest): Promise<ApiFetchResult> {
   if (!reachable) return { ok: false, status: 0, error: { code: 'not_connected', message: 'Offline.' } };
   const asked = Object.entries(query).flatMap(([name, value]) =>
     value === undefined ? [] : [[name, String(value)]],
@@ -44,34 +47,36 @@ it('reads a conversation from its end, then what is new or changed, and older pa
   for (let index = 0; index < 130; index++) await say(index);
   const open = await work('tests', 'in_progress');
 
-  const log = new ConversationLog(id, call);
-  await log.reload();
+  const { result } = renderHook(() => useConversation(id));
+  const log = () => result.current;
+  await waitFor(() => expect(log().loading).toBe(false));
   const told = () => [
-    log.state.messages.length,
-    log.state.messages[0]?.content,
-    log.state.steps.map((step) => step.title),
+    log().messages.length,
+    log().messages[0]?.content,
+    log().steps.map((step) => step.title),
   ];
-  expect([told(), log.state.hasEarlier]).toEqual([[100, '30', ['tests']], true]);
+  expect([told(), log().hasEarlier]).toEqual([[100, '30', ['tests']], true]);
 
-  const { messages, steps } = log.state;
-  await log.reload();
-  expect([log.state.messages === messages, log.state.steps === steps]).toEqual([true, true]);
+  const { messages, steps } = log();
+  await act(() => log().reload());
+  expect([log().messages === messages, log().steps === steps]).toEqual([true, true]);
 
   await account.computer(`PATCH ${at}/steps/${open.id}`, { status: 'failed', output: { stdout: 'no' } });
   await work('again', 'completed');
   await say(130);
-  await log.reload();
-  expect(log.state.messages[5]).toBe(messages[5]);
-  expect(log.state.steps.map((step) => step.status)).toEqual(['failed', 'completed']);
-  expect((await log.loadStep(open)).output).toEqual({ stdout: 'no' });
+  await act(() => log().reload());
+  expect(log().messages[5]).toBe(messages[5]);
+  expect(log().steps.map((step) => step.status)).toEqual(['failed', 'completed']);
+  expect((await log().loadStep(open)).output).toEqual({ stdout: 'no' });
 
-  await log.loadEarlier();
-  expect([told(), log.state.hasEarlier]).toEqual([[131, '0', ['old', 'tests', 'again']], false]);
+  await act(async () => void (await log().loadEarlier()));
+  expect([told(), log().hasEarlier]).toEqual([[131, '0', ['old', 'tests', 'again']], false]);
+  expect(log().messages[36]).toBe(messages[6]);
 
   reachable = false;
-  await log.reload();
-  expect([log.state.messages.length, log.state.error]).toEqual([131, 'Offline.']);
+  await act(() => log().reload());
+  expect([log().messages.length, log().error]).toEqual([131, 'Offline.']);
   reachable = true;
-  await log.reload();
-  expect(log.state.error).toBeNull();
+  await act(() => log().reload());
+  expect(log().error).toBeNull();
 });

@@ -28,6 +28,11 @@ export interface ReadOptions<T> {
   refreshMs?: RefreshMs<T>;
   /** Goes on while nobody sees the window. */
   alsoHidden?: boolean;
+  /**
+   * Each answer is the last one with more in it: what stayed the same is the same object already, and what took many
+   * requests to read is kept for longer.
+   */
+  isGrown?: boolean;
 }
 
 /** What is kept of a read: the last answer, and what went wrong since. */
@@ -37,6 +42,18 @@ interface Kept<T, E> {
 }
 
 const RETRY_MS = 15_000;
+const KEEP_GROWN_MS = 10 * 60_000;
+
+/** The last answer of a read, if there is one. */
+export const keptData = <T>(key: string): T | null =>
+  reads.getQueryData<Kept<T, unknown>>([key])?.data ?? null;
+
+/** Changes an answer, for what this window knows before the next one. */
+export function changeKept<T>(key: string, change: (known: T) => T): void {
+  reads.setQueryData<Kept<T, unknown>>([key], (kept) =>
+    kept?.data ? { ...kept, data: change(kept.data) } : kept,
+  );
+}
 
 /** For a read that one component does by itself: while it fails, it is done again and again. */
 export function useRetry(failed: boolean, retry: () => void): void {
@@ -55,7 +72,7 @@ export function useRetry(failed: boolean, retry: () => void): void {
 export function useSharedRead<T, E = Error>(
   key: string | null,
   load: () => Promise<ReadOutcome<T, E>>,
-  { about, refreshMs, alsoHidden }: ReadOptions<T> = {},
+  { about, refreshMs, alsoHidden, isGrown }: ReadOptions<T> = {},
 ): Reading<T, E> & { reload: () => Promise<void> } {
   const queryKey = [key];
   const { data: kept, isFetching } = useQuery<Kept<T, E>>(
@@ -66,7 +83,7 @@ export function useSharedRead<T, E = Error>(
       queryFn: async () => {
         const outcome = await load().catch((error: E) => ({ ok: false, error }) as const);
         if (outcome.ok) return { data: outcome.data, error: null };
-        return { data: reads.getQueryData<Kept<T, E>>(queryKey)?.data ?? null, error: outcome.error };
+        return { data: keptData<T>(key!), error: outcome.error };
       },
       refetchInterval: ({ state: { data } }) => {
         const period = typeof refreshMs === 'function' ? refreshMs(data?.data ?? null) : refreshMs;
@@ -74,6 +91,7 @@ export function useSharedRead<T, E = Error>(
         return Math.min(period || RETRY_MS, RETRY_MS);
       },
       refetchIntervalInBackground: alsoHidden,
+      ...(isGrown && { structuralSharing: false, gcTime: KEEP_GROWN_MS }),
     },
     reads,
   );

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import * as actions from '@/src/actions/project-channels';
-import { ChannelLog } from './channel-log';
+import { channelLog, stepsOnPage } from './channel-log';
 
 vi.mock('@/src/actions/project-channels');
 
@@ -28,9 +28,9 @@ it('keeps the work on older messages back until those are read', async () => {
   const steps = { data: [step(2), step(7)], lastSeq: '9' };
   vi.mocked(actions.getChannelMessageSteps).mockResolvedValue({ data: steps, error: null } as never);
 
-  const log = new ChannelLog('project', 'channel');
-  await log.reload();
-  expect(log.state.steps.map(({ id }) => id)).toEqual(['s7']);
-  await log.loadEarlier();
-  expect(log.state.steps.map(({ id }) => id)).toEqual(['s2', 's7']);
+  const log = channelLog('project', 'channel');
+  const known = await log.open();
+  expect(stepsOnPage(known).map(({ id }) => id)).toEqual(['s7']);
+  const add = await log.earlier(known);
+  expect(stepsOnPage(add!(known)).map(({ id }) => id)).toEqual(['s2', 's7']);
 });

@@ -5,11 +5,13 @@ import {
   isSettledStep,
 } from '@/common/steps/conversation-records';
 import type { ChannelMessage } from '@/src/actions/channel-records';
+import { CloudError } from '@/src/actions/cloud-error';
 import {
   getChannelMessageSteps,
   loadChannelMessages,
   loadChannelUpdates,
 } from '@/src/actions/project-channels';
+import { type Log, merge } from '@/src/quarn-client/use-log';
 
 /** A message of a channel as conversations have it, with what only channels know of it. */
 export interface ChannelEntry extends ConversationMessage {
@@ -18,11 +20,13 @@ export interface ChannelEntry extends ConversationMessage {
   taskIds: readonly string[];
 }
 
-export interface ChannelLogState {
+/** What is known of a channel. */
+export interface ChannelRecords {
   messages: readonly ChannelEntry[];
+  /** Each under the answer that it was done for. */
   steps: readonly ConversationStep[];
-  loading: boolean;
-  error: string | null;
+  /** Up to where steps were read. */
+  lastStep: string;
   hasEarlier: boolean;
 }
 
@@ -50,23 +54,6 @@ function toEntry(message: ChannelMessage): ChannelEntry {
     pinned: message.pinnedAt !== null,
     taskIds: message.attachments.filter(({ task }) => task).map(({ resourceId }) => resourceId),
   };
-}
-
-/** Puts records in their places; those that say nothing new stay the same objects. */
-function merge<T extends { id: string }>(
-  known: readonly T[],
-  more: readonly T[],
-  order: (a: T, b: T) => number,
-) {
-  const byId = new Map(known.map((record) => [record.id, record]));
-  let changed = false;
-  for (const record of more) {
-    const before = byId.get(record.id);
-    if (before && JSON.stringify(before) === JSON.stringify(record)) continue;
-    byId.set(record.id, record);
-    changed = true;
-  }
-  return changed ? [...byId.values()].sort(order) : known;
 }
 
 const bySeq = (a: ChannelEntry, b: ChannelEntry) => a.seq - b.seq;
@@ -98,120 +85,75 @@ function underReplies(
 }
 
 /** Work on a message further back than the page waits for that message: here it would seem to be the newest. */
-function sinceFirst(
-  steps: readonly ConversationStep[],
-  { messages: [first], hasEarlier }: ChannelLogState,
-): readonly ConversationStep[] {
+export function stepsOnPage({
+  messages: [first],
+  steps,
+  hasEarlier,
+}: ChannelRecords): readonly ConversationStep[] {
   const start = first?.created_at;
   return hasEarlier && start ? steps.filter(({ created_at }) => created_at >= start) : steps;
 }
 
+/** The records with some more; those that say nothing new stay the same objects. */
+function withMore(
+  known: ChannelRecords,
+  { messages = [], steps = [], ...rest }: Partial<ChannelRecords>,
+): ChannelRecords {
+  const all = merge(known.messages, messages, bySeq);
+  return { ...known, ...rest, messages: all, steps: underReplies(merge(known.steps, steps, byTime), all) };
+}
+
+/** A message that a request has just answered. */
+export const withMessage = (known: ChannelRecords, message: ChannelMessage) =>
+  withMore(known, { messages: [toEntry(message)] });
+
+interface ChannelAnswer<T> {
+  data: T | null;
+  error: string | null;
+  status: number | null;
+}
+
+/** What a request brought; where it brought nothing, reading on has failed. */
+function answerOf<T>({ data, error, status }: ChannelAnswer<T>): T {
+  if (data) return data;
+  throw new CloudError(error ?? 'The channel couldn’t be read. Try again.', status);
+}
+
 /** Reads a channel from its end, then only what is new, and older pages when asked. */
-export class ChannelLog {
-  state: ChannelLogState = { messages: [], steps: [], loading: true, error: null, hasEarlier: false };
-  readonly #listeners = new Set<() => void>();
-  #steps: readonly ConversationStep[] = [];
-  #lastStep = '0';
-  #reading: Promise<void> | null = null;
-  #again = false;
-
-  constructor(
-    readonly projectId: string,
-    readonly channelId: string,
-  ) {}
-
-  subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
-  };
-
-  /** Reads what is new. Asked while a reading is under way, it reads once more after it, and answers then. */
-  reload = (): Promise<void> => {
-    if (this.#reading) {
-      this.#again = true;
-      return this.#reading.then(() => this.#reading ?? undefined);
-    }
-    const read = this.state.loading ? this.#open() : this.#catchUp();
-    this.#reading = read
-      .catch((error: Error) => this.#set({ loading: false, error: error.message }))
-      .finally(() => {
-        this.#reading = null;
-        if (!this.#again) return;
-        this.#again = false;
-        void this.reload();
-      });
-    return this.#reading;
-  };
-
-  async #open(): Promise<void> {
+export const channelLog = (projectId: string, channelId: string): Log<ChannelRecords> => ({
+  async open() {
     const [page, steps] = await Promise.all([
-      loadChannelMessages(this.projectId, this.channelId, { limit: PAGE }),
-      getChannelMessageSteps(this.projectId, this.channelId, { limit: STEPS }),
+      loadChannelMessages(projectId, channelId, { limit: PAGE }),
+      getChannelMessageSteps(projectId, channelId, { limit: STEPS }),
     ]);
-    if (!page.data) return this.#set({ loading: false, error: page.error });
-    this.#lastStep = steps.data?.lastSeq ?? this.#lastStep;
-    this.#set({
-      messages: page.data.data.map(toEntry),
-      steps: merge([], (steps.data?.data ?? []) as ConversationStep[], byTime),
-      loading: false,
-      error: null,
-      hasEarlier: page.data.hasMoreBefore,
-    });
-  }
+    const { data, hasMoreBefore } = answerOf(page);
+    return withMore(
+      { messages: [], steps: [], lastStep: steps.data?.lastSeq ?? '0', hasEarlier: hasMoreBefore },
+      { messages: data.map(toEntry), steps: (steps.data?.data ?? []) as ConversationStep[] },
+    );
+  },
 
-  async #catchUp(): Promise<void> {
-    const { messages } = this.state;
-    const steps = this.#steps;
-    const { data, error } = await loadChannelUpdates(this.projectId, this.channelId, {
+  async news({ messages, steps, lastStep }) {
+    const updates = await loadChannelUpdates(projectId, channelId, {
       // The last request comes again: the tasks that are filed for it are attached to it.
       afterSeq: (messages.findLast(({ role }) => role === 'user')?.seq ?? 1) - 1,
-      afterStepSeq: this.#lastStep,
+      afterStepSeq: lastStep,
       openStepIds: steps.filter((step) => !isSettledStep(step)).map(({ id }) => id),
     });
-    if (!data) return this.#set({ error });
-    this.#lastStep = data.lastStepSeq;
-    this.#set({
-      messages: merge(messages, data.messages.map(toEntry), bySeq),
-      steps: merge(steps, data.steps as ConversationStep[], byTime),
-      error: null,
-    });
-  }
+    const { lastStepSeq, ...news } = answerOf(updates);
+    const more = {
+      lastStep: lastStepSeq,
+      messages: news.messages.map(toEntry),
+      steps: news.steps as ConversationStep[],
+    };
+    return { add: (known) => withMore(known, more) };
+  },
 
-  loadEarlier = async (): Promise<void> => {
-    const [first] = this.state.messages;
-    if (!first) return;
-    const { data, error } = await loadChannelMessages(this.projectId, this.channelId, {
-      limit: PAGE,
-      beforeSeq: first.seq,
-    });
-    if (!data) throw new Error(error ?? 'Older messages couldn’t be read. Try again.');
-    this.#set({
-      messages: merge(this.state.messages, data.data.map(toEntry), bySeq),
-      hasEarlier: data.hasMoreBefore,
-    });
-  };
-
-  /** Reads back until a message is there. */
-  loadUntil = async (seq: number): Promise<void> => {
-    while (this.state.hasEarlier && (this.state.messages[0]?.seq ?? 0) > seq) await this.loadEarlier();
-  };
-
-  /** Takes over a message that a request has just answered. */
-  take = (message: ChannelMessage): void => {
-    this.#set({ messages: merge(this.state.messages, [toEntry(message)], bySeq) });
-  };
-
-  #set({ steps, ...given }: Partial<ChannelLogState>): void {
-    const next = { ...this.state, ...given };
-    this.#steps = underReplies(steps ?? this.#steps, next.messages);
-    next.steps = sinceFirst(this.#steps, next);
-    const { steps: shown } = this.state;
-    if (next.steps.length === shown.length && next.steps.every((step, index) => step === shown[index])) {
-      next.steps = shown;
-    }
-    const keys = Object.keys(next) as (keyof ChannelLogState)[];
-    if (keys.every((key) => this.state[key] === next[key])) return;
-    this.state = next;
-    for (const listener of [...this.#listeners]) listener();
-  }
-}
+  async earlier({ messages: [first], hasEarlier }) {
+    if (!first || !hasEarlier) return undefined;
+    const page = await loadChannelMessages(projectId, channelId, { limit: PAGE, beforeSeq: first.seq });
+    const { data, hasMoreBefore } = answerOf(page);
+    const more = { messages: data.map(toEntry), hasEarlier: hasMoreBefore };
+    return (known) => withMore(known, more);
+  },
+});

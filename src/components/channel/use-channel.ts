@@ -1,7 +1,8 @@
 'use client';
 
-import { useCallback, useEffect, useSyncExternalStore } from 'react';
+import { useCallback, useMemo } from 'react';
 import type { AskReply } from '@/common/steps/conversation-records';
+import type { ChannelMessage } from '@/src/actions/channel-records';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import type { Runner } from '@/src/components/composer/task-send';
@@ -13,22 +14,13 @@ import {
 } from '@/src/components/composer/task-send';
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
+import { useLog } from '@/src/quarn-client/use-log';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { ChannelLog } from './channel-log';
+import { type ChannelRecords, channelLog, stepsOnPage, withMessage } from './channel-log';
 
 /** Others write here too, also while none of this computer's agents does. */
 const LOOK_MS = 5_000;
-const MOST_KEPT = 8;
-const logs = new Map<string, ChannelLog>();
-
-/** Who comes back to a channel sees it at once. */
-function logOf(projectId: string, channelId: string): ChannelLog {
-  const log = logs.get(channelId) ?? new ChannelLog(projectId, channelId);
-  logs.delete(channelId);
-  logs.set(channelId, log);
-  for (const key of logs.keys()) if (logs.size > MOST_KEPT) logs.delete(key);
-  return log;
-}
+const NOTHING: ChannelRecords = { messages: [], steps: [], lastStep: '0', hasEarlier: false };
 
 /**
  * A project's channel: its messages as they come, and the team's answer to one's own. `runOn` is a choice of who answers
@@ -36,22 +28,16 @@ function logOf(projectId: string, channelId: string): ChannelLog {
  */
 export function useChannel(projectId: string, channelId: string, runOn?: Runner) {
   const call = useQuarnAction();
-  const log = logOf(projectId, channelId);
-  const state = useSyncExternalStore(
-    log.subscribe,
-    () => log.state,
-    () => log.state,
+  const log = useMemo(() => channelLog(projectId, channelId), [projectId, channelId]);
+  const { data, error, loading, reload, change, loadUntil, loadEarlier } = useLog(
+    `project-channels/${channelId}/messages`,
+    log,
+    LOOK_MS,
   );
-  useEffect(() => {
-    void log.reload();
-    const timer = setInterval(() => {
-      if (!document.hidden) void log.reload();
-    }, LOOK_MS);
-    return () => clearInterval(timer);
-  }, [log]);
-
-  const { messages, show } = useSentMessages(state.messages);
-  const turn = useTurnWatch(channelTurnPath(channelId), log.reload);
+  const records = data ?? NOTHING;
+  const steps = useMemo(() => stepsOnPage(records), [records]);
+  const { messages, show } = useSentMessages(records.messages);
+  const turn = useTurnWatch(channelTurnPath(channelId), reload);
 
   const send = useCallback(
     async ({ text, mentions, target }: ComposedMessage, askReplies: AskReply[] = []) => {
@@ -68,7 +54,7 @@ export function useChannel(projectId: string, channelId: string, runOn?: Runner)
       if (turn.running || isQueued(channelTurnPath(channelId))) return queueMessage(message);
       const takeBack = show(text, mentions);
       const sent = await turn.begin(() => sendToChannel(call, message));
-      void log.reload();
+      void reload();
       if (sent.ok) return;
       if (sent.reason === 'agent_busy') return queueMessage(sent.message);
       if (!sent.message.messageId) {
@@ -78,18 +64,27 @@ export function useChannel(projectId: string, channelId: string, runOn?: Runner)
       // The message is in the channel, so that only the answer can be asked for again.
       queueMessage(sent.message, sent.error);
     },
-    [call, projectId, channelId, log, show, turn.running, turn.begin, runOn],
+    [call, projectId, channelId, reload, show, turn.running, turn.begin, runOn],
   );
 
+  /** Takes over a message that a request has just answered. */
+  const take = useCallback(
+    (message: ChannelMessage) => change((known) => withMessage(known, message)),
+    [change],
+  );
   return {
-    ...state,
     messages,
+    steps,
+    loading,
+    error: error?.message ?? null,
+    hasEarlier: records.hasEarlier,
     send,
     running: turn.running,
     stop: turn.stop,
-    reload: log.reload,
-    loadEarlier: log.loadEarlier,
-    loadUntil: log.loadUntil,
-    take: log.take,
+    reload,
+    loadEarlier,
+    /** Reads back until a message is there. */
+    loadUntil: (seq: number) => loadUntil(({ messages: [first] }) => !first || first.seq <= seq),
+    take,
   };
 }

@@ -1,11 +1,13 @@
 'use client';
 
+import { QueryObserver } from '@tanstack/react-query';
 import { useCallback, useEffect, useSyncExternalStore } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readTaskDetail, type TaskDetail, withWork } from '@/common/tasks/project-task';
 import { readTaskWork } from '@/common/tasks/task-work';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { readAgain, readOf, reads } from '@/src/quarn-client/reads';
 import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 
 /** What a surface that shows a task reads; a new object on every change. */
@@ -25,7 +27,7 @@ const IDLE: TaskDetailSnapshot<never> = {
   refreshing: false,
   awaitingApproval: false,
 };
-const INITIAL: TaskDetailSnapshot<never> = { ...IDLE, loading: true };
+const INITIAL: TaskDetailSnapshot<never> & { isEarly?: boolean } = { ...IDLE, loading: true };
 
 const GATHER_MS = 30;
 const POLL_MS = 3_000;
@@ -39,18 +41,18 @@ interface Detail {
 }
 
 const isLive = (task: Detail | null) => LIVE.has(task?.status) || (task?.work?.workers.length ?? 0) > 0;
+type Fetcher<T> = (key: string) => Promise<Pick<ApiFetchResult<T>, 'ok' | 'status' | 'data' | 'error'>>;
+
+/** What was read of a task; `isEarly`: the page was there before the daemon was signed in. */
+type Read<T> = Omit<TaskDetailSnapshot<T>, 'refreshing'> & { isEarly?: boolean };
 
 interface Entry<T> {
+  observer: QueryObserver<Read<T>>;
   snapshot: TaskDetailSnapshot<T>;
   readers: Set<() => void>;
-  pending: boolean;
-  /** Another read was asked for while one was under way. */
-  dirty: boolean;
-  poll?: ReturnType<typeof setTimeout>;
-  queued?: ReturnType<typeof setTimeout>;
 }
 
-type Fetcher<T> = (key: string) => Promise<Pick<ApiFetchResult<T>, 'ok' | 'status' | 'data' | 'error'>>;
+let stores = 0;
 
 /**
  * The tasks that are on screen, each read once however many surfaces show it. A task is read again while it is
@@ -61,58 +63,43 @@ export function createTaskDetailStore<T extends Detail>(
   isActive: () => boolean = () => true,
 ) {
   const entries = new Map<string, Entry<T>>();
+  const store = ++stores;
+  const nameOf = (key: string) => `project-tasks/${key}?store=${store}`;
 
-  const publish = (entry: Entry<T>, patch: Partial<TaskDetailSnapshot<T>>) => {
-    entry.snapshot = { ...entry.snapshot, ...patch };
-    for (const reader of [...entry.readers]) reader();
-  };
-
-  const queue = (key: string, entry: Entry<T>) => {
-    clearTimeout(entry.queued);
-    entry.queued = setTimeout(() => read(key, entry), GATHER_MS);
-  };
-
-  async function read(key: string, entry: Entry<T>): Promise<void> {
-    // A task that was closed and opened again has a new entry, which no late answer of the old one may touch.
-    const isCurrent = () => entries.get(key) === entry;
-    if (!isCurrent() || !isActive()) return;
-    if (entry.pending) {
-      entry.dirty = true;
-      return;
-    }
-    clearTimeout(entry.poll);
-    entry.pending = true;
-    publish(entry, { refreshing: entry.snapshot.data !== null });
-    // A page that opens with the app can be there before the daemon is signed in.
-    let isEarly = false;
+  async function read(key: string, held: Read<T>): Promise<Read<T>> {
+    if (!isActive()) return held;
+    const settled = { ...held, loading: false, isEarly: false };
     try {
-      const reply = await fetcher(key);
-      isEarly = reply.status === 401;
-      if (isCurrent()) {
-        const held = entry.snapshot.data;
-        const next = reply.ok ? (reply.data ?? null) : held;
-        publish(entry, {
-          data: JSON.stringify(next) === JSON.stringify(held) ? held : next,
-          error: reply.ok ? null : (reply.error ?? { message: 'Could not load task' }),
-          loading: false,
-          refreshing: false,
-          awaitingApproval: reply.status === 423,
-        });
-      }
+      const { ok, status, data, error } = await fetcher(key);
+      const read = { ...settled, awaitingApproval: status === 423, isEarly: status === 401 };
+      if (ok) return { ...read, data: data ?? null, error: null };
+      return { ...read, error: error ?? { message: 'Could not load task' } };
     } catch (error) {
-      const message = (error as Error | null)?.message || 'Could not load task';
-      if (isCurrent()) publish(entry, { loading: false, refreshing: false, error: { message } });
-    }
-    entry.pending = false;
-    if (!isCurrent()) return;
-    if (entry.dirty) {
-      entry.dirty = false;
-      queue(key, entry);
-    } else if (isEarly || isLive(entry.snapshot.data)) {
-      entry.poll = setTimeout(() => read(key, entry), POLL_MS);
+      return { ...settled, error: { message: (error as Error | null)?.message || 'Could not load task' } };
     }
   }
 
+  function open(key: string): Entry<T> {
+    const queryKey = [nameOf(key)];
+    const observer = new QueryObserver<Read<T>>(reads, {
+      queryKey,
+      queryFn: () => read(key, reads.getQueryData(queryKey) ?? INITIAL),
+      initialData: INITIAL,
+      // The first read waits for whatever else asks for the task at the same time.
+      refetchOnMount: false,
+      refetchInterval: ({ state: { data } }) => (data?.isEarly || isLive(data?.data ?? null)) && POLL_MS,
+    });
+    const entry: Entry<T> = { observer, snapshot: INITIAL, readers: new Set() };
+    entries.set(key, entry);
+    observer.subscribe(({ data = INITIAL, isFetching }) => {
+      const { isEarly: _, ...told } = data;
+      entry.snapshot = { ...told, refreshing: isFetching && data.data !== null };
+      for (const reader of [...entry.readers]) reader();
+    });
+    return entry;
+  }
+
+  const readSoon = (key: string) => void readAgain(readOf(nameOf(key)), GATHER_MS);
   const names = (key: string, { snapshot: { data } }: Entry<T>, target: string) =>
     key === target || data?.id === target || data?.subtasks?.some(({ id }) => id === target);
 
@@ -122,28 +109,24 @@ export function createTaskDetailStore<T extends Detail>(
 
     subscribe(key: string | null | undefined, reader: () => void): () => void {
       if (!key) return () => {};
-      let entry = entries.get(key);
-      if (!entry) {
-        entry = { snapshot: INITIAL, readers: new Set(), pending: false, dirty: false };
-        entries.set(key, entry);
-        queue(key, entry);
-      }
-      const { readers } = entry;
-      readers.add(reader);
+      const known = entries.get(key);
+      const entry = known ?? open(key);
+      if (!known) readSoon(key);
+      entry.readers.add(reader);
       return () => {
-        readers.delete(reader);
-        const left = entries.get(key);
-        if (readers.size > 0 || left?.readers !== readers) return;
-        clearTimeout(left.poll);
-        clearTimeout(left.queued);
+        entry.readers.delete(reader);
+        if (entry.readers.size > 0 || entries.get(key) !== entry) return;
         entries.delete(key);
+        entry.observer.destroy();
+        // A task that is opened again starts anew, and no late answer may touch it.
+        reads.removeQueries({ queryKey: [nameOf(key)] });
       };
     },
 
     /** `target`: a task, or a step of it; "*" or nothing: all. */
     reload(target?: string): void {
       for (const [key, entry] of entries) {
-        if (!target || target === '*' || names(key, entry, target)) queue(key, entry);
+        if (!target || target === '*' || names(key, entry, target)) readSoon(key);
       }
     },
 
