@@ -20,6 +20,7 @@ const TALKS: ReadonlySet<string> = new Set([
   'conversations',
   'project-channels',
   'project-subtasks',
+  'project-subtask-runs',
 ]);
 const IN_TALKS: Readonly<Record<string, string>> = {
   messages: 'talk',
@@ -36,13 +37,14 @@ export function subjectOf(address: string, query: Record<string, unknown> = {}):
   const asked = { ...Object.fromEntries(new URLSearchParams(search)), ...query };
   const parts = path.split('/').filter((part) => !/^(?:|v1|quarn)$/.test(part));
   const inProject = parts[0] === 'projects' && parts.length > 2;
-  const [family = '', id = '', ...inside] = inProject ? parts.slice(2) : parts;
+  const [family = '', ...inside] = inProject ? parts.slice(2) : parts;
+  const id = inside.find(isId);
   const said = TALKS.has(family) && IN_TALKS[inside.findLast((part) => !isId(part)) ?? ''];
   const projectId = inProject ? parts[1] : (asked.projectId ?? asked.project);
   return {
     // The cloud has two names for apps, by where their address begins.
     kind: said || (family === 'web-apps' ? 'apps' : family),
-    ...(isId(id) && { id }),
+    ...(id && { id }),
     ...(typeof projectId === 'string' && { projectId }),
   };
 }
@@ -71,6 +73,7 @@ const ALSO_SHOWN: Readonly<Record<string, string>> = {
   git: 'undo versions',
   integrations: 'composio',
   'project-channels': 'talk',
+  'project-files': 'app-folders design-pages git undo versions',
   'project-subtasks': 'project-artifacts project-tasks',
   'project-tasks': 'project-activity project-artifacts project-goals',
   undo: 'git',

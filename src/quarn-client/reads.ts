@@ -1,5 +1,5 @@
 import { focusManager, notifyManager, type Query, QueryClient } from '@tanstack/react-query';
-import { type Change, isOldAfter } from '@/common/daemon/change.pure';
+import type { Change } from '@/common/daemon/change.pure';
 import { quarnApi } from './desktop-api';
 
 /** For whoever comes back to a page: they see something at once. */
@@ -42,13 +42,17 @@ export function readAgain(read: Query | undefined, inMs = 0): Promise<void> {
 
 export const readOf = (key: string): Query | undefined => reads.getQueryCache().find({ queryKey: [key] });
 
+/** What the cache has to know of a read. */
+export interface ReadMeta extends Record<string, unknown> {
+  /** Whether its answer may be another one after a change. */
+  isOldAfter: (change: Change) => boolean;
+}
+
 /** Reads what is on screen again, as far as it shows what was changed. */
 export function renewReads(change: Change): void {
-  const old = reads.getQueryCache().findAll({
-    type: 'active',
-    predicate: ({ meta }) => Boolean(meta) && isOldAfter(change, meta?.about as Change),
-  });
-  for (const read of old) {
+  const active = reads.getQueryCache().findAll({ type: 'active' });
+  for (const read of active) {
+    if (!(read.meta as ReadMeta | undefined)?.isOldAfter(change)) continue;
     const alsoHidden = read.observers.some(({ options }) => options.refetchIntervalInBackground);
     if (!alsoHidden && !focusManager.isFocused()) continue;
     const rest = change.kind === 'talk' ? read.state.dataUpdatedAt + TALK_REST_MS - Date.now() : 0;
@@ -59,9 +63,11 @@ export function renewReads(change: Change): void {
 function hearOfChanges(): void {
   const api = quarnApi();
   api?.onChanged(renewReads);
-  api?.onTasksChanged(({ taskId, projectId }) =>
-    renewReads({ kind: 'project-tasks', id: taskId, projectId }),
-  );
+  api?.onTasksChanged(({ taskId, parentTaskId, projectId }) => {
+    for (const id of new Set([taskId, parentTaskId])) {
+      if (id) renewReads({ kind: 'project-tasks', id, projectId });
+    }
+  });
   let latest = '';
   api?.onDeployProgress(({ projectId, deployId, status }) => {
     // It also tells how far a build has come, which changes nothing else.

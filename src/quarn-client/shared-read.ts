@@ -3,8 +3,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { useCallback, useEffect, useEffectEvent } from 'react';
 import { isUnanswered } from '@/src/actions/cloud-error';
-import { type Change, subjectOf } from '@/common/daemon/change.pure';
-import { readAgain, readOf, reads } from './reads';
+import { type Change, isOldAfter, subjectOf } from '@/common/daemon/change.pure';
+import { type ReadMeta, readAgain, readOf, reads } from './reads';
 
 /** What a read came to. A failure keeps the last good `data`. */
 export interface Reading<T, E> {
@@ -75,11 +75,13 @@ export function useSharedRead<T, E = Error>(
   { about, refreshMs, alsoHidden, isGrown }: ReadOptions<T> = {},
 ): Reading<T, E> & { reload: () => Promise<void> } {
   const queryKey = [key];
+  const subject = about ?? subjectOf(key ?? '');
+  const meta: ReadMeta = { isOldAfter: (change) => isOldAfter(change, subject) };
   const { data: kept, isFetching } = useQuery<Kept<T, E>>(
     {
       queryKey,
       enabled: key !== null,
-      meta: { about: about ?? subjectOf(key ?? '') },
+      meta,
       queryFn: async () => {
         const outcome = await load().catch((error: E) => ({ ok: false, error }) as const);
         if (outcome.ok) return { data: outcome.data, error: null };

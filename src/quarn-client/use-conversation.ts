@@ -35,5 +35,3 @@ export function useConversation(conversationId: string | null | undefined) {
     loadStep,
   };
 }
-
-export type UsedConversation = ReturnType<typeof useConversation>;

@@ -1,4 +1,5 @@
 import type { DevServer, DevServerEnd } from '@/common/apps/dev-server';
+import { announceChange } from '@/quarn/daemon/server/changes';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { processAlive } from '@/system/child-registry';
 import { portOpen as answers } from '@/system/loopback';
@@ -123,7 +124,7 @@ export function register(entry: DevServerEntry): DevServer {
   ends.delete(entry.webAppId);
   entry.lastUsedAt = Date.now();
   servers.set(entry.webAppId, entry);
-  refreshConsoleFeed();
+  tellOf(entry);
   return publicOf(entry);
 }
 
@@ -187,7 +188,12 @@ export const reapOrphanDevServers = () => reapOrphans({ listeners: listenerPids 
 function takeOff(entry: DevServerEntry): void {
   if (isRegistered(entry)) servers.delete(entry.webAppId);
   endStarting(entry);
+  tellOf(entry);
+}
+
+function tellOf({ webAppId }: DevServerEntry): void {
   refreshConsoleFeed();
+  announceChange({ kind: 'dev-server', id: webAppId });
 }
 
 function track(webAppId: string, work: Promise<unknown>): void {

@@ -3,6 +3,7 @@ import type { RunOutcome, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
 import type { Handed } from '@/quarn/daemon/outbox/lasting';
+import { announceChange } from '@/quarn/daemon/server/changes';
 import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import { type ActiveRun, activeRuns, activeTraces, controls, endAgent, type RunControl } from './active-runs';
@@ -191,6 +192,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   if (controls.get(key) === control) controls.delete(key);
   cancelAsksForRun(key);
   tellWork(run);
+  announceChange({ kind: 'project-files', projectId: run.projectId || undefined });
   try {
     await opts.onFinished?.(end);
   } catch (fault) {

@@ -14,14 +14,11 @@ interface RestorePoint {
   label: string;
 }
 
-const LOOK_MS = 15_000;
-
 /** How an app's folder was before each change that was asked for, and the way back there. */
 export function useRestorePoints(cwd: string | null, onRestored: () => void) {
   const call = useQuarnAction();
   const { data, reload } = useQuarnFetch<{ points: RestorePoint[]; last?: RestorePoint }>(cwd && '/undo', {
     query: { cwd },
-    refreshMs: LOOK_MS,
   });
   const [returning, setReturning] = useState<string | null>(null);
 

@@ -12,7 +12,7 @@ import { useProjectGoals } from '@/src/components/tasks/goals/use-project-goals'
 export function useChannelGoals(projectId: string, channelId: string, askedFor?: string) {
   const [open, setOpen] = useState(askedFor !== undefined);
   // Checks of what was asked for announce themselves only to who reads live.
-  const list = goalsOfChannel(useProjectGoals(projectId, open), channelId, askedFor);
+  const list = goalsOfChannel(useProjectGoals(projectId), channelId, askedFor);
   return { list, shown: open && list.length > 0, toggle: () => setOpen(!open) };
 }
 

@@ -25,7 +25,6 @@ import { useStops } from '@/src/components/console/use-stops';
 import { IconButton, Tabs, TabsList, TabsTrigger } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
-import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { DeckOverview } from './deck-overview';
@@ -91,7 +90,6 @@ export function DeckPanel({
   const list = useRef<HTMLDivElement>(null);
   useFocusAfterRows(list, data);
 
-  useEffect(() => onTaskChanged(reload), [reload]);
   useEffect(() => {
     setExpanded(true);
     return () => setExpanded(false);

@@ -16,13 +16,12 @@ import { stopPath, type Watchable } from './console.pure';
 import { hudElapsed } from './guidance.pure';
 import { RunIdentity } from './run-identity';
 
-const LIVE_MS = 4_000;
 const MOST_STEPS = 100;
 
 /** What the recorded attempt of a plan's step did, or made, so far. */
 function useAttempt<Row>(runId: string | undefined, area: 'steps' | 'artifacts'): readonly Row[] {
   const path = runId ? `/project-subtask-runs/${encodeURIComponent(runId)}/${area}` : null;
-  const { data } = useQuarnFetch<Row[]>(path, { refreshMs: LIVE_MS });
+  const { data } = useQuarnFetch<Row[]>(path);
   return data ?? [];
 }
 

@@ -16,7 +16,7 @@ import { boundsOf, firstView, viewOf, visibleIn } from './board-view.pure';
 import { MODES, ModeToolbar } from './canvas-tools';
 import { withMark, withoutMarks } from './canvasAnnotations.pure';
 import { countUnsaved } from './edit-history.pure';
-import { HANDED_OVER_MS, handOversOf } from './hand-over.pure';
+import { handOversOf } from './hand-over.pure';
 import { InspectorPanel, type InspectorTab } from './inspector-panel';
 import { PageList } from './page-list';
 import { ShareButton } from './share-button';
@@ -497,9 +497,7 @@ const CURSOR: Readonly<Record<CanvasMode, string>> = {
 
 /** Which pages the team has handed over as finished, with the last time. */
 function useHandOvers(pages: readonly DesignPage[], projectId: string) {
-  const { data } = useQuarnFetch<ConversationArtifact[]>('/project-artifacts', {
-    refreshMs: HANDED_OVER_MS,
-  });
+  const { data } = useQuarnFetch<ConversationArtifact[]>('/project-artifacts', {});
   return useMemo(() => {
     const files = (data ?? [])
       .filter((row) => !('project_id' in row) || row.project_id === projectId)

@@ -1,9 +1,6 @@
 import type { DesignPage } from '@/common/design/design-records';
 import { toSlashes } from '@/common/files/path-text.pure';
 
-/** The team hands over while one looks. */
-export const HANDED_OVER_MS = 10_000;
-
 /** The last time that an agent handed a page over as finished. */
 export interface HandOver {
   at: string;

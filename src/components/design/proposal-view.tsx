@@ -10,7 +10,6 @@ import { buildPreviewArtifact } from '@/src/components/files/preview-builders';
 import { readText } from '@/src/components/files/preview-content';
 import { Card, Chip, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { HANDED_OVER_MS } from './hand-over.pure';
 import {
   isProposalCanvas,
   isProposalFlow,
@@ -33,7 +32,7 @@ const ProposalFlowGraph = dynamic(() => import('./proposal-flow'), {
 /** The files that a conversation proposed, for whoever has to know whether there are any. */
 export function useProposal(conversationId: string | null | undefined) {
   const path = conversationId ? `/conversations/${encodeURIComponent(conversationId)}/artifacts` : null;
-  const { data, ...state } = useQuarnFetch<ConversationArtifact[]>(path, { refreshMs: HANDED_OVER_MS });
+  const { data, ...state } = useQuarnFetch<ConversationArtifact[]>(path);
   return { ...state, proposal: useMemo(() => proposalOf(data ?? []), [data]) };
 }
 

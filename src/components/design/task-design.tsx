@@ -6,7 +6,6 @@ import { DesignOptions } from '@/src/components/apps/design-options';
 import { SegmentedTabs } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DesignSurface } from './design-surface';
-import { HANDED_OVER_MS } from './hand-over.pure';
 import { hasProposal, ProposalView, useProposal } from './proposal-view';
 
 const VIEWS = [
@@ -28,7 +27,7 @@ export function TaskDesign({
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('board');
   const { proposal } = useProposal(conversationId);
   const optionsOf = appId ? `/apps/${encodeURIComponent(appId)}/design-options` : null;
-  const { data: offered } = useQuarnFetch<DesignOptionsAnswer>(optionsOf, { refreshMs: HANDED_OVER_MS });
+  const { data: offered } = useQuarnFetch<DesignOptionsAnswer>(optionsOf);
   const isProposed = conversationId !== null && hasProposal(proposal);
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">

@@ -119,10 +119,7 @@ type ActiveGoal = Goal & { project_id: string; projectName?: string | null };
 
 function ActiveGoalsSection() {
   const router = useRouter();
-  const { data, loading } = useQuarnFetch<ActiveGoal[]>('/project-goals/active', {
-    query: { limit: 4 },
-    refreshMs: 30_000,
-  });
+  const { data, loading } = useQuarnFetch<ActiveGoal[]>('/project-goals/active', { query: { limit: 4 } });
   if (!data?.length && !loading) return null;
   return (
     <Section title="What you're building">

@@ -23,7 +23,6 @@ import { FirstRunQuestionnaire } from '@/src/components/onboarding/first-run-que
 import { ProjectSwitcher } from '@/src/components/organization/project-switcher';
 import { VoiceEntry } from '@/src/components/voice/voice-entry';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
-import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { followOrganization, pinProject, useProjectStore } from '@/src/stores/project';
 import { useDesktopShellStore } from '@/src/stores/shell';
 import { BridgeBanner } from './bridge-banner';
@@ -56,8 +55,6 @@ export function BrimletShell({
   useShellKeys(setPalette);
   useDesktopNavigation();
   useFocusOnPage(path);
-  // Holds the one stream of task changes open while pages that listen to it come and go.
-  useEffect(() => onTaskChanged(() => {}), []);
 
   return (
     <RecentWorkProvider limit={12}>

@@ -24,7 +24,6 @@ import { type DeckTone, SessionMarks, StatusDot } from '@/src/components/console
 import { cn } from '@/src/components/kit';
 import { Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit/popover';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
-import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
@@ -62,12 +61,11 @@ export function CommandStrip() {
   const [showsConsole, setShowsConsole] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   const feed = useConsoleFeed(projectId);
-  const { data, error, loading, reload, setExpanded } = feed;
+  const { data, error, loading, setExpanded } = feed;
   const sessions = useMemo(() => sessionsOf(data), [data]);
   const now = useTick(sessions.length > 0);
   const summary = stripSummary(data, sessions, { error: error !== null, loading });
 
-  useEffect(() => onTaskChanged(reload), [reload]);
   useEffect(() => setExpanded(open), [open, setExpanded]);
   // News that are shown over other applications lead here.
   useEffect(() => {

@@ -1,6 +1,6 @@
 'use client';
 
-import { useCallback, useEffect, useRef } from 'react';
+import { useCallback, useRef } from 'react';
 import type { TaskDetail } from '@/common/tasks/project-task';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
@@ -8,7 +8,6 @@ import { conversationTurnPath, refusalText, type TurnOptions } from '@/src/compo
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTaskTurn } from '@/src/components/tasks/use-task-turn';
-import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useConversation } from '@/src/quarn-client/use-conversation';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useCloudRun } from './use-cloud-run';
@@ -34,12 +33,6 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     return conversation.reload();
   }, [conversation.reload, onChange]);
   const turn = useTaskTurn(conversationId, refresh);
-  // What comes of a plan is told after its last agent has ended, when nobody follows one any more.
-  const taskId = task?.id;
-  useEffect(
-    () => onTaskChanged((id) => void ((!id || id === '*' || id === taskId) && conversation.reload())),
-    [taskId, conversation.reload],
-  );
   const cloud = useCloudRun(projectId, conversationId, refresh);
 
   const sendNow = async (message: ComposedMessage, more: Partial<TurnOptions> = {}) => {

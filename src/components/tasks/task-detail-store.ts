@@ -1,14 +1,13 @@
 'use client';
 
 import { QueryObserver } from '@tanstack/react-query';
-import { useCallback, useEffect, useSyncExternalStore } from 'react';
+import { useCallback, useSyncExternalStore } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readTaskDetail, type TaskDetail, withWork } from '@/common/tasks/project-task';
 import { readTaskWork } from '@/common/tasks/task-work';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
-import { readAgain, readOf, reads } from '@/src/quarn-client/reads';
-import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
+import { type ReadMeta, readAgain, readOf, reads } from '@/src/quarn-client/reads';
 
 /** What a surface that shows a task reads; a new object on every change. */
 export interface TaskDetailSnapshot<T = TaskDetail> {
@@ -81,8 +80,12 @@ export function createTaskDetailStore<T extends Detail>(
 
   function open(key: string): Entry<T> {
     const queryKey = [nameOf(key)];
+    const meta: ReadMeta = {
+      isOldAfter: ({ kind, id }) => kind === 'project-tasks' && (!id || names(key, entry, id)),
+    };
     const observer = new QueryObserver<Read<T>>(reads, {
       queryKey,
+      meta,
       queryFn: () => read(key, reads.getQueryData(queryKey) ?? INITIAL),
       initialData: INITIAL,
       // The first read waits for whatever else asks for the task at the same time.
@@ -101,7 +104,7 @@ export function createTaskDetailStore<T extends Detail>(
 
   const readSoon = (key: string) => void readAgain(readOf(nameOf(key)), GATHER_MS);
   const names = (key: string, { snapshot: { data } }: Entry<T>, target: string) =>
-    key === target || data?.id === target || data?.subtasks?.some(({ id }) => id === target);
+    [key, data?.id, ...(data?.subtasks ?? []).map(({ id }) => id)].includes(target);
 
   return {
     getSnapshot: (key: string | null | undefined): TaskDetailSnapshot<T> =>
@@ -156,25 +159,8 @@ const tasks: ReturnType<typeof createTaskDetailStore<TaskDetail>> = createTaskDe
   return { ...reply, data };
 }, isVisible);
 
-let listeners = 0;
-let removeListeners = () => {};
-
-function listen(): () => void {
-  if (listeners++ === 0) {
-    const reloadVisible = () => isVisible() && tasks.reload();
-    const offChanged = onTaskChanged((taskId) => tasks.reload(taskId));
-    window.addEventListener('focus', reloadVisible);
-    document.addEventListener('visibilitychange', reloadVisible);
-    removeListeners = () => {
-      offChanged();
-      window.removeEventListener('focus', reloadVisible);
-      document.removeEventListener('visibilitychange', reloadVisible);
-    };
-  }
-  return () => {
-    if (--listeners === 0) removeListeners();
-  };
-}
+// Others may have changed them, on their computers.
+if (typeof window !== 'undefined') window.addEventListener('focus', () => tasks.reload());
 
 /** A task with its plan, shared with everyone in this window who shows it. */
 export function useSharedTaskDetail(
@@ -186,8 +172,6 @@ export function useSharedTaskDetail(
     () => tasks.getSnapshot(taskId),
     () => IDLE as TaskDetailSnapshot,
   );
-  const watches = Boolean(taskId);
-  useEffect(() => (watches ? listen() : undefined), [watches]);
   const reload = useCallback(() => {
     if (taskId) tasks.reload(taskId);
   }, [taskId]);

@@ -4,7 +4,7 @@ import { useMemo } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { type ProjectTask, readProjectTask, type TaskRunner } from '@/common/tasks/project-task';
-import { announceTaskChanged } from '@/src/quarn-client/task-changed-bus';
+import { renewReads } from '@/src/quarn-client/reads';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export interface NewTask {
@@ -28,7 +28,8 @@ export function useTaskActions() {
     ): Promise<ApiFetchResult> => {
       const path = `/project-tasks/${encodeURIComponent(id)}${action}`;
       const reply = await call({ path, method, body });
-      announceTaskChanged(id);
+      // It may have been refused because the task is another one by now than this window shows.
+      if (!reply.ok) renewReads({ kind: 'project-tasks', id });
       return reply;
     };
     /** For what is done in passing, with no place of its own to say that it failed. */
@@ -40,9 +41,7 @@ export function useTaskActions() {
       createTask: async (task: NewTask): Promise<ApiFetchResult<ProjectTask>> => {
         const reply = await call({ path: '/project-tasks', method: 'POST', body: task });
         if (!reply.ok) return reply;
-        const data = readProjectTask(reply.data)!;
-        announceTaskChanged(data.id);
-        return { ...reply, data };
+        return { ...reply, data: readProjectTask(reply.data)! };
       },
       decideTask: (id: string, decision: 'approved' | 'declined') =>
         act(id, '/approval', 'POST', { decision }),

@@ -1,18 +1,16 @@
 'use client';
 
-import { useEffect, useMemo } from 'react';
+import { useMemo } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
 import { readProjectTask } from '@/common/tasks/project-task';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
-import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { Attempt } from './delivery-evidence.pure';
 
 export { useSharedTaskDetail as useTaskDetail } from './task-detail-store';
 
-const LIVE_MS = 5_000;
 const NONE: readonly never[] = [];
 
 /** The entries by what `nameOf` says of each, both in the order given. */
@@ -29,10 +27,9 @@ const part = (taskId: string | null | undefined, name: string) =>
 export type TaskArtifact = ConversationArtifact & { subtask_title?: string | null };
 
 /** What the steps of a task made, newest first. */
-export function useTaskArtifacts(taskId: string | null | undefined, live = false) {
+export function useTaskArtifacts(taskId: string | null | undefined) {
   const { data, ...state } = useQuarnFetch<TaskArtifact[]>(part(taskId, 'artifacts'), {
     query: { scope: 'all' },
-    refreshMs: live ? LIVE_MS : undefined,
   });
   return { ...state, artifacts: useMemo(() => data?.filter(isResult) ?? NONE, [data]) };
 }
@@ -41,8 +38,7 @@ type StepAttempt = Attempt & { id: string; subtask_id: string };
 
 /** Every attempt at the steps of a task, by step. */
 export function useTaskAttempts(taskId: string | null | undefined): ReadonlyMap<string, readonly Attempt[]> {
-  const { data, reload } = useQuarnFetch<StepAttempt[]>(part(taskId, 'runs'));
-  useEffect(() => onTaskChanged(reload), [reload]);
+  const { data } = useQuarnFetch<StepAttempt[]>(part(taskId, 'runs'));
   return useMemo(() => grouped(data ?? [], ({ subtask_id }) => subtask_id), [data]);
 }
 
@@ -58,7 +54,7 @@ export function useCheckSteps(conversationId: string | null | undefined, steps: 
   const ids = steps.filter(({ ref_type, status }) => ref_type === 'verify' && status !== 'in_progress');
   const key = ids.map(({ id }) => id).join(',');
   const { data, loading } = useSharedRead<ConversationStep[]>(
-    conversationId && key ? `check steps ${conversationId} ${key}` : null,
+    conversationId && key ? `conversations/${conversationId}/checks ${key}` : null,
     async () => {
       const replies = await Promise.all(
         ids.map(({ id }) =>
@@ -75,11 +71,10 @@ export function useCheckSteps(conversationId: string | null | undefined, steps: 
 
 /** The project's tasks, newest first. */
 export function useBoardTasks(projectId: string | null | undefined, enabled = true) {
-  const { data, reload, ...state } = useQuarnFetch<unknown[]>(projectId ? '/project-tasks' : null, {
+  const { data, ...state } = useQuarnFetch<unknown[]>(projectId ? '/project-tasks' : null, {
     query: { project: projectId },
     enabled,
   });
-  useEffect(() => onTaskChanged(reload), [reload]);
   const tasks = useMemo(() => (data ?? []).flatMap((row) => readProjectTask(row) ?? []), [data]);
-  return { ...state, tasks, reload };
+  return { ...state, tasks };
 }

@@ -6,13 +6,14 @@ import type { AppRecord } from '@/common/apps/app-record';
 import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
+/** Until an agent has written the first of it. */
 const LOOK_MS = 5_000;
 
-/** Where an app's code lies on this computer, and whether there is any yet; agents write it meanwhile. */
+/** Where an app's code lies on this computer, and whether there is any yet. */
 export function useAppFolder(projectId: string, appId: string | null) {
   const { data, reload } = useQuarnFetch<AppFolder[]>(appId ? '/app-folders' : null, {
     query: { project: projectId, webAppId: appId },
-    refreshMs: LOOK_MS,
+    refreshMs: (rows) => (rows?.some(({ has_source }) => has_source) ? undefined : LOOK_MS),
   });
   const folder = data?.find(({ web_app_id }) => web_app_id === appId) ?? null;
   return { folder, isWithoutCode: data !== null && !folder?.has_source, reload };

@@ -7,8 +7,6 @@ import { MessageText } from '@/src/components/conversation/thread/message-text';
 import { visibleContent } from '@/src/components/conversation/thread/turns.pure';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-const LOOK_MS = 5_000;
-
 interface Talk {
   id: string;
   /** The card that it is about, if any. */
@@ -20,11 +18,10 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
   const heading = useId();
   const talks = useQuarnFetch<Talk[]>('/conversations', {
     query: { project: projectId, scope: 'project', limit: '200' },
-    refreshMs: LOOK_MS,
   });
   const talk = talks.data?.find(({ metadata }) => metadata?.workItemId === item.id);
   const path = talk ? `/conversations/${encodeURIComponent(talk.id)}/messages` : null;
-  const { data: messages } = useQuarnFetch<ConversationMessage[]>(path, { refreshMs: LOOK_MS });
+  const { data: messages } = useQuarnFetch<ConversationMessage[]>(path);
   if (!messages) return null;
   const said = messages.findLast(
     ({ role, message_type, content }) =>

@@ -1,7 +1,7 @@
 'use client';
 
 import { ArrowLeft } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
@@ -25,7 +25,6 @@ import {
   StatusPill,
 } from '@/src/components/kit';
 import { useSharedTaskDetail } from '@/src/components/tasks/task-detail-store';
-import { onTaskChanged } from '@/src/quarn-client/task-changed-bus';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ViewHeading } from './view-heading';
 
@@ -112,13 +111,12 @@ export function DeckTasksView({
 /** Others of the organization change tasks too, on their computers. */
 const REFRESH_MS = 10_000;
 
-/** The newest tasks of the board, read again when the daemon says that one changed. */
+/** The newest tasks of the board. */
 function useTasks(projectId: string | null, limit: number) {
   const { data, loading, error, reload } = useQuarnFetch<unknown[]>(projectId ? '/project-tasks' : null, {
     query: { project: projectId, includeArchived: 'false', limit },
     refreshMs: REFRESH_MS,
   });
-  useEffect(() => onTaskChanged(reload), [reload]);
   // A longer list is another read; until it is there, the shorter one stays.
   const last = useRef<unknown[]>([]);
   if (data) last.current = data;

@@ -21,7 +21,7 @@ export function DeliverablesPanel({
   cwd?: string | null;
   live?: boolean;
 }) {
-  const { artifacts: inSteps, loading, error, reload } = useTaskArtifacts(taskId, live);
+  const { artifacts: inSteps, loading, error, reload } = useTaskArtifacts(taskId);
   const asked: TaskArtifact[] = inTalk.filter((artifact) => !artifact.subtask_id && isResult(artifact));
   const artifacts = [...asked, ...inSteps];
   const failure = artifacts.length === 0 ? panelFailure(error) : null;

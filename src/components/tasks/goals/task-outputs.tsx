@@ -6,8 +6,6 @@ import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, FoldMark, Skeleton } from '@/src/components/kit';
 import { useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 
-const LIVE = ['running', 'in_progress', 'working'];
-
 interface RecordedTask {
   id: string;
   status: string;
@@ -49,8 +47,8 @@ export function TaskOutputs({
   );
 }
 
-function Outputs({ task: { id, status }, cwd }: { task: RecordedTask; cwd?: string | null }) {
-  const { artifacts, error, loading } = useTaskArtifacts(id, LIVE.includes(status));
+function Outputs({ task: { id }, cwd }: { task: RecordedTask; cwd?: string | null }) {
+  const { artifacts, error, loading } = useTaskArtifacts(id);
   if (artifacts.length > 0) return <SubtaskArtifacts variant="cards" artifacts={artifacts} cwd={cwd} />;
   if (loading) {
     return (
