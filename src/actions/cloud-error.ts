@@ -19,3 +19,9 @@ export function isUnanswered(error: unknown): boolean {
   const { status } = (error ?? {}) as { status?: number | null };
   return !status || (status >= 500 && status !== 501);
 }
+
+/** Nothing for what doesn't exist. A cloud that can't be asked stays a failure. */
+export function unlessMissing(error: unknown): null {
+  if (error instanceof CloudError && error.status === 404) return null;
+  throw error;
+}

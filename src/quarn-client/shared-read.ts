@@ -2,8 +2,8 @@
 
 import { useQuery } from '@tanstack/react-query';
 import { useCallback, useEffect, useEffectEvent } from 'react';
-import { isUnanswered } from '@/src/actions/cloud-error';
 import { type Change, isOldAfter, subjectOf } from '@/common/daemon/change.pure';
+import { isUnanswered } from '@/src/actions/cloud-error';
 import { type ReadMeta, readAgain, readOf, reads } from './reads';
 
 /** What a read came to. A failure keeps the last good `data`. */
@@ -73,7 +73,7 @@ export function useSharedRead<T, E = Error>(
   key: string | null,
   load: () => Promise<ReadOutcome<T, E>>,
   { about, refreshMs, alsoHidden, isGrown }: ReadOptions<T> = {},
-): Reading<T, E> & { reload: () => Promise<void> } {
+): Reading<T, E> & { reload: () => void } {
   const queryKey = [key];
   const subject = about ?? subjectOf(key ?? '');
   const meta: ReadMeta = { isOldAfter: (change) => isOldAfter(change, subject) };
@@ -97,7 +97,9 @@ export function useSharedRead<T, E = Error>(
     },
     reads,
   );
-  const reload = useCallback(() => readAgain(key === null ? undefined : readOf(key)), [key]);
+  const reload = useCallback(() => {
+    if (key !== null) void readAgain(readOf(key));
+  }, [key]);
   return {
     data: kept?.data ?? null,
     error: kept?.error ?? null,

@@ -24,7 +24,9 @@ export function onConsoleFeed(listener: () => void): () => void {
   clearTimeout(rest);
   listeners.add(listener);
   unsubscribe ??= quarnApi()?.console.subscribe((event) => {
-    latest = event;
+    // What was read before stays while it can't be read again.
+    const before = event.error && latest?.projectId === event.projectId ? latest.data : null;
+    latest = { ...event, data: event.data ?? before };
     refreshing = false;
     tell();
   });

@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback } from 'react';
+import { readAgain, readOf } from './reads';
 import { changeKept, keptData, type RefreshMs, useSharedRead } from './shared-read';
 
 /** A talk, which is read from its end and then only added to. */
@@ -49,7 +50,9 @@ export function useLog<T extends object>(key: string | null, log: Log<T> | null,
     },
     [key, loadEarlier],
   );
-  return { ...read, change, loadUntil, loadEarlier };
+  /** Answers when it was read. */
+  const reload = useCallback(() => readAgain(key === null ? undefined : readOf(key)), [key]);
+  return { ...read, reload, change, loadUntil, loadEarlier };
 }
 
 /** Both lists as one in order. Rows that say the same as before stay the objects they were. */

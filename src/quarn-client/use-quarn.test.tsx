@@ -2,6 +2,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { askDaemon } from './ask-daemon';
 import { clearSharedReads, renewReads } from './reads';
 import { useSharedRead } from './shared-read';
 import { useQuarnFetch } from './use-quarn';
@@ -75,11 +76,11 @@ test('a failed refresh and a wait for approval keep what is on screen', async ()
     status: 423,
     error: { code: 'awaiting_approval', message: 'Ask the owner.' },
   });
-  act(() => void result.current.reload());
+  act(() => result.current.reload());
   await settle();
   expect(result.current).toMatchObject({ data: 'old', awaitingApproval: true, loading: false });
   fetch.mockRejectedValueOnce(new Error('gone'));
-  act(() => void result.current.reload());
+  act(() => result.current.reload());
   await settle();
   expect(result.current).toMatchObject({ data: 'old', awaitingApproval: false, error: { message: 'gone' } });
 });
@@ -147,4 +148,16 @@ test('a hidden window reads what changed as soon as it is seen', async () => {
   window.dispatchEvent(new Event('visibilitychange'));
   await settle();
   expect(fetch).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  'Upstream 503',
+  'Internal daemon error: Upstream 500',
+  '<html><h1>502 Bad Gateway</h1></html>',
+  "Couldn't reach Brimlet (http://localhost:8000): connect ECONNREFUSED. Nothing is answering there.",
+  "Couldn't reach the service (ECONNREFUSED).",
+])('“%s” is no reason to read', async (message) => {
+  fetch.mockResolvedValue({ ok: false, status: 500, error: { code: 'internal', message } });
+  const { error } = await askDaemon({ path: '/a' });
+  expect(error?.message).toMatch(/^Brimlet’s cloud can’t [^:(]+ try again/i);
 });

@@ -1,16 +1,16 @@
 'use client';
 
 import { useCallback, useSyncExternalStore } from 'react';
-import { changeBy, subjectOf } from '@/common/daemon/change.pure';
+import { subjectOf } from '@/common/daemon/change.pure';
 import {
   type ApiFetchRequest,
   type ApiFetchResult,
   isAwaitingApproval,
   type QuarnError,
 } from '@/common/daemon/envelope';
+import { askDaemon } from './ask-daemon';
 import { quarnApi } from './desktop-api';
-import { localWorkItemRequest, shouldUseLocalWorkItems } from './local-board';
-import { renewReads } from './reads';
+import { shouldUseLocalWorkItems } from './local-board';
 import { type RefreshMs, useSharedRead } from './shared-read';
 
 export interface QuarnFetchOptions<T = unknown> {
@@ -34,23 +34,6 @@ export interface QuarnFetchState<T> {
   reload: () => void;
 }
 
-const NOT_CONNECTED: ApiFetchResult<never> = {
-  ok: false,
-  status: 0,
-  error: { code: 'not_connected', message: 'Brimlet Code daemon not running.' },
-};
-
-async function send<T>(request: ApiFetchRequest): Promise<ApiFetchResult<T>> {
-  if (shouldUseLocalWorkItems(request.path)) {
-    const answer = localWorkItemRequest(request) as ApiFetchResult<T>;
-    const change = changeBy(request.method ?? 'GET', request.path);
-    if (change) renewReads(change);
-    return answer;
-  }
-  const api = quarnApi();
-  return api ? ((await api.fetch(request)) as ApiFetchResult<T>) : NOT_CONNECTED;
-}
-
 /** Reads a route of the local daemon. Every component that reads the same shares one request and one clock. */
 export function useQuarnFetch<T = unknown>(
   path: string | null,
@@ -62,14 +45,8 @@ export function useQuarnFetch<T = unknown>(
   const { error, ...state } = useSharedRead<T, QuarnError & { status?: number }>(
     reads ? `quarn ${JSON.stringify([path, request])}` : null,
     async () => {
-      try {
-        const answer = await send<T>({ path: path!, ...request });
-        if (answer.ok) return { ok: true, data: answer.data ?? null };
-        return { ok: false, error: { ...(answer.error ?? FAILED), status: answer.status } };
-      } catch (thrown) {
-        const message = thrown instanceof Error ? thrown.message : String(thrown);
-        return { ok: false, error: { ...FAILED, message } };
-      }
+      const { ok, status, data, error: failure } = await askDaemon<T>({ path: path!, ...request });
+      return ok ? { ok, data: data ?? null } : { ok, error: { ...failure, status } };
     },
     { about: subjectOf(path ?? '', request.query), refreshMs },
   );
@@ -77,11 +54,9 @@ export function useQuarnFetch<T = unknown>(
   return { ...state, error, awaitingApproval };
 }
 
-const FAILED: QuarnError = { code: 'internal', message: 'Request failed' };
-
 /** For everything that changes something: one call, one answer, never an exception for a refusal. */
 export function useQuarnAction(): <T = unknown>(request: ApiFetchRequest) => Promise<ApiFetchResult<T>> {
-  return useCallback((request) => send(request), []);
+  return useCallback(askDaemon, []);
 }
 
 const NEVER = () => () => {};

@@ -2,7 +2,7 @@ import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { CloudError } from '@/src/actions/cloud-error';
 import type { TaskArtifact, TaskHistory, TaskHistoryWithSteps, TaskStep } from '@/src/actions/task-records';
-import { cloudRequest, queryText, segment, withFallback } from './core-api';
+import { cloudRequest, segment, withFallback } from './core-api';
 import { readWebFile } from './web-file';
 
 const ROOT = '/v1/ai-agent-tasks';
@@ -84,13 +84,11 @@ export function createAiAgentTaskArtifact(taskId: string, artifact: Fields): Pro
 }
 
 export function getAiAgentTaskArtifacts(taskId: string): Promise<TaskArtifact[]> {
-  return withFallback('read the artifacts', [], () => cloudRequest<TaskArtifact[]>(artifacts(taskId)));
+  return cloudRequest(artifacts(taskId));
 }
 
-export function getAiAgentTaskArtifact(taskId: string, artifactId: string): Promise<TaskArtifact | null> {
-  return withFallback('read the artifact', null, () =>
-    cloudRequest<TaskArtifact>(`${artifacts(taskId)}/${segment(artifactId)}`),
-  );
+export function getAiAgentTaskArtifact(taskId: string, artifactId: string): Promise<TaskArtifact> {
+  return cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`);
 }
 
 export function updateAiAgentTaskArtifact(
@@ -113,30 +111,24 @@ export function deleteAiAgentTaskArtifact(taskId: string, artifactId: string): P
   });
 }
 
-export function getAiAgentTaskHistory(taskId: string): Promise<TaskHistory | null> {
-  return withFallback('read the task history', null, () =>
-    cloudRequest<TaskHistory>(`${one(taskId)}/history`),
-  );
+export function getAiAgentTaskHistory(taskId: string): Promise<TaskHistory> {
+  return cloudRequest(`${one(taskId)}/history`);
 }
 
-/** The whole thread of a task. A follow-up whose steps can't be read is there without them. */
-export function getAiAgentTaskHistoryWithSteps(
+/** The whole thread of a task. */
+export async function getAiAgentTaskHistoryWithSteps(
   taskId: string,
   { limit }: { limit?: number } = {},
-): Promise<TaskHistoryWithSteps | null> {
-  return withFallback('read the task history', null, async () => {
-    const history = await cloudRequest<TaskHistory>(`${one(taskId)}/history`);
-    const follow_up_tasks = await Promise.all(
-      history.follow_up_tasks.map(async ({ task, artifacts: made }) => ({
-        task,
-        artifacts: made ?? [],
-        steps: await withFallback('read the steps of a follow-up', [] as TaskStep[], () =>
-          cloudRequest<TaskStep[]>(`${one(task.id)}/steps${queryText({ limit })}`),
-        ),
-      })),
-    );
-    return { ...history, follow_up_tasks };
-  });
+): Promise<TaskHistoryWithSteps> {
+  const history = await getAiAgentTaskHistory(taskId);
+  const follow_up_tasks = await Promise.all(
+    history.follow_up_tasks.map(async ({ task, artifacts: made }) => ({
+      task,
+      artifacts: made ?? [],
+      steps: await getAiAgentTaskSteps(task.id, { limit }),
+    })),
+  );
+  return { ...history, follow_up_tasks };
 }
 
 const MAX_TEXT = 10 * 1024 * 1024;

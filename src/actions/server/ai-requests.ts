@@ -4,19 +4,15 @@ import { cloudRequest, segment, withFallback } from './core-api';
 const ROOT = '/v1/ai-requests';
 
 export function getAiRequestsByTaskId(taskId: string, status?: string): Promise<AiRequest[]> {
-  return withFallback('read the requests of the task', [], () =>
-    cloudRequest<AiRequest[]>(`${ROOT}/task/${segment(taskId)}`, { query: { status } }),
-  );
+  return cloudRequest(`${ROOT}/task/${segment(taskId)}`, { query: { status } });
 }
 
 export function getAiRequestsByProjectId(projectId: string, status?: string): Promise<AiRequest[]> {
-  return withFallback('read the requests of the project', [], () =>
-    cloudRequest<AiRequest[]>(`${ROOT}/project/${segment(projectId)}`, { query: { status } }),
-  );
+  return cloudRequest(`${ROOT}/project/${segment(projectId)}`, { query: { status } });
 }
 
-export function getAiRequestById(id: string): Promise<AiRequest | null> {
-  return withFallback('read the request', null, () => cloudRequest<AiRequest>(`${ROOT}/${segment(id)}`));
+export function getAiRequestById(id: string): Promise<AiRequest> {
+  return cloudRequest(`${ROOT}/${segment(id)}`);
 }
 
 export function respondToAiRequest(id: string, response: unknown): Promise<AiRequest | null> {

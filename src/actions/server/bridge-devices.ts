@@ -1,4 +1,4 @@
-import { CloudError } from '@/src/actions/cloud-error';
+import { unlessMissing } from '@/src/actions/cloud-error';
 import { cloudRequest, segment, withFallback } from './core-api';
 
 export interface BridgeDevice {
@@ -35,15 +35,6 @@ function readDevice(row: Record<string, unknown>): BridgeDevice {
   };
 }
 
-async function orAbsent<T>(request: Promise<T>): Promise<T | null> {
-  try {
-    return await request;
-  } catch (error) {
-    if (error instanceof CloudError && error.status === 404) return null;
-    throw error;
-  }
-}
-
 /** The user's computer for a project: the named one, else the one seen last. */
 export async function getUserBridgeDevice(
   userId: string,
@@ -51,7 +42,9 @@ export async function getUserBridgeDevice(
   deviceId?: string,
 ): Promise<BridgeDevice | null> {
   const path = `${ROOT}/user/${segment(userId)}/project/${segment(projectId)}`;
-  const answer = await orAbsent(cloudRequest<Record<string, unknown> | Record<string, unknown>[]>(path));
+  const answer = await cloudRequest<Record<string, unknown> | Record<string, unknown>[]>(path).catch(
+    unlessMissing,
+  );
   if (!answer) return null;
   if (!Array.isArray(answer)) return readDevice(answer);
   const devices = answer.map(readDevice);
@@ -71,17 +64,21 @@ export function updateBridgeDevice(
   );
 }
 
-export function getBridgeStatus(
-  userId: string,
-  deviceId: string,
-): Promise<{ state: string; connected: boolean; device_id: string; last_seen: string | null } | null> {
-  return orAbsent(cloudRequest(`/bridge/status/${segment(userId)}/${segment(deviceId)}`));
+interface BridgeState {
+  state: string;
+  connected: boolean;
+  device_id: string;
+  last_seen: string | null;
 }
 
-export function getDeviceTools(deviceId: string): Promise<{ categories: DeviceToolCategory[] } | null> {
-  return withFallback('read the tools of the device', null, () =>
-    cloudRequest<{ categories: DeviceToolCategory[] }>(`${ROOT}/${segment(deviceId)}/tools`),
+export function getBridgeStatus(userId: string, deviceId: string): Promise<BridgeState | null> {
+  return cloudRequest<BridgeState>(`/bridge/status/${segment(userId)}/${segment(deviceId)}`).catch(
+    unlessMissing,
   );
+}
+
+export function getDeviceTools(deviceId: string): Promise<{ categories: DeviceToolCategory[] }> {
+  return cloudRequest(`${ROOT}/${segment(deviceId)}/tools`);
 }
 
 /** Answers whether the switch took. */

@@ -1,5 +1,5 @@
 import { authConfigKey, normalizeToolkitName } from '@/common/connections/toolkits.pure';
-import { CloudError } from '@/src/actions/cloud-error';
+import { CloudError, unlessMissing } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from './core-api';
 
 /** Connections to other companies' apps. A project's accounts are kept under the project's id. */
@@ -49,12 +49,6 @@ export async function getBrimletConfig(key: string): Promise<string> {
   const { value } = (await cloudRequest<{ value?: string } | null>(`/brimlet-config/${segment(key)}`)) ?? {};
   if (!value) throw new CloudError(`Config ${key} not found`, 404);
   return value;
-}
-
-/** Nothing for what doesn't exist. A cloud that can't be asked stays a failure. */
-function unlessMissing(error: unknown): null {
-  if (error instanceof CloudError && error.status === 404) return null;
-  throw error;
 }
 
 async function authConfig(slug: string): Promise<AuthConfig> {

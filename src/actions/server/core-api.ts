@@ -86,7 +86,10 @@ function refusal(status: number, reply: unknown): CloudError {
   return new CloudError(words, status, error?.code, reply);
 }
 
-/** For reads whose page can do without them: the failure is logged and the fallback given. */
+/**
+ * For changes of which a page only asks whether they were made: the failure is logged and the fallback given. A read
+ * never has one: a page that can't tell a failure from nothing says that there is nothing.
+ */
 export async function withFallback<T>(action: string, fallback: T, run: () => Promise<T>): Promise<T> {
   try {
     return await run();

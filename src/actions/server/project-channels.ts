@@ -1,3 +1,4 @@
+import { failureInWords } from '@/common/text/error-message.pure';
 import type {
   ChannelMessage,
   ChannelPage,
@@ -37,7 +38,9 @@ async function result<T>(path: () => string, options?: CloudRequest): Promise<Ch
   try {
     return { data: await send<T>(path(), options), error: null, status: null };
   } catch (error) {
-    if (error instanceof CloudError) return { data: null, error: error.message, status: error.status };
+    if (error instanceof CloudError) {
+      return { data: null, error: failureInWords(error.message), status: error.status };
+    }
     return { data: null, error: 'Couldn’t reach the server.', status: null };
   }
 }

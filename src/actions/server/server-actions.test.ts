@@ -1,5 +1,6 @@
 import { NextRequest } from 'next/server';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { failureInWords } from '@/common/text/error-message.pure';
 import { getAuthConfigByToolkitSlug, reauthorizeComposioToolkit } from './composio';
 import { cloudRequest, segment } from './core-api';
 import { submitGenUIAction } from './genui';
@@ -37,7 +38,7 @@ test.each([
 ])('a failure says what the reader can use (%#)', async (answer, error, status) => {
   fetch.mockImplementation(async () => answer());
   await expect(cloudRequest('/x')).rejects.toMatchObject({ message: error, status });
-  expect(await listProjectChannels('p')).toEqual({ data: null, error, status });
+  expect(await listProjectChannels('p')).toEqual({ data: null, error: failureInWords(error), status });
 });
 
 test('a body of form data keeps its own type, and an id can’t leave its place in the path', async () => {

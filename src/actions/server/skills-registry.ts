@@ -1,5 +1,5 @@
 import { CloudError } from '@/src/actions/cloud-error';
-import { cloudRequest, queryText, segment, withFallback } from './core-api';
+import { cloudRequest, queryText, segment } from './core-api';
 
 const ROOT = '/v1/skills-registry';
 const timeoutMs = 10_000;
@@ -34,27 +34,19 @@ export function searchRegistrySkills({
     page,
     limit,
   };
-  return withFallback('search the skills registry', { data: [], total: 0, page: 1, limit: 20 }, () =>
-    cloudRequest<RegistryPage>(`${ROOT}/search`, { query, timeoutMs }),
-  );
+  return cloudRequest(`${ROOT}/search`, { query, timeoutMs });
 }
 
-export function getRegistrySkill(id: string): Promise<RegistrySkill | null> {
-  return withFallback('read the skill', null, () =>
-    cloudRequest<RegistrySkill>(`${ROOT}/${segment(id)}`, { timeoutMs }),
-  );
+export function getRegistrySkill(id: string): Promise<RegistrySkill> {
+  return cloudRequest(`${ROOT}/${segment(id)}`, { timeoutMs });
 }
 
 export function getRegistryCategories(): Promise<string[]> {
-  return withFallback('read the skill categories', [], () =>
-    cloudRequest<string[]>(`${ROOT}/categories`, { timeoutMs }),
-  );
+  return cloudRequest(`${ROOT}/categories`, { timeoutMs });
 }
 
 export function listRegistrySkills(): Promise<RegistrySkill[]> {
-  return withFallback('list the skills registry', [], () =>
-    cloudRequest<RegistrySkill[]>(ROOT, { timeoutMs }),
-  );
+  return cloudRequest(ROOT, { timeoutMs });
 }
 
 /** A skill of the outside marketplace, in the form the skill pages show. */
@@ -119,17 +111,13 @@ export function searchMarketplaceSkills(keyword = '', category?: string): Promis
     sortBy: 'stars',
     category: category && category !== 'all' ? category : undefined,
   };
-  return withFallback('search the skills marketplace', [], () =>
-    marketplace('/skills/search', query, 10_000),
-  );
+  return marketplace('/skills/search', query, 10_000);
 }
 
 export async function aiSearchMarketplaceSkills(question: string): Promise<MarketplaceSkill[]> {
   const q = question.trim();
   if (!q) return [];
-  return withFallback('search the skills marketplace', [], () =>
-    marketplace('/skills/ai-search', { q }, 15_000),
-  );
+  return marketplace('/skills/ai-search', { q }, 15_000);
 }
 
 export async function getMarketplaceCategories(): Promise<string[]> {

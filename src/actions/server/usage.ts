@@ -1,4 +1,4 @@
-import { cloudRequest, type Query, segment, withFallback } from './core-api';
+import { cloudRequest, type Query, segment } from './core-api';
 
 type Fields = Record<string, unknown>;
 
@@ -60,11 +60,14 @@ export function getCreditLedger(organizationId: string, limit = 100): Promise<Fi
 }
 
 /** Answers of another form than expected count as none: the page shows its empty state. */
-function aiUsage<T>(organizationId: string, kind: string, query: Query, isWhole: (reply: Fields) => boolean) {
-  return withFallback<T | null>(`read the AI usage (${kind})`, null, async () => {
-    const reply = await cloudRequest<Fields>(credit(organizationId, `/ai-usage/${kind}`), { query });
-    return reply && isWhole(reply) ? (reply as T) : null;
-  });
+async function aiUsage<T>(
+  organizationId: string,
+  kind: string,
+  query: Query,
+  isWhole: (reply: Fields) => boolean,
+): Promise<T | null> {
+  const reply = await cloudRequest<Fields>(credit(organizationId, `/ai-usage/${kind}`), { query });
+  return reply && isWhole(reply) ? (reply as T) : null;
 }
 
 const hasRows = (reply: Fields) => Array.isArray(reply.rows);

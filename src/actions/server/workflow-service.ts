@@ -14,10 +14,6 @@ async function send<T>(path: string, options: CloudRequest = {}): Promise<T> {
   return cloudRequest<T>(path, { ...options, base: workflowServiceUrl() });
 }
 
-function read<T>(what: string, fallback: T, path: string, query?: CloudRequest['query']): Promise<T> {
-  return withFallback(`read ${what}`, fallback, () => send<T>(path, { query }));
-}
-
 function write<T>(
   what: string,
   method: CloudRequest['method'],
@@ -42,7 +38,7 @@ export function getWorkflowsByProjectId({
   includeDetails?: boolean;
 }): Promise<WithId[]> {
   const query = { includeDetails: includeDetails || undefined };
-  return read('workflows', [], `${ROOT}/project/${segment(projectId)}`, query);
+  return send(`${ROOT}/project/${segment(projectId)}`, { query });
 }
 
 interface Workflow {
@@ -51,8 +47,8 @@ interface Workflow {
   description: string | null;
 }
 
-export function getWorkflow(workflowId: string): Promise<Workflow | null> {
-  return read('the workflow', null, one(workflowId));
+export function getWorkflow(workflowId: string): Promise<Workflow> {
+  return send(one(workflowId));
 }
 
 interface WorkflowExecution {
@@ -63,8 +59,8 @@ interface WorkflowExecution {
   input: unknown;
 }
 
-export function getWorkflowExecution(executionId: string): Promise<WorkflowExecution | null> {
-  return read('the run', null, `${ROOT}/executions/${segment(executionId)}`);
+export function getWorkflowExecution(executionId: string): Promise<WorkflowExecution> {
+  return send(`${ROOT}/executions/${segment(executionId)}`);
 }
 
 interface WorkflowNodeRun {
@@ -77,17 +73,15 @@ interface WorkflowNodeRun {
 
 /** The nodes of a run that worked so far, in their order. */
 export function getWorkflowNodeRuns(executionId: string): Promise<WorkflowNodeRun[]> {
-  return read('the nodes of the run', [], `${ROOT}/executions/${segment(executionId)}`, {
-    includeNodes: true,
-  });
+  return send(`${ROOT}/executions/${segment(executionId)}`, { query: { includeNodes: true } });
 }
 
 export function getWorkflowNodes(workflowId: string): Promise<WithId[]> {
-  return read('nodes', [], `${one(workflowId)}/nodes`);
+  return send(`${one(workflowId)}/nodes`);
 }
 
-export function getWorkflowNode(nodeId: string): Promise<WithId | null> {
-  return read('the node', null, `${ROOT}/nodes/${segment(nodeId)}`);
+export function getWorkflowNode(nodeId: string): Promise<WithId> {
+  return send(`${ROOT}/nodes/${segment(nodeId)}`);
 }
 
 export function createWorkflowNode(workflowId: string, node: Fields): Promise<WithId | null> {
@@ -103,7 +97,7 @@ export function deleteWorkflowNode(nodeId: string): Promise<boolean> {
 }
 
 export function getWorkflowConnections(workflowId: string): Promise<WithId[]> {
-  return read('connections', [], `${one(workflowId)}/connections`);
+  return send(`${one(workflowId)}/connections`);
 }
 
 export function createWorkflowConnection(workflowId: string, connection: Fields): Promise<WithId | null> {
@@ -135,15 +129,15 @@ export function getAllNodeTypes(
     includeDeprecated: includeDeprecated || undefined,
     search: search || undefined,
   };
-  return read('node types', [], `${ROOT}/node-types/all`, query);
+  return send(`${ROOT}/node-types/all`, { query });
 }
 
 export function getAllNodeTypesByProvider(provider: string): Promise<NodeType[]> {
   return getAllNodeTypes({ provider });
 }
 
-export function getNodeType(type: string): Promise<NodeType | null> {
-  return read('the node type', null, `${ROOT}/node-types/${segment(type)}`);
+export function getNodeType(type: string): Promise<NodeType> {
+  return send(`${ROOT}/node-types/${segment(type)}`);
 }
 
 /** Where calls from outside reach webhooks; the path of one follows. */

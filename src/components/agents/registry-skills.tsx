@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { readInstallCommand, type SkillSource } from '@/common/workspace/skill-source.pure';
 import { type RegistrySkill, searchRegistrySkills } from '@/src/actions/skills-registry';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { Input, Skeleton } from '@/src/components/kit';
+import { ErrorNote, Input, Skeleton } from '@/src/components/kit';
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
@@ -34,14 +34,14 @@ export function SkillAvatar({ skill }: { skill: RegistrySkill }) {
 export function RegistrySkills({ onChoose }: { onChoose: (source: SkillSource) => void }) {
   const [keyword, setKeyword] = useState('');
   const wanted = keyword.trim();
-  const { data, loading } = useCloudRead(`skills-registry/search ${wanted}`, () =>
+  const { data, loading, error, reload } = useCloudRead(`skills-registry/search ${wanted}`, () =>
     searchRegistrySkills({ keyword: wanted }),
   );
   const skills = (data?.data ?? []).flatMap((skill) => {
     const source = readInstallCommand(text(skill.command));
     return source ? [{ skill, source }] : [];
   });
-  if (!loading && !wanted && skills.length === 0) return null;
+  if (data && !wanted && skills.length === 0) return null;
   return (
     <section aria-label="Brimlet Skill Registry" className="mt-5 border-t pt-4">
       <h3 className="font-medium">Brimlet Skill Registry</h3>
@@ -74,9 +74,16 @@ export function RegistrySkills({ onChoose }: { onChoose: (source: SkillSource) =
           </li>
         ))}
         {loading && skills.length === 0 ? <Skeleton className="mt-2 h-12" /> : null}
-        {!loading && skills.length === 0 ? (
-          <li className="p-2 text-muted-foreground">No skills found</li>
+        {error && !data ? (
+          <li>
+            <ErrorNote
+              reason="The skill registry can’t be read right now."
+              onRetry={reload}
+              className="mt-2"
+            />
+          </li>
         ) : null}
+        {data && skills.length === 0 ? <li className="p-2 text-muted-foreground">No skills found</li> : null}
       </ul>
     </section>
   );

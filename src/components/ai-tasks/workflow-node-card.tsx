@@ -1,6 +1,7 @@
 'use client';
 
 import { isRecord } from '@/common/daemon/json.pure';
+import { unlessMissing } from '@/src/actions/cloud-error';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import {
   getNodeType,
@@ -18,19 +19,20 @@ const AGENT_NODE = 'ai_agent';
 
 async function readRun(executionId: string) {
   const [execution, runs] = await Promise.all([
-    getWorkflowExecution(executionId),
-    getWorkflowNodeRuns(executionId),
+    getWorkflowExecution(executionId).catch(unlessMissing),
+    getWorkflowNodeRuns(executionId).catch(unlessMissing),
   ]);
   if (!execution) return null;
-  const agents = runs.filter(({ node_type }) => node_type === AGENT_NODE);
+  const agents = (runs ?? []).filter(({ node_type }) => node_type === AGENT_NODE);
   // With several of them nothing tells which one this task is from.
   const run = agents.length === 1 ? agents[0]! : null;
   const [workflow, nodes, type] = await Promise.all([
-    getWorkflow(execution.workflow_id),
-    run ? getWorkflowNodes(execution.workflow_id) : [],
-    run ? getNodeType(run.node_type) : null,
+    // It may have been deleted since.
+    getWorkflow(execution.workflow_id).catch(unlessMissing),
+    run ? getWorkflowNodes(execution.workflow_id).catch(unlessMissing) : null,
+    run ? getNodeType(run.node_type).catch(unlessMissing) : null,
   ]);
-  const node = nodes.find(({ id }) => id === run?.node_id);
+  const node = nodes?.find(({ id }) => id === run?.node_id);
   const input = [run?.input, execution.input].find((each) => isRecord(each) && 'body' in each);
   return {
     name: workflow?.name ?? execution.workflow_name,
@@ -41,8 +43,8 @@ async function readRun(executionId: string) {
       kind: run.node_type,
       type: type?.display_name ?? getNodeTypeDisplayName(run.node_type),
       notes: typeof node?.notes === 'string' ? node.notes.trim() : '',
-      at: nodes.findIndex(({ id }) => id === run.node_id) + 1,
-      total: nodes.length,
+      at: (nodes?.findIndex(({ id }) => id === run.node_id) ?? -1) + 1,
+      total: nodes?.length ?? 0,
     },
   };
 }

@@ -41,6 +41,8 @@ interface RecentWork {
   loading: boolean;
   /** There may be more than is listed: it couldn't be read. */
   incomplete: boolean;
+  /** Nothing is known of the tasks, which isn't the same as none. */
+  tasksUnread: boolean;
   quarnAvailable: boolean;
   reloadApps: () => void;
   /** For whoever started a task: it shows up at once. */
@@ -52,6 +54,7 @@ const RecentWorkContext = createContext<RecentWork>({
   apps: [],
   loading: false,
   incomplete: false,
+  tasksUnread: false,
   quarnAvailable: false,
   reloadApps: () => {},
   reloadTasks: () => {},
@@ -123,6 +126,7 @@ export function RecentWorkProvider({ limit = 6, children }: { limit?: number; ch
       apps,
       loading: tasks.loading || loading,
       incomplete: tasks.failed || error !== null,
+      tasksUnread: tasks.failed && tasks.rows.length === 0,
       quarnAvailable,
       reloadApps: reload,
       reloadTasks: tasks.reload,

@@ -29,7 +29,11 @@ beforeEach(() => {
   vi.stubGlobal('navigator', {
     locks: { request: (_: string, __: object, run: (lock: object) => unknown) => run({}) },
   });
+  const never = () => () => {};
   window.quarnApi = {
+    onChanged: never,
+    onTasksChanged: never,
+    onDeployProgress: never,
     fetch: async ({ method, body }: Request) => {
       if (active === undefined) return { ok: false, status: 0, error: { message: 'Nobody is there.' } };
       if (method !== 'POST') return { ok: true, status: 200, data: { active } };

@@ -2,11 +2,10 @@
 
 import { useSyncExternalStore } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
-import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import {
   type MessageToSend,
   refusalText,
-  type SendCall,
   sendToChannel,
   startConversationTurn,
   turnPathOf,
@@ -85,15 +84,9 @@ function change(place: string, id: string, changes: Partial<WaitingMessage>): vo
   );
 }
 
-const call: SendCall = async (request) => {
-  const api = quarnApi();
-  const error = { code: 'not_connected' as const, message: 'Brimlet Code daemon not running.' };
-  return (api ? await api.fetch(request) : { ok: false, status: 0, error }) as never;
-};
-
 /** Whether somebody works there now; nothing while the daemon can't say. */
 async function isBusy(place: string): Promise<boolean | undefined> {
-  const reply = await call<{ active?: boolean }>({ path: place });
+  const reply = await askDaemon<{ active?: boolean }>({ path: place });
   return reply.ok ? reply.data?.active : undefined;
 }
 
@@ -111,14 +104,14 @@ async function deliver(place: string): Promise<void> {
     if (!next || next.error) return;
     const { message } = next;
     if (message.to === 'channel') {
-      const sent = await sendToChannel(call, message);
+      const sent = await sendToChannel(askDaemon, message);
       if (sent.ok) takeBackMessage(next);
       // Another window was quicker with a turn: this message's time comes after it.
       else if (sent.reason === 'agent_busy') change(place, next.id, { message: sent.message });
       else change(place, next.id, { message: sent.message, error: sent.error });
       return;
     }
-    const started = await startConversationTurn(call, message);
+    const started = await startConversationTurn(askDaemon, message);
     if (started.ok) takeBackMessage(next);
     else if (started.reason !== 'agent_busy') {
       change(place, next.id, { error: started.message ?? refusalText(started.reason) });

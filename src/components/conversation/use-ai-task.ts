@@ -27,9 +27,7 @@ const NOTHING: readonly never[] = [];
 export const isWorking = ({ status }: Pick<AiAgentTask, 'status'>) => WORKING.includes(status);
 
 async function readThread(taskId: string) {
-  const history = await getAiAgentTaskHistoryWithSteps(taskId);
-  if (!history) throw new Error('What followed on this task couldn’t be read.');
-  const { primary_task, follow_up_tasks: followUps } = history;
+  const { primary_task, follow_up_tasks: followUps } = await getAiAgentTaskHistoryWithSteps(taskId);
   const ids = [taskId, ...followUps.map(({ task }) => task.id)];
   const requests = (await Promise.all(ids.map(readTaskRequests))).flat();
   return { artifacts: primary_task.artifacts ?? [], followUps, requests };

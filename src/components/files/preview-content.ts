@@ -2,7 +2,8 @@ import { mimeTypeOf } from '@/common/files/mime-types.pure';
 import { pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { PreviewedRecord } from '@/common/files/preview-kind.pure';
 import { readStoredFile } from '@/src/actions/storage';
-import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { readLocalMedia } from './local-media';
 
 /** A file that can be looked at, wherever it lies: on this computer, in the cloud, or in its address itself. */
@@ -143,11 +144,8 @@ async function webAddress(url: string, { asked = false }: Asked): Promise<string
 }
 
 async function streamOf(path: string): Promise<string | null> {
-  const reply = await quarnApi()
-    ?.fetch({ path: '/preview', query: { path } })
-    .catch(() => null);
-  const { url } = (reply?.data ?? {}) as { url?: string };
-  return url ?? null;
+  const reply = await askDaemon<{ url?: string }>({ path: '/preview', query: { path } });
+  return reply.data?.url ?? null;
 }
 
 export type Reading<T> =

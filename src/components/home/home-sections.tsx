@@ -11,7 +11,7 @@ import { NewApp } from '@/src/components/apps/new-app';
 import { projectHref, quarnAppHref } from '@/src/components/common/page-links.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Section } from '@/src/components/common/section';
-import { Button, Skeleton } from '@/src/components/kit';
+import { Button, ErrorNote, Skeleton } from '@/src/components/kit';
 import { useOpenProject, useOrganizationProjects } from '@/src/components/organization/project-switcher';
 import { AttentionCards } from '@/src/components/projects/home/attention-cards';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
@@ -29,6 +29,7 @@ export function HomeSections({ mode }: { mode: HomeMode }) {
   return (
     <div className="mt-7 space-y-7">
       {mode.destination === 'quarn' ? <HomeAppsPanel heading={mode.heading} /> : null}
+      <UnreadWork />
       <WaitingForYou />
       <ContinueList />
       <ActiveGoalsSection />
@@ -41,11 +42,32 @@ export function HomeSections({ mode }: { mode: HomeMode }) {
 
 /** Until work has begun, and while nobody can do any, it matters which agents there are. */
 function FirstSteps() {
-  const { items, loading } = useRecentWork();
-  const { projects } = useOrganizationProjects(true);
+  const { items, loading, incomplete } = useRecentWork();
+  const { projects, loading: loadingProjects, failed } = useOrganizationProjects(true);
   const { connected, resolved } = useLocalAgents();
-  const isNew = !loading && items.length === 0 && projects.length < 2;
+  const isRead = !loading && !loadingProjects && !incomplete && !failed;
+  const isNew = isRead && items.length === 0 && projects.length < 2;
   return isNew || (resolved && connected.length === 0) ? <AgentsOnThisComputer /> : null;
+}
+
+const inWords = new Intl.ListFormat('en');
+
+/** Says once for the whole page what is missing on it. */
+function UnreadWork() {
+  const { tasksUnread, reloadTasks } = useRecentWork();
+  const projects = useOrganizationProjects(true);
+  const goals = useActiveGoals();
+  const unread = [
+    tasksUnread && { what: 'tasks', reload: reloadTasks },
+    goals.error && !goals.data && { what: 'goals', reload: goals.reload },
+    projects.failed && projects.projects.length === 0 && { what: 'projects', reload: projects.reload },
+  ].filter((read) => !!read);
+  if (unread.length === 0) return null;
+  const retry = () => {
+    for (const { reload } of unread) void reload();
+  };
+  const what = inWords.format(unread.map((read) => read.what));
+  return <ErrorNote reason={`Your ${what} can’t be read right now.`} onRetry={retry} />;
 }
 
 /** What can't go on without the owner. */
@@ -117,9 +139,11 @@ function HomeAppsPanel({ heading }: { heading: string }) {
 
 type ActiveGoal = Goal & { project_id: string; projectName?: string | null };
 
+const useActiveGoals = () => useQuarnFetch<ActiveGoal[]>('/project-goals/active', { query: { limit: 4 } });
+
 function ActiveGoalsSection() {
   const router = useRouter();
-  const { data, loading } = useQuarnFetch<ActiveGoal[]>('/project-goals/active', { query: { limit: 4 } });
+  const { data, loading } = useActiveGoals();
   if (!data?.length && !loading) return null;
   return (
     <Section title="What you're building">

@@ -1,6 +1,5 @@
 import { CircleAlert, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { failureInWords } from '@/common/text/error-message.pure';
 import { cn } from './cn';
 
 /** Says what went wrong and, where trying again can help, offers that. */
@@ -15,12 +14,11 @@ export function ErrorNote({
   compact?: boolean;
   className?: string;
 }) {
-  const told = typeof reason === 'string' ? failureInWords(reason) : reason;
   if (compact) {
     return (
       <p role="alert" className={cn('flex items-start gap-1 text-2xs text-danger', className)}>
         <CircleAlert aria-hidden="true" className="mt-px size-3 shrink-0" />
-        <span className="min-w-0">{told}</span>
+        <span className="min-w-0">{reason}</span>
       </p>
     );
   }
@@ -33,7 +31,7 @@ export function ErrorNote({
       )}
     >
       <CircleAlert aria-hidden="true" className="mt-px size-4 shrink-0 text-danger" />
-      <span className="min-w-0 flex-1 text-foreground">{told}</span>
+      <span className="min-w-0 flex-1 text-foreground">{reason}</span>
       {onRetry ? (
         <button
           type="button"

@@ -8,7 +8,6 @@ import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { PrimaryAction } from './actions';
-import { ErrorNote } from './error-note';
 import { Input, NumberInput } from './field';
 import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
@@ -115,17 +114,6 @@ test('an action that is under way can’t be pressed again', async () => {
   );
   await userEvent.click(screen.getByRole('button', { name: 'Save' }));
   expect(onClick).not.toHaveBeenCalled();
-});
-
-test.each([
-  'Upstream 503',
-  'Internal daemon error: Upstream 500',
-  '<html><h1>502 Bad Gateway</h1></html>',
-  "Couldn't reach Brimlet (http://localhost:8000): connect ECONNREFUSED. Nothing is answering there.",
-  "Couldn't reach the service (ECONNREFUSED).",
-])('“%s” is no reason to read', (reason) => {
-  render(<ErrorNote reason={reason} />);
-  expect(screen.getByRole('alert').textContent).toMatch(/^Brimlet’s cloud can’t [^:(]+ try again/i);
 });
 
 test('icons come from an address, by name, or as a circle', async () => {

@@ -2,7 +2,6 @@
 
 import { ChevronDown, Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
-import { failureInWords } from '@/common/text/error-message.pure';
 import { Button, Chip, cn, EmptyState, Input, labelChipStyle, Skeleton, Spinner } from '@/src/components/kit';
 import { PAGE_SIZE, type RecordQuery } from './record-paging.pure';
 import type { useRecordList } from './use-record-list';
@@ -254,7 +253,7 @@ export function NoRecords({
   if (!paging.loaded) {
     return (
       <EmptyState icon={<TriangleAlert className="text-danger" />} title={`Couldn’t load the ${what}`}>
-        {failureInWords(error?.message || 'The request failed.')}
+        {error?.message || 'The request failed.'}
       </EmptyState>
     );
   }

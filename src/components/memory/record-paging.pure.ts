@@ -41,15 +41,21 @@ export function pageParams(query: RecordQuery, offset: number, limit = PAGE_SIZE
 
 export const emptyPaging = (key: string): PagingState<never> => ({ key, rows: [], total: 0, loaded: false });
 
-/** Puts a page behind the rows. Answers for a filter that was left meanwhile change nothing. */
+/**
+ * Puts a page behind the rows, or the first one anew before those that follow it. Answers for a filter that was left
+ * meanwhile change nothing.
+ */
 export function appendPage<Row extends { id: string }>(
   state: PagingState<Row>,
   key: string,
   { items, total, offset }: RecordPage<Row>,
 ): PagingState<Row> {
   if (key !== state.key) return state;
+  const end = state.rows.findIndex(({ id }) => id === items.at(-1)?.id);
+  const following = end < 0 ? [] : state.rows.slice(end + 1);
   const known = new Set(state.rows.map(({ id }) => id));
-  const rows = offset === 0 ? items : [...state.rows, ...items.filter(({ id }) => !known.has(id))];
+  const rows =
+    offset === 0 ? [...items, ...following] : [...state.rows, ...items.filter(({ id }) => !known.has(id))];
   return { key, rows, total, loaded: true };
 }
 

@@ -35,6 +35,7 @@ test('pages follow each other without doubles, and late answers of another filte
   expect(second.rows).toEqual(rows(1, 2, 3));
   expect(appendPage(second, 'b', page(0, 9))).toBe(second);
   expect(appendPage(second, 'a', page(0, 4)).rows).toEqual(rows(4));
+  expect(appendPage(second, 'a', page(0, 0, 2)).rows).toEqual(rows(0, 2, 3));
   expect([emptyPaging('a'), second].map(countLabel)).toEqual(['', '3 of 5']);
   expect(removeRow(second, 'x')).toBe(second);
   expect(countLabel(removeRow(second, '1'))).toBe('2 of 4');

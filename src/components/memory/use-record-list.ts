@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { RecordPage } from '@/common/memory/records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import {
@@ -21,16 +21,21 @@ export function useRecordList<Row extends { id: string }>(path: string, query: R
   // Also for who comes back to a filter: its rows are read anew.
   if (place.key !== key) setPlace({ key, offset: 0 });
   const offset = place.key === key ? place.offset : 0;
-  const { data, error, loading, refreshing, awaitingApproval, reload } = useQuarnFetch<RecordPage<Row>>(
-    path,
-    {
-      query: pageParams(query, offset),
-    },
-  );
+  // Also with more in view: new records come on top.
+  const first = useQuarnFetch<RecordPage<Row>>(path, { query: pageParams(query, 0) });
+  const later = useQuarnFetch<RecordPage<Row>>(offset > 0 ? path : null, {
+    query: pageParams(query, offset),
+  });
+  const { error, loading, refreshing, awaitingApproval, reload } = offset > 0 ? later : first;
   const paging = kept.key === key || loading ? kept : emptyPaging(key);
-  useEffect(() => {
-    if (data) setKept((known) => appendPage(known.key === key ? known : emptyPaging(key), key, data));
-  }, [data, key]);
+  const take = useCallback(
+    (page: RecordPage<Row> | null) => {
+      if (page) setKept((known) => appendPage(known.key === key ? known : emptyPaging(key), key, page));
+    },
+    [key],
+  );
+  useEffect(() => take(first.data), [first.data, take]);
+  useEffect(() => take(later.data), [later.data, take]);
   return {
     paging,
     error,

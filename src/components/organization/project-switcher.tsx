@@ -16,11 +16,11 @@ import { CreateProjectDialog } from './create-project-dialog';
 /** The organization's projects, as the switcher and the palette list them. */
 export function useOrganizationProjects(wanted: boolean) {
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
-  const { data, loading, error } = useCloudRead(
+  const { data, loading, error, reload } = useCloudRead(
     wanted && organizationId ? `projects?organization=${organizationId}` : null,
     async () => (await getProjectsByOrganizationId(organizationId)).data,
   );
-  return { projects: data ?? [], loading, failed: error !== null };
+  return { projects: data ?? [], loading, failed: error !== null, reload };
 }
 
 export function useOpenProject() {

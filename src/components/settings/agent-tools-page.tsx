@@ -49,12 +49,11 @@ async function load(userId: string, projectId: string): Promise<Loaded> {
     if (!device || device.deviceId !== here) {
       return { phase: 'failed', reason: 'No connected device found. Please connect your device first.' };
     }
-    const tools = await getDeviceTools(device.id);
-    if (tools) return { phase: 'ready', deviceId: device.id, categories: tools.categories };
+    const { categories } = await getDeviceTools(device.id);
+    return { phase: 'ready', deviceId: device.id, categories };
   } catch {
-    // Told like a device whose tools can't be read.
+    return { phase: 'failed', reason: 'Failed to load agent tools.' };
   }
-  return { phase: 'failed', reason: 'Failed to load agent tools.' };
 }
 
 /** What agents in the cloud may do on this computer, tool by tool. */

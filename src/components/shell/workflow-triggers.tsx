@@ -3,7 +3,8 @@
 import { useEffect } from 'react';
 import type { WorkflowTriggerFired } from '@/common/channels/workspace';
 import { useAuth } from '@/src/auth/auth-context';
-import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useProjectStore } from '@/src/stores/project';
 
@@ -19,8 +20,8 @@ async function claimAndStart({ triggerId, timestamp, workflowId, workflowName }:
   const path = `/workflows/${encodeURIComponent(workflowId)}/execute`;
   try {
     const query = { wait: 'false', trigger: triggerId };
-    const answer = await quarnApi()?.fetch({ path, method: 'POST', query, body: {} });
-    if (!answer?.ok) throw new Error(answer?.error?.message ?? 'No daemon answered.');
+    const answer = await askDaemon({ path, method: 'POST', query, body: {} });
+    if (!answer.ok) throw new Error(answer.error.message);
     console.log(`${TAG} Execution started: ${workflowId}`);
   } catch (error) {
     console.error(`${TAG} Failed to start ${workflowId}:`, error);

@@ -6,6 +6,7 @@ import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readTaskDetail, type TaskDetail, withWork } from '@/common/tasks/project-task';
 import { readTaskWork } from '@/common/tasks/task-work';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, readAgain, readOf, reads } from '@/src/quarn-client/reads';
 
@@ -143,14 +144,13 @@ const isVisible = () => typeof document === 'undefined' || !document.hidden;
 
 /** The tasks of this window. */
 const tasks: ReturnType<typeof createTaskDetailStore<TaskDetail>> = createTaskDetailStore(async (key) => {
-  const api = quarnApi();
-  if (!api) {
+  if (!quarnApi()) {
     const message = 'Open Brimlet Desktop to load task assignments.';
     return { ok: false, status: 0, error: { code: 'not_connected', message } };
   }
   const held = tasks.getSnapshot(key).data;
   const since = held?.detailVersion ? `?since=${encodeURIComponent(held.detailVersion)}` : '';
-  const reply = await api.fetch({ path: `/project-tasks/${encodeURIComponent(key)}${since}` });
+  const reply = await askDaemon({ path: `/project-tasks/${encodeURIComponent(key)}${since}` });
   if (!reply.ok) return { ...reply, data: undefined };
   const answer = isRecord(reply.data) ? reply.data : {};
   // Somebody may have begun or ended all the same.

@@ -7,8 +7,9 @@ import { formatFileSize } from '@/common/text/byte-size.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { buildFileTree, type FileTreeNode } from '@/src/components/files/file-tree';
-import { cn, EmptyState, FoldMark, IconButton, Mono, Spinner } from '@/src/components/kit';
+import { cn, EmptyState, ErrorNote, FoldMark, IconButton, Mono, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useSharedRead } from '@/src/quarn-client/shared-read';
 
 const HIDDEN = ['node_modules', '.git'];
 
@@ -28,31 +29,18 @@ export function CodeEditorPanel({
   subtitle?: string;
   onClose?: () => void;
 }) {
-  const [entries, setEntries] = useState<FileTreeEntry[] | null>(null);
-  const [selected, setSelected] = useState<FileTreeEntry | null>(null);
+  const {
+    data: entries,
+    error,
+    reload,
+  } = useSharedRead<FileTreeEntry[]>(`workspace-files ${rootPath}`, async () => ({
+    ok: true,
+    data: (await desktopApi()?.workspaceListDirectoryFiles(rootPath)) ?? [],
+  }));
+  const [chosen, setChosen] = useState<{ rootPath: string; entry: FileTreeEntry } | null>(null);
+  const selected = chosen?.rootPath === rootPath ? chosen.entry : (entries?.find(opensFirst) ?? null);
   const text = useFileText(selected && `${rootPath}/${selected.relativePath}`);
   const tree = useMemo(() => buildFileTree(entries ?? [], HIDDEN), [entries]);
-
-  useEffect(() => {
-    let current = true;
-    setEntries(null);
-    setSelected(null);
-    const list = async () => {
-      const found = await desktopApi()
-        ?.workspaceListDirectoryFiles(rootPath)
-        .catch((error) => {
-          console.error('Failed to list directory files:', error);
-          return [];
-        });
-      if (!current) return;
-      setEntries(found ?? []);
-      setSelected(found?.find(opensFirst) ?? null);
-    };
-    void list();
-    return () => {
-      current = false;
-    };
-  }, [rootPath]);
 
   return (
     <div className="flex h-full flex-col">
@@ -69,7 +57,10 @@ export function CodeEditorPanel({
       ) : null}
       <div className="flex min-h-0 flex-1">
         <nav aria-label="Files" className="w-72 max-w-[40%] shrink-0 overflow-y-auto border-r py-2">
-          {entries === null ? <Spinner label="Loading..." className="px-3" /> : null}
+          {entries || error ? null : <Spinner label="Loading..." className="px-3" />}
+          {error && !entries ? (
+            <ErrorNote reason="This folder can’t be read." onRetry={reload} className="mx-3" />
+          ) : null}
           {entries?.length === 0 ? (
             <p className="px-3 text-muted-foreground">There are no files here yet.</p>
           ) : null}
@@ -79,7 +70,7 @@ export function CodeEditorPanel({
               node={node}
               depth={0}
               selected={selected?.relativePath}
-              onSelect={setSelected}
+              onSelect={(entry) => setChosen({ rootPath, entry })}
             />
           ))}
         </nav>

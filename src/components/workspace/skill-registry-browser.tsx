@@ -42,7 +42,12 @@ export function SkillRegistryBrowser({
   const [asking, setAsking] = useState<{ skill: RegistrySkill; values: Record<string, string> } | null>(null);
   const [error, setError] = useState<string | null>(null);
   const { data: categories } = useCloudRead('skills-registry/categories', getRegistryCategories);
-  const { data, loading } = useCloudRead(`skills-registry/page ${JSON.stringify(wanted)}`, () =>
+  const {
+    data,
+    loading,
+    error: unread,
+    reload,
+  } = useCloudRead(`skills-registry/page ${JSON.stringify(wanted)}`, () =>
     searchRegistrySkills({ ...wanted, limit: PAGE }),
   );
   useEffect(() => {
@@ -106,14 +111,16 @@ export function SkillRegistryBrowser({
           </button>
         ))}
       </div>
-      {loading && !data ? (
-        <Skeleton className="h-40" />
-      ) : (
+      {loading ? <Skeleton className="h-40" /> : null}
+      {unread && !data ? (
+        <ErrorNote reason="The skill registry can’t be read right now." onRetry={reload} />
+      ) : null}
+      {data ? (
         <p className="text-faint text-xs">
           {total} {total === 1 ? 'skill' : 'skills'} found
         </p>
-      )}
-      {!loading && skills.length === 0 ? (
+      ) : null}
+      {data && skills.length === 0 ? (
         <EmptyState title="No skills found">Try adjusting your search or category filter.</EmptyState>
       ) : null}
       <ul className="divide-y rounded-lg border bg-raised empty:hidden">

@@ -8,7 +8,8 @@ import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
 import { isWorkflowsEnabled } from '@/src/constants/features';
-import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type MentionItem, type MentionSources, NO_SOURCES } from './mention-filter.pure';
 
 /**
@@ -122,15 +123,13 @@ async function readWorkflows(projectId: string | undefined): Promise<MentionItem
 }
 
 async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
-  const api = quarnApi();
-  if (!api) return [];
   const query = projectId ? { project: projectId } : undefined;
   const [apps, folders] = await Promise.all([
-    api.fetch({ path: '/apps', query }),
-    api.fetch({ path: '/app-folders', query }).catch(() => null),
+    askDaemon({ path: '/apps', query }),
+    askDaemon({ path: '/app-folders', query }),
   ]);
   if (!apps.ok || !Array.isArray(apps.data)) return [];
-  const rows = Array.isArray(folders?.data) ? folders.data.filter(isRecord) : [];
+  const rows = Array.isArray(folders.data) ? folders.data.filter(isRecord) : [];
   const folderOf = (appId: string) => {
     const row = rows.find(({ web_app_id, local_path }) => web_app_id === appId && local_path);
     return String(row?.local_path ?? '');
@@ -157,7 +156,7 @@ async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
 
 async function readWorkspaces(projectId: string | undefined): Promise<MentionItem[]> {
   const path = `/projects/${encodeURIComponent(projectId ?? '')}/creative/workspaces`;
-  const reply = projectId ? await quarnApi()?.fetch({ path }) : undefined;
+  const reply = projectId ? await askDaemon({ path }) : undefined;
   const { workspaces } = recordOf(reply?.data);
   return (Array.isArray(workspaces) ? workspaces.map(recordOf) : []).flatMap((workspace): MentionItem[] => {
     const [id, name, value] = [workspace.id, workspace.name, workspace.local_path].map(textOf);

@@ -32,9 +32,9 @@ function wordsOf(item: AttentionItem): { word: string; action: string } {
 }
 
 /** Everything that can't go on, or can't be closed, without the owner: the most urgent first. */
-export function AttentionCards({ projectId, feed }: { projectId: string; feed: ConsolePayload | null }) {
+export function AttentionCards({ projectId, feed }: { projectId: string; feed: ConsolePayload }) {
   const { channels } = useProjectChannels(projectId);
-  const { asks = [], attention = [] } = feed ?? {};
+  const { asks = [], attention = [] } = feed;
   if (asks.length + attention.length === 0) {
     return (
       <p className="flex items-center gap-2 text-muted-foreground">

@@ -6,7 +6,7 @@ import type { ConsoleActiveTask, ConsolePayload } from '@/common/daemon/console'
 import { channelTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { SectionLink } from '@/src/components/common/section';
 import { needsYouCount } from '@/src/components/console/guidance.pure';
-import { SegmentedTabs, Skeleton, StatusDot } from '@/src/components/kit';
+import { ErrorNote, SegmentedTabs, Skeleton, StatusDot } from '@/src/components/kit';
 import { TaskOutputs } from '@/src/components/tasks/goals/task-outputs';
 import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STATE_DOT } from '@/src/components/tasks/task-state-dot';
@@ -35,7 +35,7 @@ const counts = (feed: ConsolePayload | null): Record<Tab, number> => ({
 
 /** The project's work as it concerns its owner, in the figures of the command center. */
 export function WorkTabs({ projectId }: { projectId: string }) {
-  const { data: feed, error } = useConsoleFeed(projectId);
+  const { data: feed, error, reload } = useConsoleFeed(projectId);
   const count = useMemo(() => counts(feed), [feed]);
   const [chosen, setChosen] = useState<Tab | null>(null);
   const known = feed !== null || error !== null;
@@ -55,11 +55,18 @@ export function WorkTabs({ projectId }: { projectId: string }) {
         />
         <SectionLink href={projectHref(projectId, 'boards')} label="Manage project" />
       </header>
-      {known || tab === 'team' ? null : <Skeleton className="h-28" />}
       {tab === 'team' ? <ProjectTeamPage embedded projectId={projectId} /> : null}
-      {tab === 'needs-you' && known ? <AttentionCards projectId={projectId} feed={feed} /> : null}
-      {tab === 'working' ? <TaskRows projectId={projectId} tasks={feed?.activeTasks ?? []} /> : null}
       {tab === 'handed-over' ? <HandedOver projectId={projectId} /> : null}
+      {tab === 'needs-you' || tab === 'working' ? (
+        <>
+          {feed && tab === 'needs-you' ? <AttentionCards projectId={projectId} feed={feed} /> : null}
+          {feed && tab === 'working' ? <TaskRows projectId={projectId} tasks={feed.activeTasks} /> : null}
+          {feed || error ? null : <Skeleton className="h-28" />}
+          {error && !feed ? (
+            <ErrorNote reason="The project’s tasks can’t be read right now." onRetry={reload} />
+          ) : null}
+        </>
+      ) : null}
     </section>
   );
 }

@@ -6,6 +6,7 @@ import {
   respondToAiRequest,
 } from '@/src/actions/ai-requests';
 import type { SendCall } from '@/src/components/composer/task-send';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { isSettled } from './request-lifecycle.pure';
 
@@ -53,8 +54,9 @@ export const cancelRequest = (call: SendCall, id: string) =>
 
 /** What is and was asked for an AI task, by the cloud's agents and by those on this computer. */
 export async function readTaskRequests(taskId: string): Promise<AiRequest[]> {
-  const here = quarnApi()?.fetch({ path: '/asks', query: { taskId } });
-  const [inCloud, local] = await Promise.all([getAiRequestsByTaskId(taskId), here?.catch(() => null)]);
-  const { asks = [] } = (local?.ok && (local.data as { asks?: AiRequest[] } | null)) || {};
-  return [...inCloud, ...asks];
+  // A plain browser has no agents of its own.
+  const here = quarnApi() && askDaemon<{ asks?: AiRequest[] }>({ path: '/asks', query: { taskId } });
+  const [inCloud, local] = await Promise.all([getAiRequestsByTaskId(taskId), here]);
+  if (local && !local.ok) throw new Error(local.error.message);
+  return [...inCloud, ...(local?.data?.asks ?? [])];
 }

@@ -1,0 +1,32 @@
+import { changeBy } from '@/common/daemon/change.pure';
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import { failureInWords, messageOf } from '@/common/text/error-message.pure';
+import { quarnApi } from './desktop-api';
+import { localWorkItemRequest, shouldUseLocalWorkItems } from './local-board';
+import { renewReads } from './reads';
+
+const NOT_CONNECTED: ApiFetchResult<never> = {
+  ok: false,
+  status: 0,
+  error: { code: 'not_connected', message: 'Brimlet Code daemon not running.' },
+};
+
+/** One request to the local daemon. A failure comes in words for the person who reads them, whatever shows it. */
+export async function askDaemon<T>(request: ApiFetchRequest): Promise<ApiFetchResult<T>> {
+  if (shouldUseLocalWorkItems(request.path)) {
+    const answer = localWorkItemRequest(request) as ApiFetchResult<T>;
+    const change = changeBy(request.method ?? 'GET', request.path);
+    if (change) renewReads(change);
+    return answer;
+  }
+  const answer = (await quarnApi()?.fetch(request).catch(lost)) ?? NOT_CONNECTED;
+  if (answer.ok) return answer as ApiFetchResult<T>;
+  const { code = 'internal', message = 'Request failed', ...more } = answer.error ?? {};
+  return { ...answer, error: { ...more, code, message: failureInWords(message) } } as ApiFetchResult<T>;
+}
+
+const lost = (error: unknown): ApiFetchResult => ({
+  ok: false,
+  status: 0,
+  error: { code: 'internal', message: messageOf(error) },
+});
