@@ -384,9 +384,10 @@ test('a local agent needs no leave for a plain call of the brimlet tool, and for
 test('no agent moves the mouse while the owner is being asked', async () => {
   vi.useRealTimers();
   let boxOpen = true;
-  start({}, { 'input-control': { mouseClick: echo } }, { isAsking: () => boxOpen });
+  start({}, { 'input-control': { mouseClick: echo, getCursorInfo: echo } }, { isAsking: () => boxOpen });
   const click = () => client.executeCapability('input-control', 'mouseClick', { x: 1 });
   await expect(click()).rejects.toThrow('The owner is being asked');
+  expect(await client.executeCapability('input-control', 'getCursorInfo', {})).toEqual({ ran: {} });
   boxOpen = false;
   const question = requestApproval({ action: 'deploy.prod', summary: 'Deploy' });
   await expect(click()).rejects.toThrow('The owner is being asked');

@@ -21,7 +21,9 @@ import type { CapabilityRouter } from './capabilities/capability-router';
 import type { ProjectSettings } from './capabilities/types';
 import {
   type ApprovalPort,
+  askAbout,
   executeCapability,
+  type FocusReturn,
   offeredTools,
   readCommand,
   resolveToolCall,
@@ -53,6 +55,7 @@ export interface BridgeServices {
   logPath: string;
   capabilities: CapabilityRouter;
   approvals: ApprovalPort;
+  keepFocus?: Workshop['keepFocus'];
   /** What the owner set for single projects. */
   configurations?: Pick<ConfigurationStore, 'of'>;
 }
@@ -97,10 +100,10 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     private readonly services: BridgeServices,
   ) {
     super();
-    const { capabilities, approvals } = services;
+    const { capabilities, approvals, keepFocus } = services;
     this.security = new BridgeSecurity(config.security);
     const settingsOf = (projectId?: string) => this.settingsOf(projectId);
-    this.workshop = { capabilities, approvals, security: this.security, settingsOf };
+    this.workshop = { capabilities, approvals, keepFocus, security: this.security, settingsOf };
     this.auth = new BridgeAuth(config, (bridge) => services.configManager.updateConfig({ bridge }));
     this.logger = new BridgeLogger(services.logPath);
     if (config.alwaysAllowRules) this.services.approvals.loadAlwaysAllowRules(config.alwaysAllowRules);
@@ -241,14 +244,20 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     return resolveToolCall(name, params, this.workshop, projectId);
   }
 
+  /** Asks the owner about such a call. The second value is for `executeCapability`. */
+  askAbout<T>(capability: string, method: string, ask: () => Promise<T>): Promise<[T, FocusReturn]> {
+    return askAbout({ capability, method }, this.workshop, ask);
+  }
+
   /** Runs a call that `resolveToolCall` has let through. */
   executeCapability(
     capability: string,
     method: string,
     params: CapabilityParams,
     projectId?: string,
+    focus?: FocusReturn,
   ): Promise<unknown> {
-    return executeCapability({ capability, method, params }, this.workshop, projectId);
+    return executeCapability({ capability, method, params }, this.workshop, projectId, focus);
   }
 
   /** Keeps what an agent did here, and tells the pages. Answers the entry as it is kept. */

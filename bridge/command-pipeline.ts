@@ -15,6 +15,7 @@ import type * as approvalBox from './bridge-approval';
 import { type BridgeSecurity, resolvePath } from './bridge-security';
 import type { CapabilityRouter } from './capabilities/capability-router';
 import { namesCommand } from './capabilities/command-names';
+import type { keepFocus } from './capabilities/platform/kept-focus';
 import { folderIn } from './capabilities/shell';
 import { ALL_TOOLS, findToolByName, getToolListPayload } from './capabilities/tool-catalogue';
 import type { ProjectSettings } from './capabilities/types';
@@ -32,6 +33,8 @@ export interface Workshop {
   capabilities: CapabilityRouter;
   approvals: ApprovalPort;
   security: BridgeSecurity;
+  /** Asks, and gives what brings the focus back to where it was. Without it, the focus stays where the answer left it. */
+  keepFocus?: typeof keepFocus;
   /** What the owner set for a project; by default the one that this computer is signed in to. */
   settingsOf(projectId?: string): ProjectSettings;
 }
@@ -119,9 +122,12 @@ export async function runCommand(
     const refusal = refusalOf(request, security, workshop.settingsOf());
     if (refusal) return denied(refusal);
 
+    let focus: FocusReturn;
     if (needsQuestion(request, workshop)) {
       const everyTime = asksEachTime(workshop.settingsOf(), request.capability);
-      const decision = await approvals.requestApproval(request, everyTime);
+      const ask = () => approvals.requestApproval(request, everyTime);
+      const [decision, giveBack] = await askAbout(request, workshop, ask);
+      focus = giveBack;
       outcome.approvalAction = APPROVAL_ACTIONS[decision];
       if (decision === 'deny') {
         outcome.result = 'denied';
@@ -129,7 +135,7 @@ export async function runCommand(
       }
       if (!isSignedIn()) return denied('Another account is signed in on this computer by now.');
     }
-    const data = await executeCapability(request, workshop);
+    const data = await executeCapability(request, workshop, undefined, focus);
     return respond({ status: 'success', data });
   };
 
@@ -173,18 +179,36 @@ export function resolveToolCall(
   };
 }
 
+/** Brings the focus back to where it was before a question, if the call needs it there. */
+export type FocusReturn = (() => Promise<void>) | undefined;
+
+/** Asks the owner about a call. What moves the mouse or types gets the focus back that the question takes. */
+export async function askAbout<T>(
+  call: Pick<CapabilityCall, 'capability' | 'method'>,
+  { keepFocus }: Pick<Workshop, 'keepFocus'>,
+  ask: () => Promise<T>,
+): Promise<[answer: T, focus: FocusReturn]> {
+  return keepFocus && movesOrTypes(call) ? keepFocus(ask) : [await ask(), undefined];
+}
+
+const movesOrTypes = ({ capability, method }: Pick<CapabilityCall, 'capability' | 'method'>): boolean =>
+  operationRecord(capability, method)?.uses?.some((use) => use !== 'screen') ?? false;
+
 /** Runs a call that has passed its checks. */
 export async function executeCapability(
   { capability, method, params }: CapabilityCall,
   { capabilities, approvals, settingsOf }: Workshop,
   projectId?: string,
+  giveFocusBack?: FocusReturn,
 ): Promise<unknown> {
   // An agent that moves the mouse now could press "Allow" itself.
-  if (capability === 'input-control' && (approvals.isAsking() || listPendingApprovals().length > 0)) {
+  const isAsking = approvals.isAsking() || listPendingApprovals().length > 0;
+  if (isAsking && movesOrTypes({ capability, method })) {
     throw new Error(
       'The owner is being asked to allow something, so mouse and keyboard are theirs. Try again once that is answered.',
     );
   }
+  await giveFocusBack?.();
   return capabilities.execute(capability, method, params, settingsOf(projectId));
 }
 

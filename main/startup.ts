@@ -5,6 +5,7 @@ import { initializeCapabilities } from '@/bridge/capabilities/availability';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
+import { keepFocus } from '@/bridge/capabilities/platform/kept-focus';
 import { registerConfigurationChannels } from '@/bridge/configuration-ipc';
 import { ConfigurationStore } from '@/bridge/configuration-store';
 import { registerAttachmentIpc } from '@/collab/attachments';
@@ -89,6 +90,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
       logPath: join(app.getPath('userData'), activityLogName()),
       capabilities: new CapabilityRouter(CAPABILITIES),
       approvals,
+      keepFocus,
     });
     registerConfigurationChannels(configurations, () => bridge.getSecurity());
     if (settings.enabled && settings.autoConnect) bridge.connect();

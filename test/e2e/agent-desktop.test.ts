@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { daemonClient } from '@/test/daemon-client';
 import { launchApp } from '@/test/launch-app';
 import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
 
@@ -34,6 +36,18 @@ test.skipIf(desktopMissing)(
     await app.desktop.answerDialog({ button: 'Allow Once' });
     expect(await click).toMatchObject({ status: 'success' });
     await expect.poll(() => skip.isVisible()).toBe(false);
+
+    // The question takes the focus; what was allowed is typed where it was meant to be.
+    const session = JSON.parse(readFileSync(join(app.home, '.brimlet/session.json'), 'utf8'));
+    const field = page.getByRole('textbox').first();
+    await field.click();
+    const typed = daemonClient(session).post('/v1/tool/keyboardType', { text: 'Sell cakes' });
+    const hud = await app.window('/approval-hud');
+    await hud.getByRole('button', { name: 'Approve' }).click();
+    expect((await typed).body).toEqual({ data: { success: true, length: 10 } });
+    await expect
+      .poll(() => field.evaluate((at) => (at as HTMLInputElement).value || at.textContent))
+      .toBe('Sell cakes');
     await app.quit();
   },
 );

@@ -105,11 +105,18 @@ export interface ToolEngine {
   getTools(): ToolDefinition[];
   /** Checks a call against the owner's rules, also those of the caller's project. It asks nobody. */
   resolveToolCall(name: string, params: CapabilityParams, projectId?: string): ToolResolution;
+  /** Asks the owner about a call. The question takes the focus; the second value gives it back for the call. */
+  askAbout<T>(
+    capability: string,
+    method: string,
+    ask: () => Promise<T>,
+  ): Promise<[answer: T, focus: (() => Promise<void>) | undefined]>;
   executeCapability(
     capability: string,
     method: string,
     params: CapabilityParams,
     projectId?: string,
+    focus?: () => Promise<void>,
   ): Promise<unknown>;
   recordActivity(entry: BridgeActivityEntry): unknown;
 }

@@ -57,8 +57,11 @@ export async function callTool(
     method,
     params,
   };
+  let focus: (() => Promise<void>) | undefined;
   if (call.everyTime || mustPromptForApproval(call.requiresApproval, run)) {
-    const decision = await requestApproval(questionAbout(call), undefined, gone);
+    const ask = () => requestApproval(questionAbout(call), undefined, gone);
+    const [decision, giveBack] = await engine.askAbout(capability, method, ask);
+    focus = giveBack;
     entry.approvalAction = decision === 'allow' ? 'allowed_once' : 'denied';
     if (decision !== 'allow') {
       log({ ...entry, result: 'denied' });
@@ -66,7 +69,7 @@ export async function callTool(
     }
   }
   try {
-    const data = await engine.executeCapability(capability, method, params, run?.projectId);
+    const data = await engine.executeCapability(capability, method, params, run?.projectId, focus);
     log({ ...entry, result: 'success' });
     return { ok: true, data };
   } catch (error) {
