@@ -25,7 +25,9 @@ export function jsonOrText(text: string): unknown {
 
 /** The object that a text spells out, or nothing. */
 export function parseRecord(text: string): Record<string, unknown> | undefined {
-  const value = parseJson(text.trim());
+  const body = text.trim();
+  // Long output is asked line by line, and a failed reading costs more than a look.
+  const value = body.startsWith('{') ? parseJson(body) : undefined;
   return isRecord(value) ? value : undefined;
 }
 

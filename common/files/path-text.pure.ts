@@ -21,7 +21,7 @@ export function parentPathOf(path: string): string {
 /** Puts two pieces together with the separator that the folder uses. */
 export function joinPath(folder: string, name: string): string {
   const separator = folder.includes('\\') && !folder.includes('/') ? '\\' : '/';
-  return folder.replace(/[\\/]+$/, '') + separator + name;
+  return folder.replace(/(?<![\\/])[\\/]+$/, '') + separator + name;
 }
 
 /** Where something an agent named lies on this computer; null for a relative path without its folder. */

@@ -12,3 +12,7 @@ export function isLoopbackHost(host: string): boolean {
 export function portOfUrl(url: URL): number {
   return Number(url.port) || (url.protocol === 'https:' ? 443 : 80);
 }
+
+/** The first address in a text, without what ends its sentence. */
+export const addressIn = (text: string): string | undefined =>
+  /https?:\/\/\S+/.exec(text)?.[0].replace(/(?<![).,])[).,]+$/, '');

@@ -35,7 +35,7 @@ function ownFolderTexts(text: string): string[] {
 export function quoteArgv(argument: string): string {
   if (argument === '') return '""';
   if (!/[\s"]/.test(argument)) return argument;
-  return `"${argument.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`;
+  return `"${argument.replace(/(?<!\\)(\\*)"/g, '$1$1\\"').replace(/(?<!\\)\\+$/, '$&$&')}"`;
 }
 
 const escapeForCmd = (text: string) => text.replace(/[()%!^"<>&|]/g, '^$&');

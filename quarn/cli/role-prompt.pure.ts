@@ -184,7 +184,7 @@ export function samePath(
 ): boolean {
   if (!a || !b) return false;
   const normal = (path: string) => {
-    const absolute = resolve(path).replace(/[\\/]+$/, '');
+    const absolute = resolve(path).replace(/(?<![\\/])[\\/]+$/, '');
     return platform === 'linux' ? absolute : absolute.toLowerCase();
   };
   return normal(a) === normal(b);

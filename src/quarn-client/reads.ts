@@ -7,7 +7,7 @@ const KEEP_MS = 60_000;
 /** News come in groups. One read answers them all. */
 const GATHER_MS = 30;
 /** An agent at work says and does something many times a second. */
-const TALK_REST_MS = 500;
+const TALK_REST_MS = 250;
 
 /**
  * All that this window has read. Whoever reads the same shares one request and one answer, and equal answers stay the

@@ -37,21 +37,30 @@ interface Sending {
   error?: QuarnError;
 }
 
-const LOOK_MS = 15_000;
+/** The cloud builds, and teammates publish, too. */
+const BUILDING_MS = 15_000;
+const RESTING_MS = 60_000;
 /** More of a log than anybody reads on a page. */
 const MAX_LINES = 500;
 const LISTED = 30;
 /** Long enough for what says how another computer's work is kept. */
 const WARNING_MS = 60_000;
 
+interface DeploymentList {
+  deployments: DeploymentRow[];
+}
+
+const howOften = (list: DeploymentList | null) =>
+  list?.deployments.some(({ status }) => !isFinalStatus(status)) ? BUILDING_MS : RESTING_MS;
+
 const projectPath = (projectId: string) => `/projects/${encodeURIComponent(projectId)}`;
 
 /** What was published of an app lately, the newest first. */
 export function useDeployments(projectId: string, webAppId: string | null | undefined) {
-  return useQuarnFetch<{ deployments: DeploymentRow[] }>(
-    webAppId ? `${projectPath(projectId)}/deployments` : null,
-    { query: { webAppId, limit: LISTED }, refreshMs: LOOK_MS },
-  );
+  return useQuarnFetch<DeploymentList>(webAppId ? `${projectPath(projectId)}/deployments` : null, {
+    query: { webAppId, limit: LISTED },
+    refreshMs: howOften,
+  });
 }
 
 /** The same of all apps of a project, or of some deployments only; read again with each piece of news. */
@@ -59,10 +68,10 @@ export function useProjectDeployments(
   projectId: string | null,
   { webAppId, environment }: { webAppId?: string; environment?: Environment } = {},
 ) {
-  const list = useQuarnFetch<{ deployments: DeploymentRow[] }>(
-    projectId ? `${projectPath(projectId)}/deployments` : null,
-    { query: { webAppId, environment, limit: LISTED }, refreshMs: LOOK_MS },
-  );
+  const list = useQuarnFetch<DeploymentList>(projectId ? `${projectPath(projectId)}/deployments` : null, {
+    query: { webAppId, environment, limit: LISTED },
+    refreshMs: howOften,
+  });
   const { reload } = list;
   const { deployId, status } = useDeployProgress(projectId) ?? {};
   // biome-ignore lint/correctness/useExhaustiveDependencies: a deployment's new state is news
@@ -202,7 +211,7 @@ export function usePublishing(projectId: string, webAppId: string | null, cwd: s
   const base = projectPath(projectId);
   const { data: ship, reload: reloadShip } = useQuarnFetch<ShipStatus>(
     webAppId ? `${base}/git/ship-status` : null,
-    { query: { webAppId, cwd: cwd ?? undefined }, refreshMs: LOOK_MS },
+    { query: { webAppId, cwd: cwd ?? undefined } },
   );
   const list = useDeployments(projectId, webAppId);
   const reload = useCallback(() => {

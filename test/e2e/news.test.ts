@@ -67,7 +67,7 @@ test('what is written in a shell stands in every window that shows it', async ()
   await brimlet('storage', 'put', join(app.home, 'menu.txt'));
   await expectSoon('menu.txt');
 
-  await open('/quarn/dashboard?tab=env', (window) => window.getByText('No variables yet').waitFor());
+  await open('/quarn/dashboard?tab=env', (window) => window.getByText('BRIMLET_API_URL').first().waitFor());
   await brimlet('env', 'set', 'OVEN_KEY', 'hot', '--app', made.body.data.id);
   await expectSoon('OVEN_KEY');
   await app.quit();

@@ -21,7 +21,7 @@ export function appOfFolder(
   platform = process.platform,
 ): string | undefined {
   const normal = (path: string) => {
-    const absolute = resolve(path).replace(/[\\/]+$/, '');
+    const absolute = resolve(path).replace(/(?<![\\/])[\\/]+$/, '');
     return platform === 'linux' ? absolute : absolute.toLowerCase();
   };
   if (!cwd.trim()) return undefined;

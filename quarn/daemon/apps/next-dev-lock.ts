@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
+import { addressIn } from '@/common/text/web-address.pure';
 
 /**
  * Next serves a folder only once, whatever the port, and says in a lock file where. A second server would start, say that it
@@ -57,7 +58,7 @@ function pidAlive(pid: number): boolean {
  */
 export function runningElsewhereFrom(output: string): NextDevLock | null {
   const refusal = /another .*dev server is already running[\s\S]*/i.exec(output)?.[0] ?? '';
-  const url = /https?:\/\/\S+/.exec(refusal)?.[0].replace(/[).,]+$/, '');
+  const url = addressIn(refusal);
   const port = Number(/:(\d{2,5})(?=\/|$)/.exec(url ?? '')?.[1]);
   if (!url || !isPort(port)) return null;
   return { pid: Number(/PID:\s*(\d+)/i.exec(refusal)?.[1] ?? 0), port, url };

@@ -1,4 +1,5 @@
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
+import { addressIn } from '@/common/text/web-address.pure';
 import type { RunError, RunErrorCode } from '@/quarn/daemon/agents/adapter-types';
 import { classify } from '@/quarn/daemon/agents/agent-health.pure';
 
@@ -25,7 +26,7 @@ const STATUS_PAGES: Readonly<Record<string, string>> = {
  * address in the message becomes its button.
  */
 export function errorCardBlock(title: string, message: string): string {
-  const url = /https?:\/\/\S+/.exec(message)?.[0].replace(/[).,]+$/, '');
+  const url = addressIn(message);
   const card = { kind: 'error', title, message, ...(url && { action: { label: linkLabel(url), url } }) };
   return `\n\n\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
 }

@@ -142,7 +142,7 @@ export type ParsedStyle = { ok: true; styles: Record<string, string> } | { ok: f
 export function parseStyle(text: string): ParsedStyle {
   const styles: Record<string, string> = {};
   for (const [i, raw] of text.split(/\r?\n/).entries()) {
-    const line = raw.trim().replace(/\s*;$/, '');
+    const line = raw.trim().replace(/;$/, '').trimEnd();
     const refuse = (what: string): ParsedStyle => ({ ok: false, error: `Line ${i + 1}${what}` });
     if (!line) continue;
     const colon = line.indexOf(':');

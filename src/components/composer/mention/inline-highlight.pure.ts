@@ -9,7 +9,7 @@ export interface Highlight {
 
 /** In order: of two that begin at the same place, the earlier one counts. */
 const MARKS: readonly [pattern: RegExp, markerLength: number, kind: HighlightKind][] = [
-  [/\[([^\]\n]+)\]\([^()\s]+\)/g, 1, 'link'],
+  [/\[([^[\]\n]+)\]\([^()\s]+\)/g, 1, 'link'],
   [/`[^`\n]+`/g, 1, 'code'],
   [/\*\*[^*\n]+\*\*/g, 2, 'strong'],
   [/~~[^~\n]+~~/g, 2, 'strike'],

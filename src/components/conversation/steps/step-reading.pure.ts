@@ -44,7 +44,9 @@ function titleOfReading(command: string, step: Pick<ConversationStep, 'input'>):
   );
   if (editors.length === 0 || edits) return null;
 
-  const files = calls.flatMap(([, ...args]) => args.map((arg) => arg.replace(/["']+$/, '')).filter(isFile));
+  const files = calls.flatMap(([, ...args]) =>
+    args.map((arg) => arg.replace(/(?<!["'])["']+$/, '')).filter(isFile),
+  );
   if (files.length > 0 && RECORDS.test(command)) return 'Review project instructions and records';
   const resource = stepResource(step);
   if (resource?.kind === 'skill') return `Read the ${resource.label} skill`;
