@@ -25,8 +25,10 @@ export default {
   appId: JSON.parse(readFileSync('package.json', 'utf8')).appId,
   productName: 'Brimlet',
   copyright: 'Brimlet',
-  // The Linux packages name both.
   extraMetadata: {
+    // By it Linux knows which windows belong to the icon.
+    desktopName: 'brimlet-desktop.desktop',
+    // The Linux packages name both.
     author: `Brimlet <${process.env.NEXT_PUBLIC_BRIMLET_SUPPORT_EMAIL || 'desktop@brimlet.invalid'}>`,
     homepage: process.env.NEXT_PUBLIC_BRIMLET_DOWNLOAD_URL || 'https://brimlet.invalid',
   },
@@ -41,6 +43,8 @@ export default {
       filter: ['agent-docs/**', 'instructions/**', 'workspace-templates/**'],
     },
   ],
+  // The process takes such an archive for the file that it is.
+  asar: false,
   npmRebuild: false,
   publish: { provider: 'generic', url: process.env.BRIMLET_RELEASES_URL },
   // The older kind needs a library that systems no longer bring.
@@ -67,6 +71,8 @@ export default {
   win: { icon: 'resources/icons/icon.ico', target: ['nsis'] },
   nsis: { oneClick: false, perMachine: false, allowToChangeInstallationDirectory: true },
   linux: {
+    // Agents call a command `brimlet`, and must not find the app in its place.
+    executableName: 'brimlet-desktop',
     category: 'Development',
     icon: 'resources/icons/icon.png',
     target: ['AppImage', 'deb'],

@@ -1,9 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { appId } from '@/package.json';
+import { keepAppImageToItself, startAnewOnX11 } from './app-image';
 import { app, dialog } from './desktop';
 import { installMainProcessErrorHandlers } from './error-net';
-import { startAnewOnX11 } from './start-on-x11';
 
 /** Loaded before every other module: start-up fails as readily as later work. */
 installMainProcessErrorHandlers({
@@ -11,6 +11,7 @@ installMainProcessErrorHandlers({
   presentFatal: (title, message) => app.isReady() && dialog.showErrorBox(title, message),
 });
 
+keepAppImageToItself();
 startAnewOnX11();
 
 // Windows puts the window under the icon of the shortcut that has the same ID.
@@ -27,6 +28,9 @@ function takeOwnFolder(): void {
     // Whoever writes there next says what is wrong with it.
   }
 }
+
+// The runtime shows packed applications as folders, and then can neither copy nor delete them. Agents build some.
+process.noAsar = true;
 
 process.env.ELECTRON_DISABLE_SECURITY_WARNINGS = 'true';
 if (process.env.NODE_ENV === 'development') process.env.ELECTRON_ENABLE_LOGGING = 'true';

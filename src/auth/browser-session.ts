@@ -93,17 +93,19 @@ let renewal: Promise<boolean> | undefined;
  * when the service can't be reached, which ends nothing.
  */
 export function renewRefusedSession(): Promise<boolean> {
+  if (renewal) return renewal;
+  renewal = renew();
   const forget = () => {
     renewal = undefined;
   };
-  renewal ??= authClient()
-    .then((auth) => auth.refreshSession())
-    .then(({ data, error }) => {
-      setTimeout(forget, data.session ? 60_000 : 0);
-      if (error && isUnanswered(error)) throw new CloudError(failureInWords("Couldn't reach the service."));
-      return data.session !== null;
-    });
+  renewal.then((renewed) => setTimeout(forget, renewed ? 60_000 : 0), forget);
   return renewal;
+}
+
+async function renew(): Promise<boolean> {
+  const { data, error } = await (await authClient()).refreshSession();
+  if (error && isUnanswered(error)) throw new CloudError(failureInWords("Couldn't reach the service."));
+  return data.session !== null;
 }
 
 /** Takes over a session that was opened elsewhere: by a form of this page or in the system browser. */

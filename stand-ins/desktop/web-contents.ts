@@ -182,10 +182,11 @@ export class WebContents extends EventEmitter {
 
   /** Frames of other sites run in processes of their own, which are followed like the page's. */
   #follow(session: CdpSession, main: Frame): void {
-    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+    const learn = (frameId: string, parentFrameId = '') => {
       const parent = this.#frames.get(parentFrameId);
       if (parent && !this.#frames.has(frameId)) this.#addFrame(new Frame(frameId, parent, session));
-    });
+    };
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => learn(frameId, parentFrameId));
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'swap') return;
       this.#frames.get(frameId)?.detach();
@@ -203,7 +204,9 @@ export class WebContents extends EventEmitter {
       const frame = data?.isDefault && data.frameId ? this.#frames.get(data.frameId) : undefined;
       frame?.runsIn(session, context.id);
     });
-    session.on('Target.attachedToTarget', async ({ sessionId }) => {
+    session.on('Target.attachedToTarget', async ({ sessionId, targetInfo }) => {
+      // Its own process can be heard before the one that it was attached in.
+      learn(targetInfo.targetId, targetInfo.parentFrameId);
       const part = session.part(sessionId);
       this.#follow(part, main);
       for (const domain of ['Page.enable', 'Runtime.enable'] as const) part.send(domain).catch(() => {});
