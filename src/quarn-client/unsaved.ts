@@ -1,4 +1,4 @@
-import { useLayoutEffect } from 'react';
+import { useEffectEvent, useLayoutEffect } from 'react';
 import type { Unsaved } from '@/common/channels/shell';
 import { desktopApi } from './desktop-api';
 
@@ -28,10 +28,11 @@ export function unsavedHolder(what: Unsaved, save?: Holder['save']): (unsaved: b
 }
 
 /** The same for a component, with which it would go, too. */
-export function useUnsaved(what: Unsaved, unsaved: boolean): void {
+export function useUnsaved(what: Unsaved, unsaved: boolean, save?: () => void): void {
+  const latest = useEffectEvent(async () => save?.());
   useLayoutEffect(() => {
     if (!unsaved) return;
-    const tell = unsavedHolder(what);
+    const tell = unsavedHolder(what, () => latest());
     tell(true);
     return () => tell(false);
   }, [what, unsaved]);
@@ -47,7 +48,9 @@ function watch(): void {
     if (holders.size > 0) void desktopApi()?.setUnsaved([]);
   });
   desktopApi()?.onLeaving(async () => {
-    await Promise.allSettled([...holders].map(({ save }) => save?.()));
+    // What stands in a field is saved into its record first, and then the record.
+    for (let round = 0; round < 2; round++)
+      await Promise.allSettled([...holders].map(({ save }) => save?.()));
     void desktopApi()?.readyToLeave(held());
   });
 }

@@ -11,29 +11,32 @@ export function Input({ className, type = 'text', ...rest }: ComponentProps<'inp
   return <input type={type} className={cn(FIELD, 'h-8', className)} {...rest} />;
 }
 
-/** A number as it is typed. An emptied box changes nothing, and shows what holds again once it is left. */
-export function NumberInput({
-  value,
-  onChange,
-  ...rest
-}: Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onBlur' | 'type'> & {
-  value: number;
-  onChange: (value: number) => void;
-}) {
+type NumberProps<T> = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onBlur' | 'type'> & {
+  value: T;
+  onChange: (value: T) => void;
+};
+
+/** A number as it is typed: on the way to 1.05 stands 1.0, which would lose its end as a number. An empty box is none. */
+export function OptionalNumberInput({ value, onChange, ...rest }: NumberProps<number | undefined>) {
   const [typed, setTyped] = useState<string | null>(null);
   return (
     <Input
       {...rest}
       type="number"
-      value={typed ?? value}
+      value={typed ?? value ?? ''}
       onChange={({ target }) => {
         setTyped(target.value);
-        if (target.value !== '') onChange(Number(target.value));
+        onChange(target.value === '' ? undefined : Number(target.value));
       }}
       onBlur={() => setTyped(null)}
     />
   );
 }
+
+/** The same where there is always one. An emptied box changes nothing, and shows what holds again once it is left. */
+export const NumberInput = ({ onChange, ...rest }: NumberProps<number>) => (
+  <OptionalNumberInput {...rest} onChange={(value) => value !== undefined && onChange(value)} />
+);
 
 export function Textarea({ className, ...rest }: ComponentProps<'textarea'>) {
   return (

@@ -12,7 +12,7 @@ export { ConfirmDialog } from './confirm-dialog';
 export { CopyButton } from './copy-button';
 export * from './dialog';
 export { ErrorNote } from './error-note';
-export { Field, Input, NumberInput, Textarea, ValueInput } from './field';
+export { Field, Input, NumberInput, OptionalNumberInput, Textarea, ValueInput } from './field';
 export * from './fields';
 export { FoldMark } from './fold-mark';
 export * from './folder-status-icons';

@@ -8,7 +8,7 @@ import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { PrimaryAction } from './actions';
-import { Input, NumberInput } from './field';
+import { Input, NumberInput, OptionalNumberInput } from './field';
 import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
@@ -164,6 +164,25 @@ function Limit({ onChange }: { onChange: (value: number) => void }) {
   };
   return <NumberInput aria-label="Limit" value={value} onChange={change} />;
 }
+
+function Warmth({ onChange }: { onChange: (value: number | undefined) => void }) {
+  const [value, setValue] = useState<number>();
+  const change = (next: number | undefined) => {
+    onChange(next);
+    setValue(next);
+  };
+  return <OptionalNumberInput aria-label="Warmth" value={value} onChange={change} />;
+}
+
+test('a fraction arrives as it was typed', async () => {
+  const changed = vi.fn();
+  render(<Warmth onChange={changed} />);
+  const box = screen.getByLabelText<HTMLInputElement>('Warmth');
+  await userEvent.type(box, '1.05');
+  expect([box.value, changed.mock.lastCall]).toEqual(['1.05', [1.05]]);
+  await userEvent.clear(box);
+  expect(changed.mock.lastCall).toEqual([undefined]);
+});
 
 test('an emptied number box changes nothing, and takes the next number as it is typed', async () => {
   const changed = vi.fn();

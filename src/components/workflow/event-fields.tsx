@@ -2,7 +2,7 @@
 
 import { titleCase } from '@/common/text/title-case.pure';
 import type { ToolkitEvent } from '@/src/actions/composio';
-import { Checkbox, Field, Input, Select } from '@/src/components/kit';
+import { Checkbox, Field, Input, OptionalNumberInput, Select } from '@/src/components/kit';
 import type { EventValues } from './event-settings.pure';
 
 /** No setting is called so. */
@@ -64,16 +64,22 @@ export function EventFields({
                 {description || name}
               </span>
             );
-          const isNumber = type === 'number' || type === 'integer';
+          if (type === 'number' || type === 'integer')
+            return (
+              <OptionalNumberInput
+                {...control}
+                step={type === 'number' ? 'any' : undefined}
+                placeholder={placeholder}
+                value={value === '' ? undefined : Number(value)}
+                onChange={set}
+              />
+            );
           return (
             <Input
               {...control}
-              type={isNumber ? 'number' : 'text'}
               placeholder={placeholder}
               value={value}
-              onChange={({ target }) =>
-                set(target.value === '' ? undefined : isNumber ? Number(target.value) : target.value)
-              }
+              onChange={({ target }) => set(target.value || undefined)}
             />
           );
         }}

@@ -95,7 +95,10 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   const [deleting, setDeleting] = useState<{ nodes: CanvasNode[]; answer: (yes: boolean) => void } | null>(
     null,
   );
-  const { getNode, getNodes, getViewport, setCenter, setViewport } = useReactFlow<CanvasNode>();
+  const { getEdges, getNode, getNodes, getViewport, setCenter, setViewport } = useReactFlow<
+    CanvasNode,
+    CanvasEdge
+  >();
   const area = useRef<HTMLDivElement>(null);
   /** The next look at the chosen node takes in all others too. */
   const showAll = useRef(false);
@@ -136,6 +139,15 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
     ({ source, target, sourceHandle, targetHandle }: Connection) => {
       const id = `new-${crypto.randomUUID()}`;
       const [output, input] = [sourceHandle ?? 'main', targetHandle ?? 'main'];
+      // Drawn twice it would be stored twice, and only one of them could be deleted.
+      const isThere = getEdges().some(
+        (edge) =>
+          edge.source === source &&
+          edge.target === target &&
+          (edge.sourceHandle ?? 'main') === output &&
+          (edge.targetHandle ?? 'main') === input,
+      );
+      if (isThere) return;
       const isTriggerConnection = triggers.current.has(source);
       canvas.createConnection(
         id,
@@ -159,7 +171,7 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
         ),
       );
     },
-    [canvas.createConnection, setEdges],
+    [canvas.createConnection, getEdges, setEdges],
   );
 
   /** False when that would make it smaller than it may be. */

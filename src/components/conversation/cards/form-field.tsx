@@ -7,6 +7,7 @@ import {
   ErrorNote,
   Field,
   Input,
+  OptionalNumberInput,
   Select,
   Slider,
   Textarea,
@@ -57,7 +58,7 @@ const Caption = ({ label, required }: { label: string; required: boolean }) => (
 
 /** The entry that takes a choice back; a list can't hold an empty value. */
 const NONE = '\0none';
-const INPUT_TYPES = ['number', 'email', 'url', 'date'];
+const INPUT_TYPES = ['email', 'url', 'date'];
 
 function Control({ field, value, onChange, control }: FieldProps & { control: { id: string } }): ReactNode {
   const { type, placeholder, disabled, min, max, step } = field;
@@ -125,21 +126,26 @@ function Control({ field, value, onChange, control }: FieldProps & { control: { 
       />
     );
   }
+  const limits = { min, max, step, placeholder, disabled };
+  if (type === 'number') {
+    return (
+      <OptionalNumberInput
+        {...control}
+        {...limits}
+        value={text === '' ? undefined : Number(text)}
+        // An empty box is no answer, and not zero.
+        onChange={(next) => onChange(next ?? '')}
+      />
+    );
+  }
   return (
     <Input
       {...control}
-      min={min}
-      max={max}
-      step={step}
-      placeholder={placeholder}
-      disabled={disabled}
+      {...limits}
       type={INPUT_TYPES.includes(type) ? type : 'text'}
       autoComplete="off"
       value={text}
-      // An empty box is no answer, and not zero.
-      onChange={({ target }) =>
-        onChange(type === 'number' && target.value !== '' ? Number(target.value) : target.value)
-      }
+      onChange={({ target }) => onChange(target.value)}
     />
   );
 }

@@ -1,12 +1,14 @@
 'use client';
 
 import { Check } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { isSameJson } from '@/common/daemon/json-changes.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { Button, Select } from '@/src/components/kit';
 import { VARIABLE_HIGHLIGHT_PATTERNS } from '@/src/components/workflow/variable-fields.pure';
 import { VariableTextInput } from '@/src/components/workflow/variable-input';
 import type { VariableMenuProps } from '@/src/components/workflow/variable-menu';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { DeleteButton, SectionHead } from './panel-form';
 
 export interface PromptMessage {
@@ -38,6 +40,12 @@ export function MessagesEditor({
   };
   const change = (index: number, message: PromptMessage) =>
     show(rows.map((old, i) => (i === index ? message : old)));
+  // Whoever closes the panel, or the application, has not said "Cancel".
+  const typed = rows.filter(({ content }, index) => content !== '' || messages[index]);
+  const isTyped = editing !== null && !isSameJson(typed, messages);
+  const keep = useEffectEvent(() => isTyped && onCommit(typed));
+  useUnsaved('workflow', isTyped, () => commit(typed));
+  useEffect(() => () => void keep(), []);
 
   return (
     <section aria-label="Messages" className="rounded-md border p-3">

@@ -3,7 +3,15 @@
 import { Plus, Trash2 } from 'lucide-react';
 import { type ComponentType, type ReactNode, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
-import { Button, Field, Input, Select, type SelectOption, Switch } from '@/src/components/kit';
+import {
+  Button,
+  Field,
+  Input,
+  OptionalNumberInput,
+  Select,
+  type SelectOption,
+  Switch,
+} from '@/src/components/kit';
 import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
 import { VariableTextInput } from '@/src/components/workflow/variable-input';
 import type { WorkflowParameters } from '@/src/components/workflow/workflow-daemon-client';
@@ -201,15 +209,14 @@ function Control({
   if (field.kind === 'number') {
     const { placeholder, step = 1, min, max } = field;
     return (
-      <Input
+      <OptionalNumberInput
         {...rest}
         placeholder={placeholder}
         step={step}
         min={min}
         max={max}
-        type="number"
-        value={shownText(value)}
-        onChange={({ target }) => onChange(target.value === '' ? undefined : Number(target.value))}
+        value={shownText(value) === '' ? undefined : Number(value)}
+        onChange={onChange}
       />
     );
   }

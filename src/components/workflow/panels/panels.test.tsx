@@ -7,7 +7,7 @@ import type { NodePanelProps } from '@/src/components/workflow/canvas-records';
 import { SchemaBuilder } from '@/src/components/workflow/schema-builder';
 import { SwitchNodePanel } from './condition';
 import { HttpRequestNodePanel } from './http-request';
-import { MessagesEditor } from './messages-editor';
+import { MessagesEditor, type PromptMessage } from './messages-editor';
 import { PostgresNodePanel } from './postgres';
 
 afterEach(cleanup);
@@ -100,6 +100,21 @@ test('messages are stored when they are confirmed, and one given up is as it was
   await press('Cancel');
   await press('Delete message 2');
   expect(stored).toEqual([brief]);
+});
+
+test('a message that is being written is stored when its panel is closed', async () => {
+  const panel = (shown: boolean) => (
+    <Held first={[] as PromptMessage[]}>
+      {(messages, change) =>
+        shown ? <MessagesEditor messages={messages} onCommit={change} {...sources} /> : null
+      }
+    </Held>
+  );
+  const { rerender } = render(panel(true));
+  await press('Add');
+  await type('Content', 'Hello');
+  rerender(panel(false));
+  expect(stored).toEqual([{ role: 'user', content: 'Hello' }]);
 });
 
 test('a field of a request can be named anew, and keeps what was written by hand', async () => {
