@@ -22,12 +22,15 @@ test('a wish goes from the home screen to where it belongs, and comes back when 
   await keyboard.type('Put the new bread on the website of @Bak');
   await page.getByRole('option', { name: /Bakery/, selected: true }).waitFor();
   await keyboard.press('Enter');
-  const photo = { name: 'bread.txt', mimeType: 'text/plain', buffer: Buffer.from('rye') };
-  await page.getByLabel('Attach files').setInputFiles(photo);
   await page.getByRole('button', { name: 'Switch to Brimlet Code' }).press('Enter');
   await page.getByRole('button', { name: /^About: Any app/ }).press('Enter');
   await page.getByRole('menuitemcheckbox', { name: 'Bakery' }).press('Enter');
   await page.getByRole('menu').waitFor({ state: 'detached' });
+  // The chosen app waits with the text.
+  await page.reload();
+  await page.getByRole('button', { name: /^About: Bakery/ }).waitFor();
+  const photo = { name: 'bread.txt', mimeType: 'text/plain', buffer: Buffer.from('rye') };
+  await page.getByLabel('Attach files').setInputFiles(photo);
   await app.screenshot('home-wish');
 
   cloud.faults.add({

@@ -6,8 +6,9 @@ import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { trackIntentStarted } from '@/src/analytics/analytics';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
-import { keepDraft } from '@/src/components/common/drafts';
+import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { useRecentWork } from '@/src/components/common/recent-work';
+import { useEntered } from '@/src/components/common/use-entered';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
@@ -20,7 +21,7 @@ import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { inferDestination } from './destination-phrases.pure';
 import { DestinationPicker } from './destination-picker';
-import { type HomeMode, isOffered, modeFor } from './home-modes';
+import { HOME_MODES, type HomeMode, isOffered, modeFor } from './home-modes';
 import { type AppChoice, submitHomePrompt } from './home-send';
 import { AppPicker, ProjectPicker } from './scope-pickers';
 import { DESTINATION_EXPLANATION, DESTINATION_LABEL, homeDraft, type WorkDestination } from './work-intent';
@@ -53,8 +54,9 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const [chosenModel, setModel] = useState<string | null>(null);
   const model = useDefaultModel(chosenModel);
   const knownModel = useOnceKnown(model);
-  const [tags, setTags] = useState<readonly ContextTag[]>([]);
-  const [app, setApp] = useState<AppChoice | null>(null);
+  // What the text is about waits beside it. Apps belong to their project.
+  const [tags, setTags] = useEntered<readonly ContextTag[]>(`${draft} tags`, []);
+  const [app, setApp] = useEntered<AppChoice | null>(`${draft} app ${projectId}`, null);
   const [choosingProject, setChoosingProject] = useState(false);
   const [suggested, setSuggested] = useState(false);
   const [sending, setSending] = useState(false);
@@ -65,18 +67,25 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
 
   // Whoever came here, or chose what it is about, has something to say: from the moment the field is there.
   useLayoutEffect(() => field.current?.greet(), []);
+  // Text that waited still goes where it was to go.
+  const modeDraft = `${draft} mode`;
+  useLayoutEffect(() => {
+    const kept = readDraft(draft) && readDraft(modeDraft);
+    const known = HOME_MODES.find(({ id }) => id === kept);
+    if (known) onModeChange(known);
+    else keepDraft(modeDraft, '');
+  }, [draft, modeDraft, onModeChange]);
   const shownMode = useRef(mode);
   useEffect(() => {
-    if (shownMode.current !== mode) field.current?.focus();
+    if (shownMode.current === mode) return;
     shownMode.current = mode;
-  }, [mode]);
+    keepDraft(modeDraft, mode.id);
+    field.current?.focus();
+  }, [mode, modeDraft]);
   // While it was sent the field let nobody write.
   useEffect(() => {
     if (error) field.current?.focus();
   }, [error]);
-  // Apps belong to their project.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another project is a reason
-  useEffect(() => setApp(null), [projectId]);
 
   const onClosed = () => field.current?.focus();
   const pick = (next: WorkDestination, bySuggestion = false) => {
@@ -121,6 +130,9 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
       };
       await submitHomePrompt(call, request, (href) => {
         keepDraft(draft, '');
+        keepDraft(modeDraft, '');
+        setTags([]);
+        setApp(null);
         reloadTasks();
         router.push(href);
       });
