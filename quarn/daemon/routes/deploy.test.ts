@@ -104,6 +104,9 @@ test('an app goes to the test site from its folder, then live once the owner all
   later += MINUTE;
   const agent = daemon.as({ runId: 'run' });
   const refused = deploy({ prod: true, webAppId: id }, agent);
+  await vi.waitFor(() => expect(listPendingApprovals()).toHaveLength(1));
+  // Meanwhile nothing is being published, so the owner can do it themselves.
+  expect((await deploy({ webAppId: id })).status).toBe(200);
   expect(await decide(false)).toBe('Make Shop live for customers?');
   expect(await refused).toMatchObject({ status: 423, body: { error: { code: 'awaiting_approval' } } });
   expect(await deployments(id)).toHaveLength(1);

@@ -16,14 +16,13 @@ export interface PublishRequest {
   tree?: string;
 }
 
-export type BudgetVerdict =
-  | { allow: true; warn?: string }
-  | {
-      allow: false;
-      code: 'in_flight' | 'too_soon' | 'daily_cap';
-      message: string;
-      retryAfterSeconds?: number;
-    };
+interface BudgetRefusal {
+  allow: false;
+  code: 'in_flight' | 'too_soon' | 'daily_cap';
+  message: string;
+  retryAfterSeconds?: number;
+}
+export type BudgetVerdict = { allow: true; warn?: string } | BudgetRefusal;
 
 interface Clock {
   now(): number;
@@ -54,11 +53,13 @@ function stateOf(webAppId: string, day: string): AppState {
   return state;
 }
 
-/** Admits a publish before any work on it. Whoever is admitted owes one `finish`, however the publish ends. */
-export function begin({ webAppId }: PublishRequest, clock: Clock = Date): BudgetVerdict {
+/** Why a publish could not begin now, if it couldn't. */
+export function refusalNow(
+  { webAppId }: Pick<PublishRequest, 'webAppId'>,
+  clock: Clock = Date,
+): BudgetRefusal | undefined {
   const now = clock.now();
-  const day = dayOf(now);
-  const state = stateOf(webAppId, day);
+  const state = stateOf(webAppId, dayOf(now));
   if (state.inFlight) {
     const message =
       'This app is already publishing. Wait for it to finish — the version you have now will be included.';
@@ -73,7 +74,15 @@ export function begin({ webAppId }: PublishRequest, clock: Clock = Date): Budget
     const message = `This app has been published ${PER_APP_DAILY_CAP} times today, which is as many as Brimlet allows in a day. Keep working locally — publishing opens up again tomorrow.`;
     return { allow: false, code: 'daily_cap', message };
   }
-  state.inFlight = true;
+  return undefined;
+}
+
+/** Admits a publish before any work on it. Whoever is admitted owes one `finish`, however the publish ends. */
+export function begin(request: PublishRequest, clock: Clock = Date): BudgetVerdict {
+  const refusal = refusalNow(request, clock);
+  if (refusal) return refusal;
+  const day = dayOf(clock.now());
+  stateOf(request.webAppId, day).inFlight = true;
   if (device.day !== day) Object.assign(device, { day, count: 0 });
   return device.count < DEVICE_DAILY_SOFT_LIMIT
     ? { allow: true }

@@ -4,7 +4,7 @@ import { firstText, recordOf } from '@/common/daemon/json.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
-import { begin, finish, isAlreadyDeployed, type PublishRequest } from './deploy-budget';
+import { begin, finish, isAlreadyDeployed, type PublishRequest, refusalNow } from './deploy-budget';
 import { startDeployPoller } from './deploy-poller';
 import { WORKING_BRANCH } from './git-adopt';
 import { syncPublish, syncPull } from './git-sync';
@@ -39,7 +39,10 @@ export async function publishApp(
   const { prod, cwd, name: _, ...subject } = publish;
   const { projectId, webAppId } = subject;
   const request: PublishRequest = { webAppId, prod };
-  const verdict = begin(request);
+  // Nobody is asked about what can't be done now, and while the owner thinks about it they can publish themselves.
+  const refusal = prod ? refusalNow(request) : undefined;
+  if (prod && !refusal && !(await isAllowed())) return undefined;
+  const verdict = refusal ?? begin(request);
   if (!verdict.allow) {
     const { code, message, retryAfterSeconds } = verdict;
     return { ok: false, code, message, status: 429, details: retryAfterSeconds && { retryAfterSeconds } };
@@ -51,7 +54,6 @@ export async function publishApp(
     return { ok: false, code, message, status };
   };
   try {
-    if (prod && !(await isAllowed())) return undefined;
     const source = prod ? await previewedSource(upstream, publish) : await sendSource(upstream, publish);
     request.tree = cwd && source.localRef && (await treeOf(cwd, source.localRef));
     const standing = await findStanding(upstream, publish, request);
