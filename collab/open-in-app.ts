@@ -94,6 +94,7 @@ const ITERM_SCRIPT = `on run argv
 end run`;
 
 async function openTerminal(folder: string, command: string | undefined, inIterm: boolean): Promise<void> {
+  mustBeMac();
   if (command) await askToRun(folder, command);
   // As one word for `eval`: with `&&` alone, only the first of several commands would wait for the folder.
   const line = `cd ${quoted(folder)}${command ? ` && eval ${quoted(command)}` : ''}`;
@@ -128,8 +129,12 @@ async function askToRun(folder: string, command: string): Promise<void> {
 }
 
 async function runOnMac(program: string, args: readonly string[]): Promise<void> {
-  if (process.platform !== 'darwin') throw new Error('Brimlet can open this only on a Mac.');
+  mustBeMac();
   mustSucceed(await runProcess(program, args), 'Failed to open');
+}
+
+function mustBeMac(): void {
+  if (process.platform !== 'darwin') throw new Error('Brimlet can open this only on a Mac.');
 }
 
 function mustSucceed({ ok, stderr, error }: RunResult, otherwise: string): void {

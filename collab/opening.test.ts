@@ -123,6 +123,14 @@ test('runs a recorded command only when its owner says so, in exactly its folder
   tool('osascript', `for line in "$@"; do :; done; cd '${home}'; sh -c "$line"`);
   await run('open_terminal', 'touch first; touch second');
   expect([existsSync(join(folder, 'second')), existsSync(join(home, 'owned'))]).toEqual([true, false]);
+
+  // Nobody is asked for what can't be done.
+  const asked = desktop.asked.length;
+  const mac = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  Object.defineProperty(process, 'platform', { ...mac, value: 'win32' });
+  const elsewhere = run('open_terminal', 'touch third').catch(String);
+  Object.defineProperty(process, 'platform', mac);
+  expect([await elsewhere, desktop.asked.length]).toEqual([expect.stringContaining('only on a Mac'), asked]);
 });
 
 test('knows which applications are installed, and opens things in them', async () => {
