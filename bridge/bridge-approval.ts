@@ -37,7 +37,7 @@ async function ask(request: CapabilityRequest, everyTime: boolean): Promise<Appr
       title: 'Bridge Capability Request',
       message: 'A remote agent wants to perform an action:',
       detail: [
-        getHumanDescription(request),
+        getHumanDescription(request, undefined, process.platform === 'win32'),
         `Capability: ${request.capability}.${request.method}`,
         'Do you want to allow this action?',
       ].join('\n\n'),

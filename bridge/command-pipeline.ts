@@ -7,6 +7,7 @@ import type {
   ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
+import { commandLineOf } from '@/common/bridge/command-line.pure';
 import { operationRecord } from '@/common/bridge/operations.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import { brimletBinPath } from '@/quarn/cli/brimlet-path';
@@ -302,7 +303,7 @@ function contentSize(method: string, { path, content }: CapabilityParams): numbe
 /** The text exactly as the shell will get it. */
 function extractCommandText(method: string, params: CapabilityParams): string | undefined {
   if (method === 'runCommand' && typeof params.command === 'string') {
-    return [params.command, ...(Array.isArray(params.args) ? params.args : [])].join(' ');
+    return commandLineOf(params, process.platform === 'win32');
   }
   if ((method === 'runPython' || method === 'runNode') && typeof params.code === 'string') return params.code;
   return undefined;

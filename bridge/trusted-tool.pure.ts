@@ -1,4 +1,5 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { commandLineOf } from '@/common/bridge/command-line.pure';
 
 /**
  * A plain call of the `brimlet` tool needs no question of its own: whatever counts is asked for by the daemon, which
@@ -33,7 +34,7 @@ export function trustedToolLine(
 ): string | undefined {
   const words = [command, ...(Array.isArray(args) ? args : [undefined])];
   if (!words.every((word) => typeof word === 'string')) return undefined;
-  const line = words.join(' ').trim();
+  const line = commandLineOf({ command, args }, platform === 'win32').trim();
   const quoted = platform === 'win32' ? `"${toolPath}"` : `'${toolPath.replaceAll("'", "'\\''")}'`;
   const name = ['brimlet', toolPath, `"${toolPath}"`, quoted].find(
     (spelling) => line === spelling || line.startsWith(`${spelling} `),

@@ -25,7 +25,7 @@ afterEach(() => {
 
 test('runs a command line as the terminal of the user would', async () => {
   mkdirSync(join(home, 'work'));
-  const args = ['$FROM_MY_TERMINAL', '&&', 'pwd', '&&', 'echo oh >&2;', 'exit 3'];
+  const args = ['$FROM_MY_TERMINAL', '&&', 'pwd', '&&', 'echo', 'oh', '>&2;', 'exit', '3'];
   expect(await shell.runCommand({ command: 'echo', args, cwd: '~/work' })).toEqual({
     exitCode: 3,
     stdout: `yes\n${home}/work\n`,
@@ -36,6 +36,14 @@ test('runs a command line as the terminal of the user would', async () => {
   expect(nowhere).toEqual({ exitCode: 'ENOENT', stdout: '', stderr: '', timedOut: false });
   await expect(shell.runCommand({ command: 'ls', args: '-la' })).rejects.toThrow('args');
   await expect(shell.runCommand({ command: 'ls', timeout: -1 })).rejects.toThrow('timeout');
+});
+
+test('an argument with blanks in it stays one', async () => {
+  const names = ['my file', 'my', 'file', "it's mine"];
+  for (const name of names) writeFileSync(join(home, name), '');
+  await shell.runCommand({ command: 'rm', args: ['my file'] });
+  await shell.runCommand({ command: 'rm', args: ["it's mine"] });
+  expect(readdirSync(home).filter((name) => names.includes(name))).toEqual(['file', 'my']);
 });
 
 test('ends a command that takes too long with all it started', async () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { resolvePath } from '@/bridge/bridge-security';
 import { checkCommand } from '@/bridge/guardrails';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { commandLineOf } from '@/common/bridge/command-line.pure';
 import { withoutOwnMode } from '@/quarn/cli/agent-path';
 import { execCommandLine, userShell } from '@/system/login-shell';
 import { type RunOptions, runProcess } from '@/system/run-process';
@@ -29,9 +30,10 @@ export interface ShellResult {
 /** Command lines and scripts, run as in the user's own terminal. What happens to them is told in the result. */
 export const shell = {
   async runCommand(params, settings = {}): Promise<ShellResult> {
-    const args = params.args ?? [];
+    const { args = [] } = params;
     if (!Array.isArray(args)) throw new Error('The parameter "args" must be a list of texts.');
-    const line = [requiredText(params, 'command'), ...args].join(' ');
+    const command = requiredText(params, 'command');
+    const line = commandLineOf({ command, args }, process.platform === 'win32');
     const timeoutMs = timeoutIn(params, settings);
     return refusalOf(line) ?? runInShell(line, folderIn(params, settings), timeoutMs, settings);
   },

@@ -1,5 +1,6 @@
 import { visibleText } from '@/common/text/visible-text.pure';
 import type { CapabilityCall } from './bridge-types';
+import { commandLineOf } from './command-line.pure';
 import { operationRecord } from './operations.pure';
 
 /** How much of a text a window shows that can be scrolled: all of it, unless that is a book. */
@@ -18,6 +19,7 @@ const APPROVAL_PREVIEW_MAX_CHARS = 500;
 export function getHumanDescription(
   { capability, method, params }: CapabilityCall,
   maxChars = APPROVAL_PREVIEW_MAX_CHARS,
+  isWindows = false,
 ): string {
   const key = `${capability}.${method}`;
   const shown = (name: string) => textOf(params[name]);
@@ -28,7 +30,7 @@ export function getHumanDescription(
       if (form === '#') return String(shown(name).length);
       if (form === '+') return Array.isArray(params[name]) ? params[name].map(textOf).join('+') : 'unknown';
       if (form === '!') return previewPayload(shown(name), maxChars);
-      if (form === '$') return cutInside(commandLine(params), 2 * maxChars) || other;
+      if (form === '$') return cutInside(commandLine(params, isWindows), 2 * maxChars) || other;
       return shown(name) || other;
     },
   );
@@ -53,8 +55,8 @@ export function untoldParams({ capability, method, params }: CapabilityCall): Ca
 }
 
 /** The line as the shell gets it, but for further blank lines: they could push its end out of sight. */
-function commandLine({ command, args }: CapabilityCall['params']): string {
-  const lines = [command, ...(Array.isArray(args) ? args : [])].map(textOf).join(' ').trim().split('\n');
+function commandLine(params: CapabilityCall['params'], isWindows: boolean): string {
+  const lines = visibleText(commandLineOf(params, isWindows)).trim().split('\n');
   return lines.filter((line, index) => line.trim() || lines[index - 1]?.trim()).join('\n');
 }
 

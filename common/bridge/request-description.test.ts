@@ -1,8 +1,16 @@
 import { expect, test } from 'vitest';
 import { getHumanDescription } from './request-description.pure';
 
+test('on Windows a question has the line as its shell gets it', () => {
+  const params = { command: 'del', args: ['my file', 'C:\\a b\\', 'a "b"'] };
+  const call = { capability: 'shell', method: 'runCommand', params };
+  expect(getHumanDescription(call, undefined, true)).toBe(
+    'Run shell command: del "my file" "C:\\a b\\\\" "a ""b"""',
+  );
+});
+
 test.each<[string, Record<string, unknown>, string]>([
-  ['shell.runCommand', { command: 'cat', args: ['a b', 3] }, 'Run shell command: cat a b 3'],
+  ['shell.runCommand', { command: 'cat', args: ['a b', 3] }, "Run shell command: cat 'a b' 3"],
   ['shell.runCommand', {}, 'Run shell command: unknown command'],
   ['shell.runCommand', { command: 'ls\n\n \n\t\n\nsh evil\n' }, 'Run shell command: ls\n\nsh evil'],
   [

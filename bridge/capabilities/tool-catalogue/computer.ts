@@ -49,7 +49,7 @@ export const shellTerminalTools = group('shell-terminal', [
     'Execute arbitrary shell commands with timeout and working directory support.',
     {
       command: text('The command line'),
-      args: optional(list('Further words of the command line, added as they are')),
+      args: optional(list('Further words of the command line. One with blanks in it stays one argument')),
       cwd: optional(text('Folder to run it in. Default: the home folder')),
       timeout,
     },

@@ -85,10 +85,11 @@ function questionAbout(call: CapabilityCall) {
   const beside = untoldParams(call);
   const below = Object.entries(beside).filter(([name, value]) => isCutInPreview(name, value));
   for (const [name] of below) delete beside[name];
+  const words = getHumanDescription(call, SHOWN_IN_WINDOW, process.platform === 'win32');
   const texts = below.map(([name, text]) => `\n\n${name}:\n${cutInside(redact(String(text)))}`);
   return {
     action: `tool.${capability}.${method}`,
-    summary: `An agent on this computer wants to do this.\n${getHumanDescription(call, SHOWN_IN_WINDOW)}${texts.join('')}`,
+    summary: `An agent on this computer wants to do this.\n${words}${texts.join('')}`,
     details: params,
     preview: beside,
   } as const;
