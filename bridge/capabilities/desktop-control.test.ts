@@ -1,5 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -64,8 +64,9 @@ test('types nothing into a dialog but the path of what is there', async () => {
 /** Its title tells what has happened to it, as a person would see it. */
 const PAGE = `<title>Order</title><style>body { margin: 0 } * { box-sizing: border-box; width: 100%; height: 50vh; border: 0 }</style>
   <button style="background: #e02010; display: block" onclick="document.title = 'Pressed'"></button>
-  <input oninput="document.title = 'Has ' + value" onkeydown="if (key = event.key, key === 'F9') document.title = 'F9 is down'"
-    onkeyup="if (event.key === 'F9') document.title = 'F9 is up'">`;
+  <input oninput="document.title = 'Has ' + value" onkeydown="if (event.key === 'F8') file.click(); if (event.key === 'F9') document.title = 'F9 is down'"
+    onkeyup="if (event.key === 'F9') document.title = 'F9 is up'">
+  <input id="file" type="file" hidden onchange="document.title = 'Chose ' + files[0].name">`;
 
 const noBrowser = findBrowser() ? undefined : 'skipped: needs a browser';
 const missing = desktopMissing ?? noBrowser;
@@ -141,6 +142,22 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
     await expect(call('input-control.keyboardPress', { keys: ['ctrl', 'nokey'] })).rejects.toThrow(
       'Unknown key: "nokey"',
     );
+  });
+
+  test('types a path into a file dialog, and into nothing else', async () => {
+    const filePath = join(folder, 'my cakes.txt');
+    writeFileSync(filePath, '');
+    const choose = () => call('input-control.handleNativeFileDialog', { filePath });
+    await call('input-control.mouseClick', FIELD);
+    await call('input-control.keyboardPress', { keys: ['ctrl', 'a'] });
+    await call('input-control.keyboardType', { text: 'A chat' });
+    await seen('Has A chat');
+    await expect(choose()).rejects.toThrow('No file dialog is in front');
+    expect(await titles()).toContain('Has A chat');
+
+    await call('input-control.keyboardPress', { keys: ['f8'] });
+    expect(await choose()).toMatchObject({ success: true });
+    await seen('Chose my cakes.txt');
   });
 
   test('lets go of held keys as soon as the owner is asked something', async () => {

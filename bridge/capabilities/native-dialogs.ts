@@ -8,13 +8,14 @@ import { requiredText } from './params.pure';
 import { cliOutput } from './platform/cli-runner';
 import { act } from './platform/desktop-automation';
 import { withCopied } from './platform/desktop-services';
+import { isFileDialogInFront } from './platform/file-dialog';
 import { isPeekabooAvailable, peekabooPress } from './platform/macos-desktop';
 import { powershell } from './platform/powershell';
 import { x11Windows } from './platform/x11-windows';
 
 /**
- * Fills the system's own file dialogs by the keys that they know. Nothing looks at the screen: the keys go to whatever
- * has the focus, so the agent opens the dialog first.
+ * Fills the system's own file dialogs by the keys that they know. The keys go to whatever has the focus, so without such
+ * a dialog there nothing is typed: in a chat the path would be sent.
  */
 export async function handleNativeFileDialog(params: CapabilityParams) {
   const filePath = pathIn(params, 'filePath');
@@ -65,7 +66,16 @@ const WINDOWS_STEPS = {
 /** Completion in the path field keeps up with this. */
 const TYPING_PAUSE_MS = 20;
 
+/** A dialog takes a moment to open. */
+const DIALOG_PATIENCE_MS = 2_000;
+
 async function fill(kind: 'file' | 'folder', path: string): Promise<string> {
+  const until = Date.now() + DIALOG_PATIENCE_MS;
+  while (!(await isFileDialogInFront())) {
+    if (Date.now() > until)
+      throw new Error('No file dialog is in front, so nothing was typed. Open one there, then try again.');
+    await sleep(100);
+  }
   if (process.platform === 'darwin') return fillOnMac(path);
   if (process.platform === 'win32') {
     await play(WINDOWS_STEPS[kind](path));
