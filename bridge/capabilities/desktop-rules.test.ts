@@ -60,11 +60,17 @@ test('elements without size are passed over, those inside them are not', () => {
   };
   const tree = node('w0', 50, [node('w1', 0, [node('w2', 5)])]);
   expect(flattenUIATree(tree).map(({ ref }) => ref)).toEqual(['w0', 'w2']);
-  expect(['w2', 'w1', 'w9'].map((ref) => findUIAElementByRef(tree, ref))).toEqual([
+  const seen = flattenUIATree(tree);
+  expect(['w2', 'w1', 'w9'].map((ref) => findUIAElementByRef(tree, ref, seen))).toEqual([
     { x: 13, y: 2 },
     undefined,
     undefined,
   ]);
+
+  // Another element may have that number by now, and one that was never seen was never meant.
+  const changed = node('w0', 50, [{ ...node('w2', 5), name: 'Delete everything' }]);
+  expect(findUIAElementByRef(changed, 'w2', seen)).toBeUndefined();
+  expect(findUIAElementByRef(tree, 'w2', [])).toBeUndefined();
 });
 
 test('lists applications as a person knows them', () => {

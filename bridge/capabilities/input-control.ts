@@ -13,8 +13,7 @@ import {
   peekabooPress,
   peekabooScroll,
 } from './platform/macos-desktop';
-import { findUIAElementByRef } from './platform/uia-tree.pure';
-import { getWindowsUIATree } from './platform/windows-desktop';
+import { findSeenElement } from './platform/windows-desktop';
 import type { CapabilityModule } from './types';
 
 /** The owner's mouse and keyboard. On a Mac with Peekaboo that tool does most of it, and what it refuses is refused. */
@@ -103,7 +102,7 @@ export const inputControl = {
       );
     }
     const turn = agentsTurn();
-    const at = findUIAElementByRef(await getWindowsUIATree(), ref);
+    const at = await findSeenElement(ref);
     if (!at) {
       throw new Error(`Element ref "${ref}" not found. Run seeScreen first to get current element refs.`);
     }

@@ -9,8 +9,7 @@ import {
   peekabooSee,
 } from './platform/macos-desktop';
 import { assertScreenRecordingAllowed } from './platform/screen-permission';
-import { flattenUIATree } from './platform/uia-tree.pure';
-import { getWindowsUIATree } from './platform/windows-desktop';
+import { seeWindowsElements } from './platform/windows-desktop';
 import { picture, screenshot } from './screenshot';
 import type { CapabilityModule } from './types';
 
@@ -60,7 +59,7 @@ export const screenCapture = {
       return { ...picture(png), elements, elementCount: elements.length };
     }
     const seen = await screenshot.takeScreenshot();
-    const elements = flattenUIATree(await getWindowsUIATree()).map(({ ref, controlType, name, bounds }) => ({
+    const elements = (await seeWindowsElements()).map(({ ref, controlType, name, bounds }) => ({
       ref,
       role: controlType,
       label: name,

@@ -11,18 +11,28 @@ export interface UiaTreeNode {
   children?: UiaTreeNode[];
 }
 
+export type UiaElement = Omit<UiaTreeNode, 'children'>;
+
 /** All elements that take up room, each before those inside it. */
-export function flattenUIATree(root: UiaTreeNode | undefined): Omit<UiaTreeNode, 'children'>[] {
+export function flattenUIATree(root: UiaTreeNode | undefined): UiaElement[] {
   if (!root) return [];
   const { children = [], ref, name, controlType, bounds } = root;
   const own = bounds.width > 0 && bounds.height > 0 ? [{ ref, name, controlType, bounds }] : [];
   return [...own, ...children.flatMap(flattenUIATree)];
 }
 
-/** The middle of an element. */
-export function findUIAElementByRef(root: UiaTreeNode | undefined, ref: string): Point | undefined {
-  const found = flattenUIATree(root).find((element) => element.ref === ref);
-  if (!found) return undefined;
+/**
+ * The middle of an element that an agent has seen. Numbers are counted anew each time, so what has that number now counts
+ * only when it still is what the agent saw: "Save" may have become "Delete everything".
+ */
+export function findUIAElementByRef(
+  root: UiaTreeNode | undefined,
+  ref: string,
+  seen: readonly UiaElement[],
+): Point | undefined {
+  const hasRef = (element: UiaElement) => element.ref === ref;
+  const [before, found] = [seen.find(hasRef), flattenUIATree(root).find(hasRef)];
+  if (!found || before?.name !== found.name || before.controlType !== found.controlType) return undefined;
   const { x, y, width, height } = found.bounds;
   return { x: x + Math.round(width / 2), y: y + Math.round(height / 2) };
 }

@@ -1,5 +1,12 @@
+import type { Point } from './desktop-types';
 import { powershell } from './powershell';
-import { isUiaTree, type UiaTreeNode } from './uia-tree.pure';
+import {
+  findUIAElementByRef,
+  flattenUIATree,
+  isUiaTree,
+  type UiaElement,
+  type UiaTreeNode,
+} from './uia-tree.pure';
 
 /** The window that has the focus and what is in it, five levels deep: more would take too long. */
 const UIA_TREE_SCRIPT = `Add-Type -AssemblyName UIAutomationClient, UIAutomationTypes
@@ -28,8 +35,21 @@ function Describe($element, $depth) {
 }
 Describe $top 0 | ConvertTo-Json -Depth 20 -Compress`;
 
+/** The elements that agents were last told of. */
+let seen: UiaElement[] = [];
+
+/** The elements of the window in front, for an agent that looks at the screen. */
+export async function seeWindowsElements(): Promise<UiaElement[]> {
+  seen = flattenUIATree(await getWindowsUIATree());
+  return seen;
+}
+
+/** Where an element is now that an agent was told of. */
+export const findSeenElement = async (ref: string): Promise<Point | undefined> =>
+  findUIAElementByRef(await getWindowsUIATree(), ref, seen);
+
 /** Nothing where it can't be told. */
-export async function getWindowsUIATree(): Promise<UiaTreeNode | undefined> {
+async function getWindowsUIATree(): Promise<UiaTreeNode | undefined> {
   if (process.platform !== 'win32') return undefined;
   try {
     const tree: unknown = JSON.parse(await powershell(UIA_TREE_SCRIPT, { timeout: 15_000 }));
