@@ -3,10 +3,4 @@ import type * as server from './server/voice';
 
 export type { VoiceConversation, VoiceMessage } from './server/voice';
 
-export const {
-  createVoiceConversation,
-  getVoiceConversation,
-  getVoiceConversations,
-  addVoiceMessage,
-  linkVoiceTask,
-} = pageActions<typeof server>('voice');
+export const { getVoiceConversation, getVoiceConversations } = pageActions<typeof server>('voice');

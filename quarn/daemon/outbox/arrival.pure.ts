@@ -17,15 +17,21 @@ export interface Doubt {
 /** The clocks of this computer and of the cloud may differ. */
 const CLOCKS_MS = 60_000;
 
-/** The record that was sent as `body`, if a list has it that the cloud answers, the oldest first. */
-export function findArrived(answer: unknown, body: unknown, { after, since }: Doubt): string | undefined {
-  const list = Array.isArray(answer) ? answer : recordOf(answer).data;
+const timeOf = ({ created_at, createdAt, timestamp }: Record<string, unknown>) =>
+  Date.parse(String(created_at ?? createdAt ?? timestamp));
+
+/** The record that was sent as `body`, if the list has it that the cloud answers. */
+export function findArrived(
+  answer: unknown,
+  body: unknown,
+  { after, since }: Doubt,
+): Record<string, unknown> | undefined {
+  const { data, messages = data } = recordOf(answer);
+  const list = Array.isArray(answer) ? answer : messages;
   const rows = Array.isArray(list) ? list.filter(isRecord) : [];
-  const known = rows.findIndex(({ id }) => id === after);
-  const isNew = ({ created_at, createdAt, started_at }: Record<string, unknown>) =>
-    Date.parse(String(created_at ?? createdAt ?? started_at)) > since - CLOCKS_MS;
-  const newer = known >= 0 ? rows.slice(known + 1) : rows.filter(isNew);
-  return textOf(newer.find((row) => says(row, recordOf(body)))?.id);
+  const known = after === undefined ? undefined : rows.find(({ id }) => id === after);
+  const from = known ? timeOf(known) : since - CLOCKS_MS;
+  return rows.find((row) => row !== known && timeOf(row) >= from && says(row, recordOf(body)));
 }
 
 /** What may have changed since, or isn't shown in lists, tells nothing. */

@@ -34,15 +34,17 @@ export async function idOf(handed: Handed): Promise<string | null> {
 export interface Write extends Pick<UpstreamRequest, 'path' | 'absolute' | 'query' | 'body'> {
   /** POST makes a new record, at the path of the list in which it will stand. */
   method: 'POST' | 'PUT' | 'PATCH';
+  /** Where such records can be read, when that isn't the path itself. */
+  list?: string;
   /** Where it goes when this place refuses it. */
   instead?: Write;
 }
 
 export const write = lasting<Write>('write', deliverWrite);
 
-async function deliverWrite({ instead, ...request }: Write, road: Road): Promise<UpstreamResult> {
+async function deliverWrite({ instead, list, ...request }: Write, road: Road): Promise<UpstreamResult> {
   const isNew = request.method === 'POST';
-  const result = await (isNew ? road.create(request) : road.call(request));
+  const result = await (isNew ? road.create(request, list) : road.call(request));
   return instead && !mustWait(result) && !hasTaken(result, isNew) ? deliverWrite(instead, road) : result;
 }
 

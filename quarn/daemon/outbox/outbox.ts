@@ -9,8 +9,8 @@ import { type Handed, Waiting } from './waiting';
 /** The requests of one delivery. All of them may be made again, also by the next start of the app. */
 export interface Road {
   call: UpstreamLike['call'];
-  /** For what makes a new record: one that may have arrived already is looked for first. */
-  create(request: UpstreamRequest): Promise<UpstreamResult>;
+  /** For what makes a new record: one that may have arrived already is looked for first, in the list at `path` or `list`. */
+  create(request: UpstreamRequest, list?: string): Promise<UpstreamResult>;
 }
 
 export type Delivery = (data: never, road: Road) => Promise<UpstreamResult>;
@@ -192,14 +192,14 @@ export class Outbox {
       waiting.isInDoubt ||= mustWait(result) && !UNTOUCHED.has(result.status);
       return result;
     };
-    const create = async (request: UpstreamRequest) => {
-      const { path, absolute, query, body } = request;
+    const create = async (request: UpstreamRequest, path = request.path) => {
+      const { absolute, query, body } = request;
       let result: UpstreamResult | undefined;
       if (waiting.isInDoubt) {
         const list = await call({ path, absolute, query, method: 'GET' });
         if (mustWait(list)) return list;
-        const id = findArrived(list.data, body, { after: this.latest[path], since: at });
-        if (id) result = { ok: true, status: 200, data: { id } };
+        const data = findArrived(list.data, body, { after: this.latest[path], since: at });
+        if (data) result = { ok: true, status: 200, data };
         // What comes after it in its lane was never sent either.
         else for (const one of lane.waiting) one.isInDoubt = false;
       }

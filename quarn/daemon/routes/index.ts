@@ -74,6 +74,7 @@ import { handleTool } from './tool';
 import { handleUndo } from './undo';
 import { handleUnfurl } from './unfurl';
 import { handleVerify } from './verify';
+import { handleVoiceTalks } from './voice-talks';
 import { handleWalkthrough } from './walkthrough';
 import { handleWorkItems } from './work-items';
 import { handleWorkflow } from './workflow';
@@ -115,6 +116,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleUndo,
   handleUnfurl,
   handleVerify,
+  handleVoiceTalks,
   handleMeta,
 
   // Parts of apps/:appId/…

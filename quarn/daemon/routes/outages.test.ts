@@ -92,3 +92,18 @@ test('what an agent says and does stands in its talk once, whole and in order, w
     files,
   );
 });
+
+test('what was spoken is written down once, also when the cloud loses its answers', async () => {
+  const post = async (path: string, body: object) => {
+    const request = { path: `/v1/voice-talks${path}`, method: 'POST', body };
+    return JSON.parse((await daemon.daemon.requestSelf(request)).text).data;
+  };
+  cloud.faults.add({ path: '*/voice-conversations*', drop: true, carriesOut: true, times: 3 });
+  const talk = await post('', { project_id: projectId, voice_agent_id: 'a1', metadata: {} });
+  expect(talk).toEqual({ id: expect.any(String), isWaiting: true });
+  for (const content of ['Hello.', 'Yes.']) await post(`/${talk.id}/messages`, { role: 'user', content });
+  await vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]), 30_000);
+  const [kept, ...others] = await account.page(`GET /v1/voice-conversations?project_id=${projectId}`);
+  expect(others).toEqual([]);
+  expect(kept.messages.map(({ content }: Row) => content)).toEqual(['Hello.', 'Yes.']);
+});

@@ -4,8 +4,8 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { askPageServer } from '@/src/actions/page-server';
-import { addVoiceMessage, createVoiceConversation, linkVoiceTask } from '@/src/actions/voice';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { VoiceHost } from './tool-host';
 import { cleanAgentLine, repeatFilter, type VoiceTranscriptEntry } from './transcript.pure';
 import { startVoiceClient, type VoiceClient } from './voice-client';
@@ -36,6 +36,7 @@ export interface VoiceSessionOptions {
 }
 
 type State = 'idle' | 'connecting' | 'listening';
+type TalkRecord = (list: 'messages' | 'tasks', entry: object) => void;
 
 const line = (source: VoiceTranscriptEntry['source'], text: string): VoiceTranscriptEntry => ({
   id: `${Date.now()}-${Math.random()}`,
@@ -46,6 +47,7 @@ const line = (source: VoiceTranscriptEntry['source'], text: string): VoiceTransc
 
 /** One conversation with the voice agent at a time: it is started, kept alive, written down and ended here. */
 export function useVoiceSession(options: VoiceSessionOptions) {
+  const call = useQuarnAction();
   const latest = useRef(options);
   latest.current = options;
   const [transcripts, setTranscripts] = useState<readonly VoiceTranscriptEntry[]>([]);
@@ -87,10 +89,19 @@ export function useVoiceSession(options: VoiceSessionOptions) {
   };
 
   /** Keeps the conversation in the account, in the order in which things were said. */
-  const openRecord = (): ((write: (id: string) => Promise<unknown>) => void) => {
+  const openRecord = (): TalkRecord => {
     const { host, subAgentId } = latest.current;
     if (!host.projectId) return () => {};
-    let last: Promise<unknown> = createVoiceConversation({
+    const post = async (path: string, body: object) => {
+      const reply = await call<{ id: string; isWaiting: boolean }>({
+        path: `/voice-talks${path}`,
+        method: 'POST',
+        body,
+      });
+      if (!reply.ok) console.warn('[Voice] Failed to write the conversation down:', reply.error.message);
+      return reply.data;
+    };
+    const talk = post('', {
       project_id: host.projectId,
       voice_agent_id: VOICE_AGENT_ID,
       ...(subAgentId && { sub_agent_id: subAgentId }),
@@ -99,22 +110,16 @@ export function useVoiceSession(options: VoiceSessionOptions) {
         ...(host.platform && { platform: host.platform }),
       },
       ...(host.directory && { is_collab: true, directory: host.directory }),
-    })
-      .then(({ data, error: refusal }) => {
-        if (!data) throw new Error(refusal);
-        setConversationId(data.id);
-        return data.id;
-      })
-      .catch((reason) => {
-        console.warn('[Voice] Failed to create conversation:', reason);
-        return null;
-      });
-    const record = last as Promise<string | null>;
-    return (write) => {
+    }).then((kept) => {
+      // While the cloud can't take it, it can't be shown either.
+      if (kept && !kept.isWaiting) setConversationId(kept.id);
+      return kept?.id;
+    });
+    let last: Promise<unknown> = talk;
+    return (list, entry) => {
       last = last
-        .then(() => record)
-        .then((id) => id && write(id))
-        .catch((reason) => console.warn('[Voice] Failed to write the conversation down:', reason));
+        .then(() => talk)
+        .then((id) => (id ? post(`/${encodeURIComponent(id)}/${list}`, entry) : undefined));
     };
   };
 
@@ -130,19 +135,14 @@ export function useVoiceSession(options: VoiceSessionOptions) {
       const url = await signedUrl();
       if (!isCurrent()) return;
       let startedAt = 0;
-      let write: ReturnType<typeof openRecord> = () => {};
+      let write: TalkRecord = () => {};
       const isRepeat = repeatFilter();
       const session = newVoiceSession({
         onTask: (task) => {
           latest.current.onTaskCreated(task);
-          write((id) =>
-            linkVoiceTask(id, task.id).catch((reason) =>
-              console.warn('[Voice] Failed to link task:', reason),
-            ),
-          );
+          write('tasks', { task_id: task.id });
         },
-        note: (content, metadata) =>
-          write((id) => addVoiceMessage(id, { role: 'system', content, metadata })),
+        note: (content, metadata) => write('messages', { role: 'system', content, metadata }),
       });
       forgetVoiceContext();
       const hear = ({ source, text }: { source: 'user' | 'agent'; text: string }) => {
@@ -152,7 +152,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
         void desktopApi()?.voiceHudTranscript({ source, text: said, final: true });
         const { directory } = latest.current.host;
         const metadata = { source: 'speech', ...(source === 'user' && directory && { directory }) };
-        write((id) => addVoiceMessage(id, { role: source, content: said, metadata }));
+        write('messages', { role: source, content: said, metadata });
       };
       const client = await startVoiceClient(url, {
         tools: buildVoiceTools(() => latest.current.host, session),

@@ -1,0 +1,36 @@
+import { recordOf } from '@/common/daemon/json.pure';
+import { idOf, write } from '@/quarn/daemon/outbox/lasting';
+import { readJsonBody } from '@/quarn/daemon/server/read-body';
+import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
+import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { refuseAgent } from './record-scope';
+
+/**
+ * Writes down what is spoken with the voice agent: the talk, its words and the tasks that come of it. Nobody repeats a word
+ * because the cloud was busy when it fell.
+ */
+export const handleVoiceTalks: RouteHandler = async (request, response, { method, segments, internal }) => {
+  const [family, talk, list, ...more] = segments;
+  const isKnown = talk ? list === 'messages' || list === 'tasks' : segments.length === 1;
+  if (family !== 'voice-talks' || method !== 'POST' || !isKnown || more.length > 0) return false;
+  if (!internal) return refuseAgent(response, 'write down what they said');
+  if (await refuseUnreadableBody(request, response)) return true;
+  const body = await readJsonBody(request);
+  const talks = '/v1/voice-conversations';
+  const path = talk && list ? talks + upstreamPath(talk, list) : talks;
+  const sent = write(`voice talk ${talk ?? ''}`, {
+    path,
+    absolute: true,
+    method: 'POST',
+    query: { project_id: recordOf(body).project_id },
+    body,
+    // The words of a talk are read with it.
+    ...(talk && { list: talks + upstreamPath(talk) }),
+  });
+  const id = await idOf(sent);
+  const answer = await sent.answer;
+  if (answer && !answer.ok) sendError(response, answer.errorCode, answer.errorMessage, answer.status);
+  else sendData(response, { id, isWaiting: !answer });
+  return true;
+};
