@@ -74,36 +74,36 @@ const mayTakeOver = () => isAlone && buildHostContext().getBridgeJwt() !== undef
 function resumePlans(): void {
   if (!mayTakeOver()) return;
   void guarded('go on with interrupted plans', async () => {
-    await outbox.caughtUp();
-    await closeRecords().catch(() => false);
+    await closing;
     await resumeLivePlans(getUpstream());
   });
 }
 
 const RETRY_MS = 60_000;
-/** What the start waits for the cloud to learn how earlier work ended. */
-const CATCH_UP_MS = 1_000;
+/** The app starts also while the cloud is slow. */
+const CATCH_UP_MS = 2_000;
+
+let closing: Promise<void> = Promise.resolve();
 
 /**
- * Closes records of work whose process died. Without a network or an account that has to wait, until a moment when
- * nothing runs here: whatever is open then is nobody's.
+ * Closes records of work whose process died, once the cloud knows what had ended before. Without a network or an account
+ * that has to wait, until a moment when nothing runs here: whatever is open then is nobody's.
  */
 async function closeInterruptedWork(): Promise<void> {
-  if (!isAlone || (await guarded('close what an earlier run left open', closeRecords))) return;
-  const timer = setInterval(async () => {
-    if (await closeRecords().catch(() => false)) clearInterval(timer);
-  }, RETRY_MS);
-  timer.unref();
+  if (!isAlone) return;
+  closing = outbox.caughtUp().then(async () => {
+    if (await guarded('close what an earlier run left open', closeRecords)) return;
+    const timer = setInterval(async () => {
+      if (await closeRecords().catch(() => false)) clearInterval(timer);
+    }, RETRY_MS);
+    timer.unref();
+  });
+  await Promise.race([closing, sleep(CATCH_UP_MS, undefined, { ref: false })]);
 }
 
-let areRecordsClosed = false;
-
-/** Whether it was the moment for it, now or before. */
+/** Whether it was the moment for it. */
 async function closeRecords(): Promise<boolean> {
-  if (areRecordsClosed) return true;
   if (!mayTakeOver() || activeRuns.size > 0) return false;
-  const isLate = sleep(CATCH_UP_MS, false, { ref: false });
-  if (!(await Promise.race([outbox.caughtUp(), isLate])) || activeRuns.size > 0) return false;
   let closed = 0;
   try {
     closed += await reconcileInterruptedJobs();
@@ -116,7 +116,6 @@ async function closeRecords(): Promise<boolean> {
     if (closed > 0)
       console.log(`[Brimlet Code] Closed ${closed} record(s) of work that an earlier run left open.`);
   }
-  areRecordsClosed = true;
   return true;
 }
 
