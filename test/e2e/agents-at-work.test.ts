@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
@@ -185,6 +185,9 @@ test.each(['crash', 'quit'] as const)(
     await expect
       .poll(async () => (await before({ path: `conversations/${finished}/turn` })).data)
       .toMatchObject({ active: false });
+    const waiting = join(app.home, '.brimlet/outbox');
+    const kept = () => readdirSync(waiting).map((file) => readFileSync(join(waiting, file), 'utf8'));
+    await expect.poll(() => kept().join()).toContain('Half of it.');
     await app[end]();
 
     const again = await launchApp({ path: [agents.bin], home: app.home });
