@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { sender } from '@/stand-ins/cloud/test-account';
 import type { App } from '@/test/app-driver';
-import { fakeAgents, hang, run, say } from '@/test/fake-agents';
+import { fakeAgents, hang, pause, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 import { processesOf } from '@/test/processes';
 
@@ -281,6 +281,51 @@ test('where nobody works, nothing says that somebody does or that a plan waits',
   await page.getByRole('status').getByRole('button', { name: 'Continue' }).click();
   await page.getByRole('status').getByText('Working on “Mend it”').waitFor();
   await app.screenshot('idle-no-more');
+  await app.quit();
+  agents.remove();
+});
+
+test('a plan starts by itself only once it is written, says why it can’t start, and which step is tried again', async () => {
+  const agents = fakeAgents();
+  const add = (title: string, detail: string) =>
+    run(`brimlet task subtask add "${title}" --task MFP-1 --role web --detail "${detail}"`);
+  const [draw, print] = [add('Draw it', 'With a pencil'), add('Print it', 'On paper')];
+  const plans = [run('brimlet task create "Menu"'), draw, pause(), print, say('Planned.')];
+  agents.turn('claude', plans, { when: 'We need a menu' });
+  agents.script('claude', ['No.'], { when: 'With a pencil', exitCode: 1 });
+  agents.turn('claude', [say('Drawing.'), hang()], { when: 'With a pencil' });
+  agents.turn('claude', [run('brimlet task done "Printed."')], { when: 'On paper' });
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const { computer, project } = await app.signUp();
+  await page.evaluate((id) => localStorage.setItem(`brimlet-plan-autonomy:${id}`, 'auto'), project);
+  const go = (path: string) => page.goto(new URL(`/projects/${project}/${path}`, page.url()).href);
+  await go('home');
+  await page.getByRole('textbox', { name: 'Message' }).fill('We need a menu');
+  await page.keyboard.press('Enter');
+  const state = page.getByRole('main').getByRole('status');
+  await page.getByRole('link', { name: 'Menu' }).first().click();
+  await state.getByText('Planning the work').waitFor();
+  await page.getByText('Draw it').first().waitFor();
+  await app.screenshot('plan-being-written');
+  expect((await computer('GET /quarn/project-tasks'))[0]).toMatchObject({ approval_state: 'awaiting' });
+  agents.goOn();
+  await page.getByText("Didn't finish").first().waitFor();
+  await app.screenshot('plan-failed');
+  await page.getByRole('button', { name: 'Try "Draw it" again' }).click();
+  await page.getByText('Trying again').waitFor();
+  await app.screenshot('plan-retried');
+
+  const blog = await computer('POST /quarn/project-tasks', { title: 'Blog' });
+  await computer('POST /quarn/project-tasks', { title: 'Write', parentTaskId: blog.id });
+  await go('home');
+  app.cloud.faults.add({ method: 'GET', path: `*/project-tasks/${blog.id}`, status: 500 });
+  await page.getByRole('button', { name: 'Approve' }).click();
+  await page.getByText('The plan is approved, but nothing has started').waitFor();
+  await app.screenshot('plan-not-started');
+  app.cloud.faults.remove();
+  await page.getByRole('button', { name: 'Open the task' }).click();
+  await page.getByRole('heading', { name: 'Blog' }).waitFor();
   await app.quit();
   agents.remove();
 });
