@@ -3,7 +3,7 @@
 import { useCallback, useMemo } from 'react';
 import type { AskReply } from '@/common/steps/conversation-records';
 import type { ChannelMessage } from '@/src/actions/channel-records';
-import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
+import { putIntoChannel, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import type { Runner } from '@/src/components/composer/task-send';
 import {
@@ -51,18 +51,14 @@ export function useChannel(projectId: string, channelId: string, runOn?: Runner)
         ...(target?.kind === 'project_role' && { agentRole: target.role }),
         ...(runOn && !target && { runOn: toRunOn(runOn) }),
       };
-      if (turn.running || isQueued(channelTurnPath(channelId))) return queueMessage(message);
-      const takeBack = show(text, mentions);
-      const sent = await turn.begin(() => sendToChannel(call, message));
-      void reload();
-      if (sent.ok) return;
-      if (sent.reason === 'agent_busy') return queueMessage(sent.message);
-      if (!sent.message.messageId) {
-        takeBack();
-        throw new Error(sent.error);
-      }
-      // The message is in the channel, so that only the answer can be asked for again.
-      queueMessage(sent.message, sent.error);
+      if (turn.running) return queueMessage(message);
+      await putIntoChannel(async (next) => {
+        const takeBack = show(text, mentions);
+        const sent = await turn.begin(() => sendToChannel(call, next));
+        void reload();
+        if (!sent.ok && !sent.message.messageId) takeBack();
+        return sent;
+      }, message);
     },
     [call, projectId, channelId, reload, show, turn.running, turn.begin, runOn],
   );

@@ -7,7 +7,7 @@ import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
-import { sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
+import { isPosted, sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
 
 /** Above the text field: what waits for the owner, and what waits to be sent. */
 
@@ -141,11 +141,7 @@ const textOf = ({ message }: WaitingMessage) =>
 const mentionsOf = ({ message }: WaitingMessage) =>
   (message.to === 'channel' ? message.mentions : message.options.mentions) ?? [];
 
-/** Nothing when it stands in its channel already. */
-const writtenOf = (waiting: WaitingMessage) =>
-  waiting.message.to === 'channel' && waiting.message.messageId
-    ? ''
-    : unsentText(textOf(waiting), mentionsOf(waiting));
+const writtenOf = (waiting: WaitingMessage) => unsentText(textOf(waiting), mentionsOf(waiting));
 
 /** Messages that go out once the agent has answered the one before. */
 export function WaitingMessages({
@@ -158,6 +154,60 @@ export function WaitingMessages({
   onTakeBack: (written: string) => void;
   /** The field holds neither files nor mentions: a message with some can only be taken back elsewhere. */
   textOnly?: boolean;
+}) {
+  const unsent = messages.filter((waiting) => !isPosted(waiting));
+  return (
+    <>
+      <Unanswered messages={messages.filter(isPosted)} />
+      <Unsent messages={unsent} onTakeBack={onTakeBack} textOnly={textOnly} />
+    </>
+  );
+}
+
+/** What everybody can read in the channel, and nobody has answered. */
+function Unanswered({ messages }: { messages: readonly WaitingMessage[] }) {
+  if (messages.length === 0) return null;
+  return (
+    <ul aria-label="Without an answer" className="px-2 py-1">
+      {messages.map((waiting) => (
+        <li key={waiting.id} className="flex min-h-6.5 items-center gap-2 text-xs">
+          <MessageCircleQuestion aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+          <span className="min-w-0 flex-1 truncate text-muted-foreground">
+            No answer yet: {textOf(waiting)}
+          </span>
+          {waiting.error ? (
+            <>
+              <ErrorNote compact reason={waiting.error} className="min-w-0" />
+              <Button variant="ghost" size="xs" onClick={() => sendAgain(waiting)}>
+                Ask again
+              </Button>
+            </>
+          ) : (
+            <span className="shrink-0 text-faint">Answered when the agent is done</span>
+          )}
+          <Button
+            variant="ghost"
+            size="icon-xs"
+            aria-label="Leave it without an answer"
+            title="Leave it without an answer"
+            onClick={() => takeBackMessage(waiting)}
+          >
+            <X aria-hidden="true" />
+          </Button>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function Unsent({
+  messages,
+  onTakeBack,
+  textOnly,
+}: {
+  messages: readonly WaitingMessage[];
+  onTakeBack: (written: string) => void;
+  textOnly: boolean;
 }) {
   if (messages.length === 0) return null;
   return (
@@ -191,8 +241,7 @@ export function WaitingMessages({
               title="Take this message back"
               onClick={() => {
                 takeBackMessage(waiting);
-                const written = writtenOf(waiting);
-                if (written) onTakeBack(written);
+                onTakeBack(writtenOf(waiting));
               }}
             >
               <X aria-hidden="true" />

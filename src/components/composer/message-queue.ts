@@ -4,6 +4,8 @@ import { useSyncExternalStore } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import {
+  type ChannelMessageToSend,
+  type ChannelSendResult,
   type MessageToSend,
   refusalText,
   sendToChannel,
@@ -60,9 +62,18 @@ export function queueMessage(message: MessageToSend, error?: string): void {
   watch();
 }
 
+/** It stands in its channel already: only an answer can still be asked for. */
+export const isPosted = ({ message }: WaitingMessage) =>
+  message.to === 'channel' && message.messageId !== undefined;
+
+/** Whose turn it is. What found no agent to answer it keeps nobody else waiting. */
+const firstOf = (place: string) => read(place).find((entry) => !(entry.error && isPosted(entry)));
+
 /** Whether something goes out there before whatever is written now. */
-export const isQueued = (turnPath: string) =>
-  read(turnPath)[0]?.error === undefined && read(turnPath).length > 0;
+export function isQueued(turnPath: string): boolean {
+  const first = firstOf(turnPath);
+  return first !== undefined && first.error === undefined;
+}
 
 export function takeBackMessage({ id, message }: WaitingMessage): void {
   const place = turnPathOf(message);
@@ -100,7 +111,7 @@ async function deliver(place: string): Promise<void> {
     if (!lock) return;
     const busy = await isBusy(place);
     if (busy === undefined) return;
-    const next = busy ? read(place).find(isForTeammate) : read(place)[0];
+    const next = busy ? read(place).find(isForTeammate) : firstOf(place);
     if (!next || next.error) return;
     const { message } = next;
     if (message.to === 'channel') {
@@ -119,9 +130,26 @@ async function deliver(place: string): Promise<void> {
   });
 }
 
+/**
+ * Puts a message into a channel, where it waits while an agent answers another one: in the middle of that answer it would
+ * tear it apart. Rejects when the message couldn't be sent; one that only lacks its answer offers there to ask for it.
+ */
+export async function putIntoChannel(
+  send: (message: ChannelMessageToSend) => Promise<ChannelSendResult>,
+  message: ChannelMessageToSend,
+): Promise<void> {
+  const place = turnPathOf(message);
+  if (isQueued(place) || (await isBusy(place))) return queueMessage(message);
+  const sent = await send(message);
+  if (sent.ok) return;
+  if (sent.reason === 'agent_busy') return queueMessage(sent.message);
+  if (!sent.message.messageId) throw new Error(sent.error);
+  queueMessage(sent.message, sent.error);
+}
+
 function placesWaiting(): string[] {
   const keys = Object.keys(storage() ?? {}).filter((key) => key.startsWith(PREFIX));
-  return keys.map((key) => key.slice(PREFIX.length)).filter((place) => read(place)[0]?.error === undefined);
+  return keys.map((key) => key.slice(PREFIX.length)).filter(isQueued);
 }
 
 let timer: ReturnType<typeof setTimeout> | undefined;

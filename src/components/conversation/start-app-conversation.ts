@@ -13,7 +13,7 @@ import {
   DEFAULT_CHANNEL_NAME,
   fallbackChannel,
 } from '@/src/components/common/page-links.pure';
-import { queueMessage } from '@/src/components/composer/message-queue';
+import { putIntoChannel } from '@/src/components/composer/message-queue';
 import { type SendCall, sendToChannel } from '@/src/components/composer/task-send';
 
 export interface StartAppConversationInput {
@@ -52,7 +52,7 @@ async function begin(
 
   const isLocal = isLocalAgentModel(model);
   const agentId = (isLocal && localAgentIdFromModel(model)) || agent;
-  const sent = await sendToChannel(call, {
+  await putIntoChannel((message) => sendToChannel(call, message), {
     to: 'channel',
     projectId,
     channelId: channel.id,
@@ -67,10 +67,5 @@ async function begin(
       effort: (isLocal && localEffortFromModel(model)) || undefined,
     },
   });
-  if (!sent.ok) {
-    if (!sent.message.messageId) return null;
-    // It is in the channel, which offers to ask for the answer again.
-    queueMessage(sent.message, sent.reason === 'agent_busy' ? undefined : sent.error);
-  }
   return href;
 }

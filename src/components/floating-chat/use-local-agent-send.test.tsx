@@ -19,9 +19,11 @@ afterEach(() => {
 test('a request goes into the project’s channel, about its main app, to the chosen agent', async () => {
   let apps = [{ id: 'a' }, { id: 'b', name: 'Shop', isPrimary: true }];
   const turns: unknown[] = [];
+  let active = false;
   window.quarnApi = {
     fetch: async ({ path, body }: { path: string; body?: unknown }) => {
       if (path === '/apps') return { ok: true, data: apps };
+      if (!body) return { ok: true, data: { active } };
       turns.push([path, body]);
       return { ok: true, data: { started: true } };
     },
@@ -38,6 +40,11 @@ test('a request goes into the project’s channel, about its main app, to the ch
   expect(posted).toEqual([['p', 'c-general', 'Sell cakes', mentions, []]]);
   const body = { messageId: 'm', agentType: 'codex', model: 'gpt-5', effort: 'high', mentions };
   expect(turns).toEqual([['/project-channels/c-general/turn', body]]);
+
+  // Posted now, it would part the answer that is being written from its question.
+  active = true;
+  expect(await send()).toMatchObject({ started: true });
+  expect([posted.length, turns.length]).toEqual([1, 1]);
 
   apps = [];
   expect(await send()).toBeNull();

@@ -6,7 +6,7 @@ import { type Ref, useState } from 'react';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
 import { listProjectChannels } from '@/src/actions/project-channels';
 import { channelHref, DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
-import { queueMessage } from '@/src/components/composer/message-queue';
+import { putIntoChannel } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import { type ComposerHandle, type RunOn, TaskComposer } from '@/src/components/composer/task-composer';
 import { sendToChannel, toRunOn } from '@/src/components/composer/task-send';
@@ -56,7 +56,7 @@ export function ProjectComposer({
     const made = place ? null : await create(DEFAULT_CHANNEL_NAME);
     const channelId = place?.id ?? made?.data?.id;
     if (!channelId) throw new Error(made?.error ?? 'Could not create the channel.');
-    const sent = await sendToChannel(call, {
+    await putIntoChannel((message) => sendToChannel(call, message), {
       to: 'channel',
       projectId,
       channelId,
@@ -65,11 +65,6 @@ export function ProjectComposer({
       ...(runOn && { runOn: toRunOn(runOn) }),
       ...(target?.kind === 'project_role' && { agentRole: target.role }),
     });
-    if (!sent.ok) {
-      if (!sent.message.messageId) throw new Error(sent.error);
-      // It is in the channel, which offers to ask for the answer again.
-      queueMessage(sent.message, sent.reason === 'agent_busy' ? undefined : sent.error);
-    }
     router.push(channelHref(projectId, channelId));
   };
   const send = async (message: ComposedMessage) => {
