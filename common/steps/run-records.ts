@@ -81,7 +81,9 @@ export type RunArtifactKind =
   | 'service'
   | 'design'
   /** The output of a terminal that was bound to a conversation. */
-  | 'tool_call';
+  | 'tool_call'
+  /** What only the owner can do next. */
+  | 'app_action';
 
 export interface RunArtifact {
   kind: RunArtifactKind;
@@ -92,6 +94,7 @@ export interface RunArtifact {
   url?: string;
   description?: string;
   refType?: RunRefType;
+  refId?: string;
   /** Figures the card shows, such as how many checks passed. */
   data?: Record<string, unknown>;
   /** The agent names it as one of the task's deliverables. */

@@ -1,6 +1,6 @@
 'use client';
 
-import { useCallback, useMemo } from 'react';
+import { useCallback, useEffect, useMemo } from 'react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { ConversationLog, type ConversationRecords } from './conversation-log';
 import { useLog } from './use-log';
@@ -24,6 +24,14 @@ export function useConversation(conversationId: string | null | undefined) {
       log?.loadStep(step) ?? Promise.reject(new Error('No conversation is open.')),
     [log],
   );
+
+  // Whatever happens outside of any talk is told in the one that was opened last.
+  useEffect(() => {
+    if (!conversationId) return;
+    const path = `/conversations/${encodeURIComponent(conversationId)}/activate`;
+    void call({ path, method: 'POST' });
+  }, [conversationId, call]);
+
   return {
     ...(data ?? NOTHING),
     /** The first page is on its way. */

@@ -178,3 +178,59 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
   await app.quit();
   agents.remove();
 });
+
+test('nothing gets lost in a talk: requests from the home page, a key beside a new app, a sign-in, a missing answer', async () => {
+  const agents = fakeAgents();
+  const bakes = ['bread', 'cake', 'pie'];
+  for (const [index, what] of bakes.entries()) {
+    const work = index === 0 ? [say('I heat the oven.'), pause()] : [];
+    agents.turn('claude', [...work, say(`The ${what} is done.`)], { when: `Bake a ${what}` });
+  }
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const { computer, project } = await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  const go = (path: string) => page.goto(new URL(`/projects/${project}/${path}`, page.url()).href);
+  for (const what of bakes) {
+    await go('home');
+    await page.getByRole('textbox', { name: 'Message' }).fill(`Bake a ${what}`);
+    await page.keyboard.press('Enter');
+    await page.waitForURL(/\/channel\//);
+  }
+  const log = page.getByRole('log');
+  await page.getByRole('list', { name: 'Waiting to be sent' }).getByText('Bake a pie').waitFor();
+  await app.screenshot('talk-waiting');
+  agents.goOn();
+  await log.getByText('The pie is done.').waitFor();
+  const said = (await log.innerText()).match(/Bake a \w+|The \w+ is done\./g);
+  expect(said).toEqual(bakes.flatMap((what) => [`Bake a ${what}`, `The ${what} is done.`]));
+
+  const asks = [
+    block('ask', { kind: 'create_app', title: 'Add the shop', appType: 'web', appName: 'Shop' }),
+    block('ask', { kind: 'secret', key: 'PAY_KEY' }),
+  ];
+  agents.turn('claude', [run('brimlet connection connect gmail'), say(asks.join('\n\n'))], {
+    when: 'Sell it',
+  });
+  agents.turn('claude', [say('I go on.')], { when: 'is there now' });
+  agents.turn('claude', [say('All is set.')], { when: 'PAY_KEY is set' });
+  const task = await computer('POST /quarn/project-tasks', { title: 'Shop' });
+  await go(`tasks?task=${task.id}`);
+  await page.getByRole('textbox', { name: 'Message' }).fill('Sell it');
+  await page.keyboard.press('Enter');
+  const other = await computer('POST /quarn/project-tasks', { title: 'Other' });
+  await go(`tasks?task=${other.id}`);
+  await page.waitForTimeout(3_000);
+  await go(`tasks?task=${task.id}`);
+  await log.getByText('Finish connecting Gmail').waitFor();
+  await app.screenshot('talk-asks');
+  await log.getByRole('button', { name: 'Add the app' }).click();
+  await log.getByText('I go on.').waitFor();
+  await app.screenshot('talk-asks-left');
+  await log.getByRole('textbox', { name: 'PAY_KEY' }).fill('sk_test');
+  await log.getByRole('button', { name: 'Send answer' }).click();
+  await log.getByText('All is set.').waitFor();
+  await app.screenshot('talk-asks-none');
+  await app.quit();
+  agents.remove();
+});

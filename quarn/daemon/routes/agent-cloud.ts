@@ -63,7 +63,7 @@ export const handleAgentCloud: RouteHandler = async (request, response, context)
       ? { body: { ...body, project_id } }
       : { query: { project_id, ...(call.query?.length && pickQuery(query, ...call.query)) } }),
   });
-  if (method === 'POST' && parts[1] === 'runs') recordCreditRefusal(project_id, result);
+  if (method === 'POST' && parts[1] === 'runs') recordCreditRefusal(context.run?.id, project_id, result);
   relayUpstream(response, result);
   return true;
 };

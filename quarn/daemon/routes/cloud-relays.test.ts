@@ -1,7 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { mayChangeData } from '@/common/apps/project-database.pure';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
-import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { startComputer } from '@/test/computer';
 import type { DaemonClient } from '@/test/daemon-client';
@@ -10,10 +9,14 @@ import { connectUrlOf, summarizeResult } from './integrations';
 const { cloud, account, daemon } = await startComputer();
 const project = `/v1/projects/${account.project}`;
 const steps: Record<string, unknown>[] = [];
+const artifacts: object[] = [];
 let agent: DaemonClient;
 
 beforeAll(() => {
-  const sink = { createStep: async (step: Record<string, unknown>) => void steps.push(step) };
+  const sink = {
+    createStep: async (step: Record<string, unknown>) => void steps.push(step),
+    createArtifact: async (artifact: object) => void artifacts.push(artifact),
+  };
   const run = { projectId: account.project, autonomy: 'auto', sink, cwd: '', startedAt: 0 };
   activeRuns.set('run', run as unknown as ActiveRun);
   agent = daemon.as({ runId: 'run' });
@@ -153,7 +156,6 @@ test.each([
 ])('%s may change data: %s', (sql, expected) => expect(mayChangeData(sql)).toBe(expected));
 
 test('work in connected apps is told in the conversation, reading about them is not', async () => {
-  const artifacts = vi.spyOn(conversationCapture, 'recordProjectArtifact');
   const refused = await send(
     'POST integrations/GMAIL_SEND_EMAIL/execute',
     { arguments: { to: 'a@b.c' } },
@@ -174,9 +176,7 @@ test('work in connected apps is told in the conversation, reading about them is 
     { title: 'Disconnect an app', refId: id },
   ]);
   expect(steps[0]?.title).toMatch(/send email/i);
-  expect(artifacts.mock.calls).toMatchObject([
-    [account.project, { kind: 'url', title: 'Finish connecting Gmail', cloudUrl: link }],
-  ]);
+  expect(artifacts).toMatchObject([{ kind: 'url', title: 'Finish connecting Gmail', url: link }]);
 });
 
 test('finds the link of a consent, and keeps the start of a long result', () => {

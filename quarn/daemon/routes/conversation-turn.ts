@@ -91,6 +91,7 @@ async function prepare(
 
   // The thread shows the request before anything the agent says to it.
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
+  conversationCapture.setActive(conversationId, projectId);
   const refusal = await conversationCapture.takeFromOwner(conversationId, prompt, mentions);
   if (refusal) {
     sendError(response, 'bad_request', refusal);

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
@@ -97,11 +97,13 @@ async function openConversation(
 async function activate(
   request: IncomingMessage,
   response: ServerResponse,
-  _: RouteContext,
+  { upstream }: RouteContext,
   conversationId: string,
 ): Promise<true> {
-  const { projectId } = await readFields(request);
-  conversationCapture.setActive(conversationId, typeof projectId === 'string' ? projectId : undefined);
+  const named = textOf((await readFields(request)).projectId);
+  const read = () => upstream.call({ path: upstreamPath('conversations', conversationId) });
+  const projectId = named ?? textOf(recordOf((await read()).data).project_id);
+  conversationCapture.setActive(conversationId, projectId);
   sendData(response, { activated: true, conversationId });
   return true;
 }

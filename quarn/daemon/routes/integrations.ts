@@ -2,8 +2,7 @@ import { connectionName } from '@/common/connections/toolkits.pure';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import type { RunStep } from '@/common/steps/run-records';
 import { describeAppAction } from '@/quarn/daemon/agents/step-language.pure';
-import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
-import { recordRunStep } from '@/quarn/daemon/runs/structured-turn';
+import { recordRunArtifact, recordRunStep } from '@/quarn/daemon/runs/structured-turn';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
@@ -92,17 +91,17 @@ function recordConnect(
   const app = connectionName(toolkit);
   const about = { refId: toolkit, input: { toolkit, action: 'connect' } };
   record(context, projectId, { title: `Connect ${app}`, ...about }, result);
-  const cloudUrl = result.ok ? connectUrlOf(result.data) : undefined;
-  if (!cloudUrl) return;
-  conversationCapture.recordProjectArtifact(projectId, {
+  const url = result.ok ? connectUrlOf(result.data) : undefined;
+  if (!url) return;
+  void recordRunArtifact(context.run?.id, projectId, {
     kind: 'url',
     location: 'cloud',
     title: `Finish connecting ${app}`,
-    cloudUrl,
+    url,
     refType: 'connection',
     refId: toolkit,
     data: { toolkit, action: 'connect' },
-  });
+  }).catch(() => {});
 }
 
 /** A short text of what came back; the whole answer can be very large. */

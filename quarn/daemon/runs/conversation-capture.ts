@@ -1,24 +1,11 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import type {
-  RunArtifact,
-  RunArtifactKind,
-  RunMessage,
-  RunStep,
-  RunStepPatch,
-} from '@/common/steps/run-records';
+import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
 import { idOf, lasting, type Write, write } from '@/quarn/daemon/outbox/lasting';
 import { redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getUpstream, type UpstreamLike, type UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { serialQueue } from '@/system/serial-queue';
 import { grantArtifactRead, usableArtifactPath } from './artifact-location';
-
-/** Routes also record what only the owner can do next, such as signing in to an app. */
-export interface CapturedArtifact extends Omit<RunArtifact, 'kind'> {
-  kind: RunArtifactKind | 'app_action';
-  refId?: string;
-  cloudUrl?: string;
-}
 
 /**
  * The one way by which records of what agents did reach a conversation in the cloud. They may hold anything an agent
@@ -73,7 +60,7 @@ export class ConversationCapture {
     await write(laneOf(conversationId), stepPatchIn(conversationId, stepId, patch)).answer;
   }
 
-  createArtifact(conversationId: string, artifact: CapturedArtifact): Promise<string | null> {
+  createArtifact(conversationId: string, artifact: RunArtifact): Promise<string | null> {
     return idOf(write(laneOf(conversationId), artifactIn(conversationId, artifact)));
   }
 
@@ -83,7 +70,7 @@ export class ConversationCapture {
     if (conversationId) void this.createStep(conversationId, step);
   }
 
-  recordProjectArtifact(projectId: string | undefined, artifact: CapturedArtifact): void {
+  recordProjectArtifact(projectId: string | undefined, artifact: RunArtifact): void {
     const conversationId = this.getActive(projectId);
     if (conversationId) void this.createArtifact(conversationId, artifact);
   }
@@ -120,7 +107,7 @@ export const stepPatchIn = (conversationId: string, stepId: string, patch: RunSt
   body: redactValue(patch),
 });
 
-export function artifactIn(conversationId: string, artifact: CapturedArtifact): Write {
+export function artifactIn(conversationId: string, artifact: RunArtifact): Write {
   grantArtifactRead(artifact.localPath);
   // A path is no secret, and one that was masked names a file that doesn't exist.
   const localPath = usableArtifactPath(artifact.localPath) ?? undefined;

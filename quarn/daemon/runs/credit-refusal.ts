@@ -1,12 +1,16 @@
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import type { RelayableResult } from '@/quarn/daemon/server/respond';
-import { conversationCapture } from './conversation-capture';
+import { recordRunArtifact, recordRunStep } from './structured-turn';
 
 /**
  * A hosted agent that was refused for want of money leaves word in the conversation, with the one thing that only the
  * owner can do about it. Any other refusal is none of this.
  */
-export function recordCreditRefusal(projectId: string, { ok, status, ...refusal }: RelayableResult): void {
+export function recordCreditRefusal(
+  run: string | undefined,
+  projectId: string,
+  { ok, status, ...refusal }: RelayableResult,
+): void {
   if (ok || status !== 402) return;
   const [trouble, remedy, sentence] =
     refusal.errorCode === 'insufficient_credits'
@@ -22,18 +26,9 @@ export function recordCreditRefusal(projectId: string, { ok, status, ...refusal 
         ];
   const reason = refusal.errorMessage || sentence;
   const about = { refType: 'billing', refId: projectId };
-  conversationCapture.recordProjectStep(projectId, {
-    type: 'app_action',
-    title: trouble,
-    status: 'failed',
-    error: reason,
-    ...about,
-  });
-  conversationCapture.recordProjectArtifact(projectId, {
-    kind: 'app_action',
-    location: 'cloud',
-    title: remedy,
-    data: { reason },
-    ...about,
-  });
+  const step = { type: 'app_action', title: trouble, status: 'failed', error: reason, ...about } as const;
+  const next = { kind: 'app_action', location: 'cloud', title: remedy, data: { reason }, ...about } as const;
+  void Promise.all([recordRunStep(run, projectId, step), recordRunArtifact(run, projectId, next)]).catch(
+    () => {},
+  );
 }

@@ -42,7 +42,7 @@ export function makeProjectChannelSink(options: ChannelSinkOptions): RunSink {
   const { channelId, messageId, agentId, model, role } = options;
   const send = (record: Write) => write(`channel ${channelId}`, record);
 
-  return {
+  const sink: RunSink = {
     async createMessage({ content, sender, context }) {
       const text = redact(content).trim();
       if (!text) return;
@@ -74,12 +74,25 @@ export function makeProjectChannelSink(options: ChannelSinkOptions): RunSink {
       await send({ path, method: 'PATCH', body: redactValue(patch) }).answer;
     },
 
-    // What is made for the owner belongs to the tasks that are filed here.
-    async createArtifact() {},
+    // What is made for the owner belongs to the tasks that are filed here. What only the owner can do next is asked here.
+    async createArtifact({ title, url, refType, data }) {
+      if (refType === 'connection' && url) {
+        const card = JSON.stringify({ kind: 'link', title, url });
+        await sink.createMessage({
+          role: 'assistant',
+          sender: 'brimlet',
+          content: `\`\`\`brimlet-card\n${card}\n\`\`\``,
+        });
+      } else if (refType === 'billing') {
+        const content = `${title}. ${data?.reason ?? ''} You find your credits in the settings, under “Credits & Usage”.`;
+        await sink.createMessage({ role: 'assistant', sender: 'brimlet', content });
+      }
+    },
 
     async setSession(agent, sessionId) {
       const own = sessions.get(channelId) ?? new Map<string, ChannelSession>();
       sessions.set(channelId, own.set(channelSessionKey(agent, role), { id: sessionId, heard: messageId }));
     },
   };
+  return sink;
 }

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import type { RunOutcome, RunStep } from '@/common/steps/run-records';
+import type { RunArtifact, RunOutcome, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
 import type { Handed } from '@/quarn/daemon/outbox/lasting';
@@ -224,8 +224,8 @@ export function stopRunsForProject(projectId: string): number {
 }
 
 /**
- * Records what a route did for a run, such as a deploy, on that run's timeline; outside any run, in the conversation
- * that the project last had open.
+ * Records what a route did for a run, such as a deploy, where that run reports; outside any run, in the conversation that
+ * the project last had open.
  */
 export async function recordRunStep(
   key: string | undefined,
@@ -235,4 +235,15 @@ export async function recordRunStep(
   const sink = key ? activeRuns.get(key)?.sink : undefined;
   if (sink) await sink.createStep({ messageId: sink.lastMessageId?.(), ...step });
   else conversationCapture.recordProjectStep(projectId, step);
+}
+
+/** The same for what the owner is given with it, such as the page on which they sign in to an app. */
+export async function recordRunArtifact(
+  key: string | undefined,
+  projectId: string | undefined,
+  artifact: RunArtifact,
+): Promise<void> {
+  const sink = key ? activeRuns.get(key)?.sink : undefined;
+  if (sink) await sink.createArtifact(artifact);
+  else conversationCapture.recordProjectArtifact(projectId, artifact);
 }

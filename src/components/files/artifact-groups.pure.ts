@@ -10,8 +10,14 @@ function isImageArtifact({ kind, mime_type, local_path, cloud_url }: Conversatio
   return named && referenceMediaKind(local_path || cloud_url || '') === 'image';
 }
 
-const isLinkArtifact = ({ kind, local_path, cloud_url }: ConversationArtifact) =>
-  !local_path && Boolean(cloud_url) && (kind === 'link' || kind === 'url' || kind === 'deployment');
+/** Where the owner sees to what keeps an agent from going on; such a row has no address of its own. */
+export const isBillingArtifact = ({ ref_type }: ConversationArtifact) => ref_type === 'billing';
+
+const isLinkArtifact = (artifact: ConversationArtifact) => {
+  const { kind, local_path, cloud_url } = artifact;
+  if (isBillingArtifact(artifact)) return true;
+  return !local_path && Boolean(cloud_url) && ['link', 'url', 'deployment'].includes(kind);
+};
 
 /** Results that the work log tells already, such as what a turn changed, and rows that lead nowhere. */
 const hasPlace = (artifact: ConversationArtifact) => toDeliverable(artifact).href !== null;

@@ -1,6 +1,7 @@
 'use client';
 
-import { ExternalLink, ImageOff } from 'lucide-react';
+import { Coins, ExternalLink, ImageOff } from 'lucide-react';
+import Link from 'next/link';
 import { useMemo, useState } from 'react';
 import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
@@ -10,6 +11,7 @@ import {
   artifactHeadline,
   artifactSubtitle,
   groupArtifacts,
+  isBillingArtifact,
 } from '@/src/components/files/artifact-groups.pure';
 import { type ArtifactOpeners, captionOf, previewedFile } from '@/src/components/files/artifact-open';
 import { toDeliverable } from '@/src/components/files/deliverables.pure';
@@ -22,6 +24,8 @@ import { useArtifactChoice } from '@/src/components/files/use-artifact-choice';
 import { Button, Skeleton } from '@/src/components/kit';
 
 const SHOWN = 3;
+const PILL =
+  'bm-focus inline-flex h-7 max-w-72 items-center gap-1.5 rounded-full border bg-surface px-3 hover:border-input hover:bg-raised';
 
 /** What a turn made: pictures to look at, links to follow, files to open. */
 export function MessageArtifacts({
@@ -46,18 +50,25 @@ export function MessageArtifacts({
       ) : null}
       {links.length > 0 ? (
         <div className="flex flex-wrap gap-1.5">
-          {links.map((artifact) => (
-            <button
-              key={artifact.id}
-              type="button"
-              title={artifact.cloud_url ?? undefined}
-              onClick={() => choose(artifact)}
-              className="bm-focus inline-flex h-7 max-w-72 items-center gap-1.5 rounded-full border bg-surface px-3 hover:border-input hover:bg-raised"
-            >
-              <ExternalLink aria-hidden="true" className="size-3.5 shrink-0 text-link" />
-              <span className="truncate">{artifactHeadline(artifact)}</span>
-            </button>
-          ))}
+          {links.map((artifact) =>
+            isBillingArtifact(artifact) ? (
+              <Link key={artifact.id} href="/settings/credits" className={PILL}>
+                <Coins aria-hidden="true" className="size-3.5 shrink-0 text-link" />
+                <span className="truncate">{artifactHeadline(artifact)}</span>
+              </Link>
+            ) : (
+              <button
+                key={artifact.id}
+                type="button"
+                title={artifact.cloud_url ?? undefined}
+                onClick={() => choose(artifact)}
+                className={PILL}
+              >
+                <ExternalLink aria-hidden="true" className="size-3.5 shrink-0 text-link" />
+                <span className="truncate">{artifactHeadline(artifact)}</span>
+              </button>
+            ),
+          )}
         </div>
       ) : null}
       {files.length > 0 ? (
