@@ -83,8 +83,8 @@ export function questionsIn(
 }
 
 /** What waits for an answer in the talk itself. */
-export const openAsks = (messages: readonly ConversationMessage[]): AgentAsk[] =>
-  questionsIn(messages).flatMap(({ ask, stepId, isOpen }) => (isOpen && !stepId ? ask : []));
+export const openAsks = (messages: readonly ConversationMessage[]): AskInMessage[] =>
+  questionsIn(messages).filter(({ stepId, isOpen }) => isOpen && !stepId);
 
 const HOSTED = 'hosted';
 

@@ -80,6 +80,10 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   agents.turn('claude', [shows('<p>Order by phone'), say('By phone.')], { when: 'order is not defined' });
   await send('Show my cakes');
   await outcome.getByText('2/2 checks passed').waitFor(LONG);
+  // In an app's talk there is no manager.
+  const answer = page.getByRole('article').filter({ hasText: 'There they are.' });
+  expect(await answer.innerText()).toMatch(/^Claude Code\n/);
+  await app.screenshot('app-talk');
   await page.getByRole('button', { name: 'Run Cake shop' }).click();
   await page.frameLocator('iframe[title="Cake shop"]').getByRole('heading', { name: 'Cakes' }).waitFor();
   await send('Let people order');

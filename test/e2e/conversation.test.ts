@@ -161,7 +161,9 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
   await state.getByText('Ready to review').waitFor({ timeout: 60_000 });
   await page.getByRole('log').getByText('A cake was bought.').waitFor();
   await page.getByRole('log').getByText('Cakes can be ordered').waitFor();
-  await page.getByRole('log').getByText('Every step is done.').waitFor();
+  // Nobody of the team said it.
+  const news = page.getByRole('article').filter({ hasText: 'Every step is done.' });
+  await news.getByText('Brimlet', { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Accept' }).click();
   await state.getByText('Completed').waitFor();
 

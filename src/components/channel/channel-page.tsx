@@ -16,6 +16,7 @@ import { type ComposerHandle, TaskComposer } from '@/src/components/composer/tas
 import { channelTurnPath } from '@/src/components/composer/task-send';
 import { keepUnsent } from '@/src/components/composer/unsent';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
+import { showQuestion } from '@/src/components/conversation/thread/show-question';
 import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
 import { useProjectTabs } from '@/src/components/conversation/thread/use-project-tabs';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
@@ -102,7 +103,7 @@ function ChannelView({
     return data as ConversationStep;
   };
   const asked = useMemo(() => openAsks(channel.messages), [channel.messages]);
-  const questions = running ? asks.pendingAsks : [...asked, ...asks.pendingAsks];
+  const inTalk = running ? [] : asked;
 
   return (
     <div ref={pane.containerRef} className="flex h-full min-h-0 bg-surface max-[1000px]:flex-col">
@@ -173,9 +174,8 @@ function ChannelView({
             notices={
               <>
                 <NeedsYou
-                  count={questions.length}
-                  summary={questions[0]?.title ?? questions[0]?.why ?? ''}
-                  onOpen={() => thread.current?.scrollToBottom()}
+                  questions={[...inTalk.map(({ ask }) => ask), ...asks.pendingAsks]}
+                  onOpen={() => showQuestion(thread, channel.messages, inTalk[0])}
                 />
                 <WaitingMessages
                   messages={waiting}

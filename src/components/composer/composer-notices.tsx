@@ -2,6 +2,7 @@
 
 import { Clock, MessageCircleQuestion, Play, RotateCcw, X } from 'lucide-react';
 import { useState } from 'react';
+import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -13,17 +14,10 @@ import { isPosted, sendAgain, takeBackMessage, type WaitingMessage } from './mes
 
 const OPEN_ANSWER = '[role="log"] fieldset:enabled:not([hidden]) [data-answer]';
 
-export function NeedsYou({
-  count,
-  summary,
-  onOpen,
-}: {
-  count: number;
-  /** One of the questions, in one line. */
-  summary: string;
-  onOpen: () => void;
-}) {
-  if (count === 0) return null;
+export function NeedsYou({ questions, onOpen }: { questions: readonly AgentAsk[]; onOpen: () => void }) {
+  const [first] = questions;
+  if (!first) return null;
+  const count = questions.length;
   const open = () => {
     onOpen();
     // The keyboard answers at once.
@@ -39,7 +33,7 @@ export function NeedsYou({
       <span className="shrink-0 font-medium text-warning">
         {count > 1 ? `Needs you · ${count}` : 'Needs you'}
       </span>
-      <span className="truncate text-muted-foreground">{summary}</span>
+      <span className="truncate text-muted-foreground">{first.title || first.why || askTitle(first)}</span>
     </button>
   );
 }

@@ -50,7 +50,6 @@ export function StudioAssistant({
   const thread = useRef<TaskThreadHandle>(null);
   const openProjectTab = useProjectTabs(projectId);
   const openApp = useOpenApp(projectId);
-  const newest = asks.pendingAsks.at(-1);
   const { decisions } = useApprovalCenter();
   const open = decisions.filter((decision) => decision.projectId === projectId);
   return (
@@ -77,6 +76,7 @@ export function StudioAssistant({
         runsOn={runOn}
         running={talk.running}
         {...asks}
+        signedByTool
         wording={wordWork}
         onSend={onSay}
         onStop={talk.stop}
@@ -96,11 +96,7 @@ export function StudioAssistant({
         }
       />
       <div className="shrink-0 space-y-2 px-3 pb-3">
-        <NeedsYou
-          count={asks.pendingAsks.length}
-          summary={newest?.title ?? newest?.why ?? ''}
-          onOpen={() => thread.current?.scrollToBottom()}
-        />
+        <NeedsYou questions={asks.pendingAsks.toReversed()} onOpen={() => thread.current?.scrollToBottom()} />
         {talk.running ? null : (
           <UndoOffer steps={talk.steps} loadStep={talk.loadStep} cwd={cwd} onRestored={onRestored} />
         )}

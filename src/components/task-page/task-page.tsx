@@ -36,6 +36,7 @@ import {
   isBeingChecked,
   planIsOverUnannounced,
 } from '@/src/components/conversation/thread/manager-rules.pure';
+import { showQuestion } from '@/src/components/conversation/thread/show-question';
 import { TaskThread } from '@/src/components/conversation/thread/task-thread';
 import { stepAsks } from '@/src/components/conversation/thread/turns.pure';
 import type { TaskThreadHandle, ThreadSubtask } from '@/src/components/conversation/thread/types';
@@ -189,16 +190,9 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     [talk.messages, threadSubtasks, activeIds],
   );
   const isOver = task?.status === 'accepted' || task?.status === 'archived';
-  const questions = [
-    ...(talk.running ? [] : asked),
-    ...(isOver ? [] : inSteps.map(({ ask }) => ask)),
-    ...pendingAsks,
-  ];
-  /** What a step of the plan asks stands there, everything else at the end. */
-  const showQuestion = () => {
-    const inStep = inSteps.find(({ ask }) => ask === questions[0]);
-    if (!inStep || !thread.current?.scrollToMessage(inStep.messageId)) thread.current?.scrollToBottom();
-  };
+  const written = [...(talk.running ? [] : asked), ...(isOver ? [] : inSteps)];
+  const questions = [...written.map(({ ask }) => ask), ...pendingAsks];
+  const openQuestion = () => showQuestion(thread, talk.messages, written[0]);
 
   const decide = async (decision: 'approved' | 'declined') => {
     const reply = await actions.decideTask(taskId, decision);
@@ -253,7 +247,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           finished={finished}
           checks={checks}
           checking={isBeingChecked(talk.steps)}
-          onAction={(kind) => (kind === 'resume' ? resume() : showQuestion())}
+          onAction={(kind) => (kind === 'resume' ? resume() : openQuestion())}
           panelOpen={panelOpen}
           onPanel={() => setPanelOpen(!panelOpen)}
         />
@@ -343,11 +337,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             controls={<AutonomyPicker value={autonomy} onChange={setAutonomy} />}
             notices={
               <>
-                <NeedsYou
-                  count={questions.length}
-                  summary={questions[0]?.title ?? questions[0]?.why ?? ''}
-                  onOpen={showQuestion}
-                />
+                <NeedsYou questions={questions} onOpen={openQuestion} />
                 {task && isParked(task) ? (
                   <ParkedPlan filing={filing} onApprove={() => decide('approved')} />
                 ) : null}

@@ -35,8 +35,11 @@ export const TurnAnswer = memo(function TurnAnswer({
 }) {
   const thread = useThread();
   const { turn, steps, artifacts, asks, pendingAsks, live, tells, decides } = row;
-  const { runsOn, viewer, task } = thread;
-  const message = useMemo(() => toChatMessage(row, runsOn), [row, runsOn]);
+  const { runsOn, viewer, task, signedByTool } = thread;
+  const message = useMemo(() => {
+    const said = toChatMessage(row, runsOn);
+    return { ...said, signedByTool: signedByTool && (said.agentRole ?? 'pm') === 'pm' };
+  }, [row, runsOn, signedByTool]);
   const notes = useMemo(() => turn.narration.flatMap(toNote), [turn]);
   const cards = useMemo(() => dropAnsweredWaits(cardsOf(turn), task ? [task] : []), [turn, task]);
   const waits = !live && (decides || pendingAsks.length > 0 || asks.some((ask) => ask.live));
@@ -126,7 +129,7 @@ function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Runner): ChatM
     content: visibleContent(turn.outcome?.content),
     createdAt:
       (turn.outcome ?? (live ? turn.prompt : null) ?? steps[0] ?? spoken ?? turn.prompt)?.created_at ?? '',
-    note: turn.outcome?.sender === 'brimlet' && !turn.outcome.agent_role,
+    note: turn.outcome?.sender === 'brimlet',
     authorKind: 'agent',
     agentRole: spoken ? spoken.agent_role : to.role,
     agentIdentity: identity,

@@ -2,6 +2,7 @@
 
 import { Bot, MousePointerClick, Pin } from 'lucide-react';
 import { memo, type ReactNode, useMemo } from 'react';
+import { agentProductName } from '@/common/agents/agent-catalogue';
 import { parseNextSteps } from '@/common/cards/next-steps.pure';
 import { parseSystemContext } from '@/common/mentions/context-block.pure';
 import { type MessageMention, splitMentions } from '@/common/mentions/mention-tokens.pure';
@@ -14,6 +15,7 @@ import {
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { initialsFor } from '@/common/text/title-case.pure';
+import { AgentMark } from '@/src/components/agents/agent-mark';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { InlineMentionChip } from '@/src/components/composer/mention/mention-chip';
 import { SentTags } from '@/src/components/composer/sent-prompt';
@@ -38,6 +40,8 @@ export interface ChatMessage {
   authorAvatarUrl?: string | null;
   mentions?: readonly MessageMention[] | null;
   agentRole?: string | null;
+  /** In the name of the tool that wrote it, not of a role. */
+  signedByTool?: boolean;
   agentType?: string | null;
   agentModel?: string | null;
   agentEffort?: string | null;
@@ -156,7 +160,8 @@ function AgentRow({
     const next = parseNextSteps(pointed.body);
     return { text: next.body, references: pointed.references, steps: next.steps };
   }, [message.content]);
-  const role = roleMeta(agentRole || 'pm')?.label ?? 'Project Manager';
+  const tool = message.signedByTool ? agentType : null;
+  const role = tool ? agentProductName(tool) : (roleMeta(agentRole || 'pm')?.label ?? 'Project Manager');
   return (
     <Frame
       id={message.id}
@@ -166,7 +171,7 @@ function AgentRow({
           <Face square image={identity.imageUrl} initials={initialsFor(identity.name)} />
         ) : (
           <span className="grid size-7 place-items-center rounded-md bg-muted text-muted-foreground">
-            <RoleIcon role={agentRole} />
+            {tool ? <AgentMark agent={tool} size={16} /> : <RoleIcon role={agentRole} />}
           </span>
         )
       }
@@ -184,7 +189,11 @@ function AgentRow({
           </span>
         ) : null}
         {identity && (agentModel || identity.model) ? <span aria-hidden="true">·</span> : null}
-        <RunnerLine agentType={agentType} model={agentModel || identity?.model} effort={agentEffort} />
+        <RunnerLine
+          agentType={tool ? null : agentType}
+          model={agentModel || identity?.model}
+          effort={agentEffort}
+        />
       </div>
       <References references={references} />
       {text ? <MessageText content={text} /> : null}

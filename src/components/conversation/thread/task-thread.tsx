@@ -32,6 +32,7 @@ export function TaskThread({
   runsOn,
   cwd,
   task,
+  signedByTool,
   running = false,
   activeSubtaskIds,
   pendingAsks = NO_ASKS,
@@ -84,6 +85,7 @@ export function TaskThread({
         runsOn={runsOn}
         cwd={cwd}
         task={task}
+        signedByTool={signedByTool}
         running={live}
         handlers={handlers}
       >

@@ -34,6 +34,7 @@ export interface ThreadScope
   running: boolean;
   /** What the work as a whole waits for. */
   task?: TaskThreadProps['task'];
+  signedByTool?: boolean;
 }
 
 const Scope = createContext<ThreadScope | null>(null);
@@ -44,7 +45,8 @@ export function useThread(): ThreadScope {
   return scope;
 }
 
-type Handlers = Omit<ThreadScope, 'viewer' | 'runsOn' | 'cwd' | 'running' | 'task'>;
+type Facts = 'viewer' | 'runsOn' | 'cwd' | 'running' | 'task' | 'signedByTool';
+type Handlers = Omit<ThreadScope, Facts>;
 
 /**
  * Pages hand in new functions with every render. Rows get the same ones all the time, which call the latest,
@@ -83,9 +85,10 @@ export function ThreadScopeProvider({
   cwd,
   running,
   task,
+  signedByTool,
   handlers: given,
   children,
-}: Pick<ThreadScope, 'viewer' | 'runsOn' | 'cwd' | 'running' | 'task'> & {
+}: Pick<ThreadScope, Facts> & {
   handlers: Handlers;
   children: ReactNode;
 }) {
@@ -104,8 +107,9 @@ export function ThreadScopeProvider({
       cwd,
       running,
       task: state,
+      signedByTool,
     }),
-    [handlers, who, runner, cwd, running, state],
+    [handlers, who, runner, cwd, running, state, signedByTool],
   );
   return (
     <Scope value={scope}>

@@ -69,6 +69,8 @@ export interface TaskThreadProps extends Openers {
   cwd?: string | null;
   task?: { status?: string | null; approvalState?: string | null };
 
+  /** No manager speaks here: answers are signed with the agent tool that wrote them. */
+  signedByTool?: boolean;
   /** A turn answers this conversation now. */
   running?: boolean;
   /** Subtasks with a live run; null or absent while the daemon hasn't said. */
