@@ -74,6 +74,7 @@ test.each<[string, Omit<Fault, 'id' | 'path'>]>([
 test('the next start goes on with what was left, in the name of its owner alone', async () => {
   const first = await start();
   await first.say('Same.').taken;
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual([]));
   cloud.faults.add({ method: 'POST', path: `*${path}/messages`, drop: true, carriesOut: true, times: 1 });
   cloud.faults.add({ path: `*${path}*`, status: 503 });
   for (const text of ['Same.', 'Same.', 'Last.']) first.say(text);

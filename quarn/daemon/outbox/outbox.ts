@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { recordOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { UpstreamLike, UpstreamRequest, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { findArrived, idIn } from './arrival.pure';
@@ -31,6 +32,8 @@ interface Errand {
   account: string;
   /** Milliseconds since 1970. */
   at: number;
+  /** The last record of its list that was known then. */
+  after?: string;
   data: unknown;
 }
 
@@ -95,7 +98,9 @@ export class Outbox {
   handOver(kind: string, lane: string, data: unknown, { isAsked = false }: HandOverOptions = {}): Handed {
     const account = this.account();
     const name = `record~${randomUUID()}`;
-    const waiting = this.waitingOf({ name, kind, lane, account: account ?? '', at: Date.now(), data });
+    const { path, list = path } = recordOf(data);
+    const after = this.latest[String(list)];
+    const waiting = this.waitingOf({ name, kind, lane, account: account ?? '', at: Date.now(), after, data });
     waiting.isAsked = isAsked;
     if (account === undefined) waiting.finish(refusal(401, 'Nobody is signed in to Brimlet.'));
     else {
@@ -185,7 +190,7 @@ export class Outbox {
     }
   }
 
-  private roadOf({ account, at }: Errand, waiting: Waiting, lane: Lane): Road {
+  private roadOf({ account, at, after }: Errand, waiting: Waiting, lane: Lane): Road {
     const call: Road['call'] = async <T>(request: UpstreamRequest) => {
       const signal = AbortSignal.timeout(REQUEST_MS);
       const result = await this.cloud().call<T>({ ...request, account, signal });
@@ -198,7 +203,7 @@ export class Outbox {
       if (waiting.isInDoubt) {
         const list = await call({ path, absolute, query, method: 'GET' });
         if (mustWait(list)) return list;
-        const data = findArrived(list.data, body, { after: this.latest[path], since: at });
+        const data = findArrived(list.data, body, { after: this.latest[path] ?? after, since: at });
         if (data) result = { ok: true, status: 200, data };
         // What comes after it in its lane was never sent either.
         else for (const one of lane.waiting) one.isInDoubt = false;
