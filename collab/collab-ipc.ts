@@ -1,3 +1,4 @@
+import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { processAlive } from '@/system/child-registry';
 import { pageChannels } from '@/system/page-channels';
 import { approveDirectory, forgetApprovedRoots } from './access-roots';
@@ -28,8 +29,8 @@ export function setupCollabIPC(): void {
   handle('collab:listDirectoryShallow', (_page, folder) => listDirectoryShallow(folder));
   handle('collab:readFile', (_page, path) => readText(path));
   handle('collab:readFileAsDataUrl', (_page, path, most) => readAsDataUrl(path, most));
-  handle('collab:writeFile', (_page, path, text) => writeText(path, text));
-  handle('collab:writeFileBase64', (_page, path, base64) => writeBase64(path, base64));
+  handle('collab:writeFile', (_page, path, text) => written(path, writeText(path, text)));
+  handle('collab:writeFileBase64', (_page, path, base64) => written(path, writeBase64(path, base64)));
   handle('collab:createFile', (_page, path, text) => createFile(path, text));
   handle('collab:createDirectory', (_page, path) => createDirectory(path));
   handle('collab:deleteEntry', (_page, path) => deleteEntry(path));
@@ -53,6 +54,13 @@ export function setupCollabIPC(): void {
   console.log('[Collab] IPC handlers registered');
 
   void initAppResolver();
+}
+
+/** An app that runs from the file shows it as it is now. */
+async function written<T extends { success: boolean }>(path: string, writing: Promise<T>): Promise<T> {
+  const outcome = await writing;
+  if (outcome.success) noteChangedCode(path);
+  return outcome;
 }
 
 /** Leaves nothing approved. The grants to read single files stay for the next start. */

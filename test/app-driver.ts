@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -40,10 +40,18 @@ export function prepareApps(): Promise<{ pages: string; browser: string }> {
   return built;
 }
 
+/** What was started by npm finds the tools of this project as well; no app of the owner may run with them. */
+const ownersPath = () =>
+  (process.env.PATH ?? '')
+    .split(delimiter)
+    .filter((folder) => !folder.endsWith(join('node_modules', '.bin')));
+
 /** Starts the app in a home folder of its own. Whoever starts it ends it with `quit` or `stop`. */
 export async function startApp(options: LaunchOptions = {}, isSecondTry = false): Promise<App> {
   const { pages, browser } = await prepareApps();
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'brimlet-test-'));
+  // Apps install their packages without the environment of this one.
+  if (!options.home) writeFileSync(join(home, '.npmrc'), 'registry=http://127.0.0.1:9\nfetch-retries=0\n');
   const cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), testing: true });
   const { HOME, XDG_CONFIG_HOME, XDG_DATA_HOME, ...inherited } = process.env;
   const startedAt = Date.now();
@@ -54,7 +62,7 @@ export async function startApp(options: LaunchOptions = {}, isSecondTry = false)
       ...inherited,
       HOME: home,
       USERPROFILE: home,
-      PATH: [...(options.path ?? []), process.env.PATH].join(delimiter),
+      PATH: [...(options.path ?? []), ...ownersPath()].join(delimiter),
       NODE_ENV: 'production',
       BRIMLET_ENV: 'local',
       BRIMLET_CORE_API_SERVICE_BASE_URL: cloud.url,

@@ -17,6 +17,8 @@ export interface DevServer {
   tunnelUrl?: string;
   /** It ran already: an agent or the owner started it. */
   adopted?: boolean;
+  /** When its code last changed, if its pages don't show that by themselves. */
+  codeAt?: number;
 }
 
 /** How an app's server ended that nobody had stopped, until its next start. */

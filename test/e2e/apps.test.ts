@@ -24,8 +24,9 @@ const SERVER = `require('http').createServer(({ url, headers }, response) => {
   response.setHeader('content-type', 'text/html');
   response.setHeader('x-frame-options', 'DENY');
   const signIn = "fetch('/sign-in', { method: 'POST' }).then(({ url }) => { location = url })";
+  const title = require('fs').readFileSync('title.txt');
   response.end(
-    '<!doctype html><link rel="stylesheet" href="/look.css"><h1>Cakes</h1><button onclick="' + signIn +
+    '<!doctype html><link rel="stylesheet" href="/look.css"><h1>' + title + '</h1><button onclick="' + signIn +
       '">Sign in</button><p>Cookies: [' + (headers.cookie || '') + ']</p>',
   );
 }).listen(process.env.PORT)`;
@@ -58,6 +59,7 @@ test('an app goes from a wish to its running page, and is changed there by point
     write('package.json', manifest),
     write('node_modules/.package-lock.json', '{}'),
     write('server.js', SERVER),
+    write('title.txt', 'Cakes'),
     write('walkthrough.json', '["/", {"route": "/account", "caption": "Your orders"}]'),
     say('The shop is open.'),
   ]);
@@ -67,13 +69,16 @@ test('an app goes from a wish to its running page, and is changed there by point
   const folder = agents.calls('claude').find(({ prompt }) => prompt.includes('Sell my cakes'))!.cwd;
   expect(folder).toContain('cake-shop');
 
+  // Once there is something to run, it comes up by itself.
+  const shop = page.frameLocator('iframe[title="Cake shop"]');
+  await shop.getByRole('heading', { name: 'Cakes' }).waitFor();
+  await page.getByRole('button', { name: 'Stop the app' }).click();
+  await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
+
   // On a computer that has none of the app's code, its page brings it.
   await page.getByText('Nothing running').waitFor();
   rmSync(folder, { recursive: true, maxRetries: 10 });
   await page.reload();
-
-  await page.getByRole('button', { name: 'Run Cake shop' }).click();
-  const shop = page.frameLocator('iframe[title="Cake shop"]');
   await shop.getByRole('heading', { name: 'Cakes' }).waitFor();
   expect(await shop.getByText('Cookies').textContent()).toBe('Cookies: []');
   await shop.getByRole('button', { name: 'Sign in' }).click();
@@ -92,40 +97,50 @@ test('an app goes from a wish to its running page, and is changed there by point
   await lifecycle.getByRole('button', { name: 'Build' }).click();
 
   // What one points at in the running app goes along with the next message, and is shown with it.
-  agents.turn('claude', [say('Cacennau it is.')], { when: 'Say it in Welsh' });
+  agents.turn('claude', [write('title.txt', 'Cacennau'), say('Cacennau it is.')], {
+    when: 'Say it in Welsh',
+  });
   await pointAt(page, shop.getByRole('heading', { name: 'Cakes' }));
   await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('Say it in Welsh');
   await page.keyboard.press('Enter');
   const asked = () => agents.calls('claude').filter(({ prompt }) => prompt?.includes('Say it in Welsh'));
   await expect.poll(() => asked().length).toBe(1);
-  const [before, after] = asked()[0]!.prompt!.split(
+  const [context, after] = asked()[0]!.prompt!.split(
     'Element: <h1>\nIts text: "Cakes"\nCSS path: body > h1\n',
   );
-  expect(before).toMatch(/The user is pointing at something in the running app\.\n$/);
+  expect(context).toMatch(/The user is pointing at something in the running app\.\n$/);
   expect(after).toContain('Say it in Welsh');
   await page.getByText('Say it in Welsh').waitFor();
   expect(await page.getByText('The user is pointing').count()).toBe(0);
-  await page.getByRole('button', { name: 'Stop the app' }).click();
-  await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
+  await shop.getByRole('heading', { name: 'Cacennau' }).waitFor();
 
-  // Found in its code, changed there by hand, and seen as soon as the app runs again.
+  // Found in its code, changed there by hand, and seen at once.
   await page.getByRole('radio', { name: 'Code' }).click();
   await page.getByRole('button', { name: /^Find in folder/ }).click();
-  await page.keyboard.type('Cakes</h1>');
+  await page.keyboard.type('Cacennau');
   // What was found for the first letters may still be there.
-  await page.getByRole('region', { name: 'server.js' }).getByRole('button', { name: 'Cakes</h1>' }).click();
+  await page.getByRole('region', { name: 'title.txt' }).getByRole('button', { name: 'Cacennau' }).click();
   await expect.poll(() => page.locator('.cm-focused').count()).toBe(1);
-  await page.keyboard.type('More ');
+  await page.keyboard.type('Mwy o ');
   await page.keyboard.press('Control+s');
   await page.getByRole('button', { name: 'Save' }).waitFor({ state: 'detached' });
+  await shop.getByRole('heading', { name: 'Mwy o Cacennau' }).waitFor();
+
+  // Going back names what its owner has done by hand since.
+  await lifecycle.getByRole('button', { name: 'Publish' }).click();
+  await page.getByRole('radio', { name: 'Versions' }).click();
+  const before = page.getByRole('listitem').filter({ hasText: 'Say it in Welsh' });
+  await before.getByRole('button', { name: 'Go back' }).click();
+  await page.getByText('This also took back changes that weren’t your agent’s: title.txt.').waitFor();
+  await shop.getByRole('heading', { name: 'Cakes' }).waitFor();
+
+  await lifecycle.getByRole('button', { name: 'Build' }).click();
   await page.getByRole('radio', { name: 'Server' }).click();
-  await page.getByRole('button', { name: 'Start', exact: true }).click();
-  await shop.getByRole('heading', { name: 'More Cakes' }).waitFor();
   await page.getByRole('log', { name: 'What it printed' }).getByText('node server.js').waitFor();
   await page.getByRole('region', { name: 'Server' }).getByRole('button', { name: 'Stop' }).click();
   await page.getByRole('button', { name: 'Run Cake shop' }).click();
-  await shop.getByRole('heading', { name: 'More Cakes' }).waitFor();
+  await shop.getByRole('heading', { name: 'Cakes' }).waitFor();
 
   // Ctrl+C in the terminal leaves neither the app's server nor an agent behind.
   agents.turn('claude', [hang()], { when: 'Bake bread' });
@@ -168,5 +183,5 @@ test('an app that an agent asks for is made, its agent works on another one, and
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
   await page.getByText('App, repository and hosting deleted').waitFor();
   await sidebar.getByRole('link', { name: 'Bakery blog' }).waitFor({ state: 'detached' });
-  await page.getByRole('button', { name: 'Run Cake shop' }).waitFor();
+  await page.getByRole('button', { name: 'Manage Cake shop' }).waitFor();
 });

@@ -84,7 +84,6 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   const answer = page.getByRole('article').filter({ hasText: 'There they are.' });
   expect(await answer.innerText()).toMatch(/^Claude Code\n/);
   await app.screenshot('app-talk');
-  await page.getByRole('button', { name: 'Run Cake shop' }).click();
   await page.frameLocator('iframe[title="Cake shop"]').getByRole('heading', { name: 'Cakes' }).waitFor();
   await send('Let people order');
   await outcome.getByText('Opened with no errors').waitFor(LONG);

@@ -12,9 +12,15 @@ export interface DevServerPlan {
   /** The name of the package script, or what runs in its place. */
   script: string;
   flavor: DevServerFlavor;
+  /** The command behind that name. */
+  runs: string;
 }
 
 const PYTHON_APP = 'api.index:app';
+
+/** Their open pages show changed code without being loaded again. */
+const REFRESHING =
+  /\b(next|nuxt|nuxi|vite|remix|react-router|astro|expo|ng|gatsby|webpack|parcel|react-scripts|browser-sync|live-server)\b/;
 
 /**
  * What serves the folder on the port, from its own files; nothing when it has nothing to run. The app's kind only says
@@ -36,18 +42,22 @@ export function planFor(
     const dashes = command === 'pnpm' || command === 'yarn' ? [] : ['--'];
     const args = ['run', script, ...dashes, '--port', String(port)];
     if (flavor === 'expo') args.push('--go', ...(tunnel ? ['--tunnel'] : []));
-    return { command, args, env: { ...env, BROWSER: 'none' }, script, flavor };
+    return { command, args, env: { ...env, BROWSER: 'none' }, script, flavor, runs: scripts[script]! };
   }
   if (!['api/index.py', 'requirements.txt'].every((name) => existsSync(join(cwd, name)))) return null;
   const address = ['--host', '127.0.0.1', '--port', String(port)];
+  const runs = `uvicorn ${PYTHON_APP}`;
   return {
     command: pythonExecutable(cwd),
     args: ['-m', 'uvicorn', PYTHON_APP, ...address, '--reload'],
     env,
-    script: `uvicorn ${PYTHON_APP}`,
+    script: runs,
+    runs,
     flavor: 'web',
   };
 }
+
+export const refreshesPages = ({ runs }: Pick<DevServerPlan, 'runs'>): boolean => REFRESHING.test(runs);
 
 /** By what a script plainly runs, then by its name. */
 function chooseScript(scripts: Record<string, string>, kind: string): string | undefined {

@@ -3,6 +3,7 @@ import { announceChange } from '@/quarn/daemon/server/changes';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { processAlive } from '@/system/child-registry';
 import { portOpen as answers } from '@/system/loopback';
+import { isInside } from '@/system/safe-path';
 import type { DevProcess } from './dev-process';
 import { forget, reapOrphans } from './dev-server-registry';
 import { listenerPids } from './port-listeners';
@@ -15,6 +16,8 @@ import { listenerPids } from './port-listeners';
 export interface DevServerEntry extends Omit<DevServer, 'adopted' | 'tunnel'> {
   tunnel: boolean;
   adopted: boolean;
+  /** The command that it was started with. */
+  runs?: string;
   /** When somebody last looked at it. */
   lastUsedAt: number;
   /** Absent for a server that was not started here, or that outlived what started it. */
@@ -47,6 +50,7 @@ function publicOf(entry: DevServerEntry): DevServer {
     tunnelUrl,
     adopted,
     lanUrl,
+    runs: _runs,
     lastUsedAt: _used,
     proc: _proc,
     output: _output,
@@ -83,6 +87,10 @@ export function getBegunDevServer(webAppId: string): DevServer | null {
   const entry = servers.get(webAppId) ?? starting.get(webAppId);
   return entry ? publicOf(entry) : null;
 }
+
+/** Those that run from a folder around this path. */
+export const devServersAt = (path: string): DevServerEntry[] =>
+  [...servers.values()].filter(({ cwd }) => isInside(cwd, path));
 
 export const listDevServers = (): DevServer[] => [...servers.values()].map(publicOf);
 

@@ -17,6 +17,7 @@ import {
   getLiveDevServer,
   lastEnd,
   listDevServers,
+  noteChangedCode,
   startDevServer,
   startIdleSweep,
   stopAllDevServers,
@@ -72,6 +73,16 @@ test('an app runs once, with its own settings, until it is stopped for good', as
   expect(devServerOutput(webAppId)).toContain('It is up');
   expect(await (await fetch(`http://localhost:${port}`)).text()).toBe('Good day undefined');
   expect(await listRecords()).toMatchObject([{ webAppId, port, cwd }]);
+
+  // Nothing in it tells an open page of new code.
+  noteChangedCode(join(home, 'another'));
+  expect(getDevServer(webAppId)).not.toHaveProperty('codeAt');
+  noteChangedCode(join(cwd, 'server.js'));
+  expect(getDevServer(webAppId)).toHaveProperty('codeAt');
+  writeFileSync(join(cwd, 'package.json'), '{"scripts": {"dev": "GREETING=Hello node server.js"}}');
+  noteChangedCode(cwd);
+  const greeting = () => fetch(`http://localhost:${port}`).then((answer) => answer.text(), String);
+  await expect.poll(greeting, { timeout: 40_000 }).toBe('Helloundefined');
 
   await stopDevServer(webAppId);
   expect(await urlLive(`http://localhost:${port}`)).toBe(false);

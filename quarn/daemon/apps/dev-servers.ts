@@ -14,4 +14,4 @@ export {
   stopDevServer,
   urlLive,
 } from './dev-server-table';
-export { startDevServer } from './dev-start';
+export { noteChangedCode, startDevServer } from './dev-start';

@@ -6,10 +6,11 @@ import { serialQueue } from '@/system/serial-queue';
 import { resolveAppPort } from './app-port';
 import { ensureDependencies, missingProgram, type Runtime, scriptBinary } from './dev-installs';
 import { type DevProcess, lanAddress, spawnDevProcess } from './dev-process';
-import { type DevServerPlan, planFor } from './dev-server-plan';
+import { type DevServerPlan, planFor, refreshesPages } from './dev-server-plan';
 import { remember } from './dev-server-registry';
 import {
   type DevServerEntry,
+  devServersAt,
   dropDead,
   endStarting,
   evictForNewServer,
@@ -100,6 +101,17 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
   }
 }
 
+/** Has previews show an app as it is after a change: its pages are loaded again, and one that is run in another way begins anew. */
+export function noteChangedCode(path: string): void {
+  for (const entry of devServersAt(path)) {
+    const { webAppId, kind, cwd, port, tunnel, adopted } = entry;
+    const plan = planFor(cwd, kind, port);
+    if (plan && !adopted && plan.runs !== entry.runs) {
+      void stopDevServer(webAppId).then(() => startDevServer({ webAppId, kind, cwd, tunnel }));
+    } else if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
+  }
+}
+
 const STOPPED: DevServerStartResult = {
   ok: false,
   error: 'This app was stopped before it had started.',
@@ -127,7 +139,8 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   if (installed.ok) entry.output = '';
   evictForNewServer(webAppId);
   // Planned anew: a Python app only has its own interpreter since the install.
-  const { command: program, args, env } = planFor(cwd, entry.kind, port, entry) ?? plan;
+  const { command: program, args, env, runs } = planFor(cwd, entry.kind, port, entry) ?? plan;
+  entry.runs = runs;
   const proc = await spawnDevProcess(program, args, { cwd, env: { ...appRuntimeEnv(cwd), ...env } });
   if (!isStarting(entry)) {
     await proc.kill();
@@ -174,6 +187,7 @@ function entryFor(options: StartOptions, plan: DevServerPlan | null, port: numbe
     startedAt: Date.now(),
     lastUsedAt: Date.now(),
     adopted: false,
+    runs: plan?.runs,
     output: '',
   };
 }

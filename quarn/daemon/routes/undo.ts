@@ -1,4 +1,5 @@
 import { firstText } from '@/common/daemon/json.pure';
+import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { APP_MARKER, PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
@@ -38,8 +39,10 @@ export const handleUndo: RouteHandler = async (request, response, context) => {
     const result = ref
       ? await undoTo(cwd, ref)
       : { ok: false as const, error: "There's nothing to undo yet for this app." };
-    if (result.ok) sendData(response, result);
-    else sendError(response, 'bad_request', result.error, 409);
+    if (result.ok) {
+      noteChangedCode(cwd);
+      sendData(response, result);
+    } else sendError(response, 'bad_request', result.error, 409);
   } else {
     const point = await markRestorePoint(cwd, firstText(body.label) ?? 'a manual checkpoint');
     if (point) sendData(response, { point });

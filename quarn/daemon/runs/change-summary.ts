@@ -1,10 +1,8 @@
-import { copyFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { plural } from '@/common/text/title-case.pure';
-import { ownFiles, stageAll } from '@/quarn/daemon/shipping/own-files';
-import { withOwnIndex } from '@/quarn/daemon/shipping/repository';
+import { ownFiles } from '@/quarn/daemon/shipping/own-files';
 import { runGit } from '@/quarn/daemon/shipping/run-git';
+import { filesNow } from '@/quarn/daemon/shipping/turn-record';
 import type { RestorePoint } from '@/quarn/daemon/shipping/undo';
 import type { RunSink } from './run-sink';
 
@@ -20,19 +18,13 @@ export interface DiffStat {
 
 const NO_CHANGE: DiffStat = { files: 0, insertions: 0, deletions: 0 };
 
-/**
- * How a folder differs from one of its commits, new files included. Counted in an index of its own: what somebody has
- * staged stays staged.
- */
-export const diffStat = (folder: string, ref: string): Promise<DiffStat> =>
-  withOwnIndex(async (env) => {
-    // With what git knows of the files, it needn't read them all again.
-    await copyFile(join(folder, '.git', 'index'), env.GIT_INDEX_FILE).catch(() => {});
-    if (!(await stageAll(folder, { env })).ok) return NO_CHANGE;
-    const args = ['diff', '--numstat', '--cached', ref, ...ownFiles(folder)];
-    const diff = await runGit(folder, args, { env });
-    return diff.ok ? sumOf(diff.stdout) : NO_CHANGE;
-  });
+/** How a folder differs from one of its commits, new files included. */
+export async function diffStat(folder: string, ref: string): Promise<DiffStat> {
+  const now = await filesNow(folder);
+  if (!now) return NO_CHANGE;
+  const diff = await runGit(folder, ['diff', '--numstat', ref, now, ...ownFiles(folder)]);
+  return diff.ok ? sumOf(diff.stdout) : NO_CHANGE;
+}
 
 function sumOf(numstat: string): DiffStat {
   const sum = { ...NO_CHANGE };

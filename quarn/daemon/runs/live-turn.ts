@@ -1,4 +1,5 @@
 import type { ParsedUsage } from '@/quarn/daemon/agents/adapter-types';
+import type { RestorePoint } from '@/quarn/daemon/shipping/undo';
 import type { ActiveRun, RunControl } from './active-runs';
 import type { FinishReason } from './run-errors.pure';
 import type { RunSink } from './run-sink';
@@ -13,6 +14,14 @@ export interface ManagedAccount {
   settle(finishReason: FinishReason): Promise<void>;
 }
 
+/** A repository as it was before the agent touched it. */
+export interface Restorable {
+  folder: string;
+  point: RestorePoint;
+  /** The files as they were last taken for the turn's work. */
+  files?: string;
+}
+
 /** What the parts of one turn share while it runs. */
 export interface LiveTurn {
   key: string;
@@ -21,6 +30,8 @@ export interface LiveTurn {
   run: ActiveRun;
   control: RunControl;
   sink: RunSink;
+  /** Where it works, once that is kept as it was. */
+  before: readonly Restorable[];
   /** Files that were already handed over as artifacts. */
   delivered: Set<string>;
   /** The agent said or did something. */

@@ -1,3 +1,4 @@
+import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import type { Autonomy } from '@/quarn/daemon/server/types';
 
 export interface RunIds {
@@ -34,10 +35,10 @@ export function resolveRunAutonomy(
 const MAX_HEADLINE = 140;
 const LABEL_LINE = /^[A-Za-z_][\w -]{0,28}:\s*\S/;
 
-/** The first line of a prompt that says what is wanted, past headings, lists, code and labels. */
+/** The first line of a prompt that says what is wanted, past what was pointed at, headings, lists, code and labels. */
 export function runHeadline(prompt: string): string | undefined {
   let fenced = false;
-  for (const raw of prompt.split('\n')) {
+  for (const raw of parsePointedAt(prompt).body.split('\n')) {
     const line = raw.trim();
     if (line.startsWith('```')) {
       fenced = !fenced;

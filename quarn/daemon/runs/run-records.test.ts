@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { selectionContext } from '@/common/mentions/selection-context.pure';
 import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { conversationSessionKey, resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { noteTurnSpend, recentSpend, summarizeSpend } from './spend-ledger';
@@ -24,6 +25,8 @@ it.each([
 it('finds what a prompt is about', () => {
   const prompt = '# Role\n- a rule\nContext: shop app\n```\ncode line\n```\nMake the checkout faster\nmore';
   expect(runHeadline(prompt)).toBe('Make the checkout faster');
+  const pointedAt = selectionContext({ selector: 'h1', tag: 'h1', text: 'Cakes' });
+  expect(runHeadline(`${pointedAt}\n\nSay it in Welsh`)).toBe('Say it in Welsh');
   expect(runHeadline('# Only\n- this')).toBeUndefined();
   expect(runHeadline(`Do ${'x'.repeat(200)}`)).toHaveLength(140);
 });

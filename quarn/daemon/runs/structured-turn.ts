@@ -28,7 +28,7 @@ import type {
   TurnSnapshot,
 } from './turn-options';
 import { turnServices } from './turn-services';
-import { closeFolder, openFolder } from './turn-wrap-up';
+import { closeFolder, openFolder, takeStock } from './turn-wrap-up';
 
 interface Ending extends TurnEnd {
   error?: RunError;
@@ -86,7 +86,7 @@ function register(key: string, opts: RunTurnOpts): LiveTurn {
   activeRuns.set(key, run);
   controls.set(key, control);
   tellWork(run);
-  return { key, opts, run, control, sink: run.sink, delivered: new Set() };
+  return { key, opts, run, control, sink: run.sink, before: [], delivered: new Set() };
 }
 
 /** Somebody begins or has ended: whoever shows the tasks says otherwise from now on. */
@@ -112,9 +112,9 @@ async function work(turn: LiveTurn): Promise<Ending> {
     );
   }
   void warmUp(main.adapter).catch(() => {});
-  const [before, agent] = await Promise.all([
-    openFolder(turn),
+  const [agent] = await Promise.all([
     prepareBriefing(turn).then((briefing) => TurnAgent.choose(turn, main, briefing)),
+    openFolder(turn),
     openTrace(turn),
     sink.onRunStart?.(),
   ]);
@@ -124,7 +124,7 @@ async function work(turn: LiveTurn): Promise<Ending> {
   if (control.stopped) return { outcome: 'cancelled' };
   if (report) await tellEnd(turn, report);
   if (error) return { outcome: 'failed', error, completionSummary: reply };
-  return { outcome: 'completed', completionSummary: reply, ...(await closeFolder(turn, agent, before)) };
+  return { outcome: 'completed', completionSummary: reply, ...(await closeFolder(turn, agent)) };
 }
 
 async function refuse(turn: LiveTurn, summary: string): Promise<Ending> {
@@ -168,6 +168,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   const { error, ...end } = ending;
   const { outcome, completionSummary } = end;
   const isCancelled = outcome === 'cancelled';
+  await takeStock(turn);
   if (!isCancelled) await autoSyncFolder(turn, 'push');
   // What was done shows where it broke off; tasks and steps of a plan have a state of their own.
   else if (!turn.worked && !opts.subtaskId && !opts.taskId)

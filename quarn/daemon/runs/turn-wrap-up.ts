@@ -1,15 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
-import { managedFolder, markRestorePoint, type RestorePoint } from '@/quarn/daemon/shipping/undo';
+import { changedCode, filesNow, recordTurn } from '@/quarn/daemon/shipping/turn-record';
+import { managedFolder, markRestorePoint } from '@/quarn/daemon/shipping/undo';
 import { describeIssues } from '@/quarn/daemon/workbench/page-check';
 import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
 import { isHalted } from './active-runs';
 import { addDiffs, type DiffStat, diffStat, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
-import { type LiveTurn, tell } from './live-turn';
+import { type LiveTurn, type Restorable, tell } from './live-turn';
 import type { TurnAgent } from './turn-attempts';
 import type { TurnEnd } from './turn-options';
 import { turnServices } from './turn-services';
@@ -17,17 +19,11 @@ import { turnServices } from './turn-services';
 /** The summary of a turn does without it if need be. */
 const DECISION_MS = 2_000;
 
-/** A repository as it was before the agent touched it. */
-interface Restorable {
-  folder: string;
-  point: RestorePoint;
-}
-
 /** Brings the turn's folder up to date, then keeps what is in it: for undo, and to measure the turn against. */
-export async function openFolder(turn: LiveTurn): Promise<Restorable[]> {
+export async function openFolder(turn: LiveTurn): Promise<void> {
   await autoSyncFolder(turn, 'pull');
   const root = managedFolder(turn.opts.cwd);
-  if (!root) return [];
+  if (!root) return;
   const label = turn.opts.stepTitle || turn.run.headline || 'a change';
   // A turn in the project's folder may work on any of its apps.
   const others = turn.opts.otherFolders?.flatMap(({ folder }) => managedFolder(folder) ?? []) ?? [];
@@ -35,7 +31,7 @@ export async function openFolder(turn: LiveTurn): Promise<Restorable[]> {
   const points = await Promise.all(
     folders.map((folder) => markRestorePoint(folder, label).catch(() => null)),
   );
-  return folders.flatMap((folder, i) => (points[i] ? [{ folder, point: points[i] }] : []));
+  turn.before = folders.flatMap((folder, i) => (points[i] ? [{ folder, point: points[i] }] : []));
 }
 
 /**
@@ -45,8 +41,9 @@ export async function openFolder(turn: LiveTurn): Promise<Restorable[]> {
 export async function closeFolder(
   turn: LiveTurn,
   agent: TurnAgent,
-  before: readonly Restorable[],
 ): Promise<Pick<TurnEnd, 'checked' | 'completionSummary'>> {
+  const { before } = turn;
+  await takeStock(turn);
   let change = await measure(before);
   const touched = before.length > 0 ? change.diff.files > 0 : turn.edited;
   const gate = touched && isChecked(turn) ? await runGate(turn, agent) : undefined;
@@ -59,6 +56,25 @@ export async function closeFolder(
   const { verify, reply } = gate;
   const checked = verify.ran ? { gateFailed: !verify.ok, summary: summarizeVerify(verify) } : undefined;
   return { checked, ...(reply && { completionSummary: reply }) };
+}
+
+/** Takes what is in the folders for the turn's work: previews show it, and what changes from here on is the work of people. */
+export async function takeStock({ before }: LiveTurn): Promise<void> {
+  const take = async (place: Restorable) => {
+    const { folder, point, files = point.ref } = place;
+    const now = await filesNow(folder);
+    if (!now || now === files) return;
+    place.files = now;
+    if ((await changedCode(folder, files, now)).length > 0) noteChangedCode(folder);
+    await recordTurn(folder, point.ref, now);
+  };
+  await Promise.all(
+    before.map((place) =>
+      take(place).catch((error) => {
+        console.warn(`[Brimlet Code] Could not record what a turn left in ${place.folder}:`, error);
+      }),
+    ),
+  );
 }
 
 /** An answer has nothing to check, and a plan has steps of its own for that. */

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
+import { filesNow, recordTurn } from './turn-record';
 import { lastRestorePoint, listRestorePoints, markRestorePoint, undoTo } from './undo';
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -138,4 +139,26 @@ test('a folder is kept although one of its files vanishes while it is read', asy
   writeFileSync(join(app, 'a.txt'), 'kept');
   writeFileSync(join(app, 'z.tmp'), 'half');
   expect((await markRestorePoint(app, 'Second'))?.label).toBe('Second');
+});
+
+test('going back names the files that people worked on since, and not what agents changed', async () => {
+  const app = appFolder('bakery');
+  const put = (name: string, text: string) => writeFileSync(join(app, name), text);
+  const turn = async (label: string, change: () => void) => {
+    const point = await markRestorePoint(app, label);
+    change();
+    await recordTurn(app, point!.ref, (await filesNow(app))!);
+    return point!.ref;
+  };
+  const first = await turn('Raise the price', () => put('page.txt', 'agent'));
+  const afterNothing = await undoTo(app, first);
+  expect(afterNothing).not.toHaveProperty('byHand');
+  await undoTo(app, afterNothing.ok ? afterNothing.savedAs : '');
+
+  put('page.txt', 'agent, corrected');
+  put('notes.txt', 'mine');
+  put('AGENTS.md', 'renewed by the app');
+  await turn('Add a menu', () => put('menu.txt', 'agent'));
+  put('menu.txt', 'agent, corrected');
+  expect(await undoTo(app, first)).toMatchObject({ byHand: ['menu.txt', 'notes.txt', 'page.txt'] });
 });

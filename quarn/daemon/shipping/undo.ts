@@ -19,6 +19,7 @@ import {
   withOwnIndex,
 } from './repository';
 import { runGit } from './run-git';
+import { changedByHand, recordTurn } from './turn-record';
 
 /**
  * People keep asking for changes when they trust that a bad one can be taken back. So before an agent touches a
@@ -118,6 +119,8 @@ export type UndoResult =
       /** What was there before, to go back to in turn. */
       savedAs: string;
       filesChanged?: number;
+      /** Files among them that people had worked on since. */
+      byHand?: string[];
     }
   | { ok: false; error: string };
 
@@ -147,13 +150,25 @@ export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
     if (!restored.ok) return { ok: false, error: gitWords(restored) || "Couldn't put the files back." };
     const now = await commitAll(root, `Brimlet: undo — back to ${target.slice(0, 7)}`);
     // Between the two commits: files that came back are as new to git as those that an agent writes.
-    const between = ['diff', '--name-only', '--no-renames', '-z', saved.ref, now?.ref ?? target, ...files];
-    const filesChanged = namesIn((await git(root, between)).stdout).length;
+    const between = [
+      'diff',
+      '--name-only',
+      '--relative',
+      '--no-renames',
+      '-z',
+      saved.ref,
+      now?.ref ?? target,
+    ];
+    const changed = namesIn((await git(root, [...between, ...files])).stdout);
+    const written = await changedByHand(root, target, saved.ref).catch((): string[] => []);
+    const byHand = changed.filter((name) => written.includes(name));
+    if (now) await recordTurn(root, saved.ref, now.ref).catch(() => {});
     return {
       ok: true,
       savedAs: saved.ref,
       ...(now && { restoredTo: now.ref }),
-      ...(filesChanged > 0 && { filesChanged }),
+      ...(changed.length > 0 && { filesChanged: changed.length }),
+      ...(byHand.length > 0 && { byHand }),
     };
   });
 }

@@ -9,7 +9,7 @@ import { hasSummary, SummaryChips, useAppSummary } from './app-summary';
 
 interface AppThumbnailProps {
   app: AppRecord;
-  /** Its page may be loaded, or what it does be read. Each is work for the computer. */
+  /** Its page may be loaded, which is work for the computer. */
   allowLive: boolean;
   /** Its size. */
   className: string;
@@ -18,7 +18,7 @@ interface AppThumbnailProps {
 /** An app on a card: how it looks, or what it does when it has no page. */
 export function AppThumbnail({ app, allowLive, className }: AppThumbnailProps) {
   const { name, type, framework, projectId, screenshotUrl } = app;
-  if (allowLive && projectId && hasSummary(type)) {
+  if (projectId && hasSummary(type)) {
     return <Summary app={app} projectId={projectId} className={className} />;
   }
   const address = appServesAPage(type) ? resolveAppIframeUrl(app) : undefined;

@@ -14,6 +14,14 @@ interface RestorePoint {
   label: string;
 }
 
+const MOST_NAMED = 4;
+
+function takenAlong(files: readonly string[]): string {
+  const more = files.length - MOST_NAMED;
+  const names = files.slice(0, MOST_NAMED).join(', ');
+  return `This also took back changes that weren’t your agent’s: ${names}${more > 0 ? ` and ${more} more` : ''}.`;
+}
+
 /** How an app's folder was before each change that was asked for, and the way back there. */
 export function useRestorePoints(cwd: string | null, onRestored: () => void) {
   const call = useQuarnAction();
@@ -24,7 +32,7 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
 
   const goTo = async (ref: string): Promise<boolean> => {
     setReturning(ref);
-    const reply = await call<{ savedAs: string; filesChanged?: number }>({
+    const reply = await call<{ savedAs: string; filesChanged?: number; byHand?: string[] }>({
       path: '/undo',
       method: 'POST',
       body: { cwd, ref },
@@ -36,10 +44,13 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
       toast.error(reply.error.message || 'The files couldn’t be put back. Try again.');
       return false;
     }
-    const { savedAs, filesChanged = 0 } = reply.data;
+    const { savedAs, filesChanged = 0, byHand = [] } = reply.data;
     if (filesChanged === 0) toast.info('The app is like that already.');
     else {
       toast.success('The app is as it was before.', {
+        description: byHand.length > 0 ? takenAlong(byHand) : undefined,
+        // Reading which files they are takes a while.
+        duration: byHand.length > 0 ? 15_000 : undefined,
         action: { label: 'Take it back', onClick: () => void goTo(savedAs) },
       });
     }

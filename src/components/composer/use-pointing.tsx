@@ -73,7 +73,7 @@ export function usePointing(url: string | undefined) {
     };
   }, [pointing, url, frame, loads, nonce, select]);
 
-  return { setFrame, pointing, toggle };
+  return { frame, setFrame, pointing, toggle };
 }
 
 /** A preview's address, or what to do while one points. */

@@ -4,14 +4,15 @@ import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert } from 'luc
 import { Toaster as Sonner } from 'sonner';
 
 /**
- * Where `toast(...)` of sonner appears; it stands once, in the root layout. In a `small` window it leaves the end free,
- * where one writes.
+ * Where `toast(...)` of sonner appears; it stands once, in the root layout. One writes at the end of pages and windows, so
+ * it appears below their title.
  */
-export function Toaster({ small = false }: { small?: boolean }) {
+export function Toaster() {
   return (
     <Sonner
-      position={small ? 'top-center' : 'bottom-right'}
-      mobileOffset={small ? { top: 60, left: 24, right: 24 } : undefined}
+      position="top-center"
+      offset={{ top: 52 }}
+      mobileOffset={{ top: 60, left: 24, right: 24 }}
       gap={8}
       style={{ fontFamily: 'inherit' }}
       icons={{

@@ -72,8 +72,9 @@ function Library({ projectId }: { projectId: string }) {
 function WebApps({ projectId }: { projectId: string }) {
   const { apps, loading, incomplete, quarnAvailable } = useRecentWork();
   const items = apps.map((app) => ({ ...buildItem(app, projectId), app }));
-  const pages = items.filter(({ app }) => appServesAPage(app.type));
-  const running = pages.filter(({ imageUrl, previewUrl }) => !imageUrl && previewUrl).slice(0, LIVE_PREVIEWS);
+  const running = items
+    .filter(({ app, imageUrl, previewUrl }) => appServesAPage(app.type) && !imageUrl && previewUrl)
+    .slice(0, LIVE_PREVIEWS);
   const [adding, setAdding] = useState(false);
   const single = items.length === 1;
   const shape = cn('w-full', single ? 'aspect-video' : 'aspect-[16/10]');
@@ -111,7 +112,7 @@ function WebApps({ projectId }: { projectId: string }) {
             >
               <AppThumbnail
                 app={item.app}
-                allowLive={running.includes(item) || !pages.includes(item)}
+                allowLive={running.includes(item)}
                 className={cn(shape, 'rounded-none border-0')}
               />
               <span className="flex items-center gap-2 border-t px-4 py-3">

@@ -4,7 +4,6 @@ import { AppWindow, Bot, Zap } from 'lucide-react';
 import Link from 'next/link';
 import type { ReactNode } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
-import { appServesAPage } from '@/common/apps/app-types.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { getAiAutomationsByProjectId } from '@/src/actions/automations';
@@ -135,11 +134,7 @@ function CardApps({ apps, loading, allowLive }: { apps: AppRecord[]; loading: bo
     <CardList title="Apps" count={apps.length}>
       <div className="grid grid-cols-2 gap-2">
         {apps.slice(0, MOST_APPS).map((app, index) => (
-          <AppPreviewCard
-            key={app.id}
-            app={app}
-            allowLive={allowLive && (index < LIVE_APPS || !appServesAPage(app.type))}
-          />
+          <AppPreviewCard key={app.id} app={app} allowLive={allowLive && index < LIVE_APPS} />
         ))}
       </div>
       <More count={apps.length - MOST_APPS} />

@@ -1,6 +1,5 @@
 'use client';
 
-import { usePathname } from 'next/navigation';
 import { type ReactNode, useEffect } from 'react';
 import { AuthProvider } from '@/src/auth/auth-context';
 import { followTheme } from '@/src/components/kit/theme';
@@ -14,7 +13,7 @@ export function Providers({ children }: { children: ReactNode }) {
   return (
     <AuthProvider>
       {children}
-      <Toaster small={usePathname() === '/floating-chat'} />
+      <Toaster />
     </AuthProvider>
   );
 }

@@ -190,6 +190,7 @@ export function AppStudio({
             code={code}
             area={place.area}
             deployments={publishing.deployments}
+            working={talk.running}
             quiet={talk.running || place.area !== 'build' || Boolean(publishing.state?.next)}
             onAsk={sendAboutShown}
             onRestored={onChange}

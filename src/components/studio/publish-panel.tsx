@@ -21,17 +21,22 @@ const STEP = {
 export function NextStep({
   step,
   short = false,
+  resting = false,
   onStep,
 }: {
   step: PublishStep;
   short?: boolean;
+  /** There is nothing to do with it now. It keeps its place, so that a second click meets nothing else. */
+  resting?: boolean;
   onStep: (step: PublishStep) => void;
 }) {
   const { label, short: word, icon: Icon } = STEP[step];
   return (
     <PrimaryAction
       size="md"
-      className={short ? 'h-8' : undefined}
+      className={short ? 'h-8 min-w-32' : undefined}
+      disabled={resting}
+      aria-hidden={resting || undefined}
       icon={<Icon aria-hidden="true" className="size-4" />}
       aria-label={short ? label : undefined}
       onClick={() => onStep(step)}

@@ -7,16 +7,16 @@ import { useApprovalCenter, useClaimDecision } from '@/src/components/approvals/
 import type { ApprovalDecision } from '@/src/components/approvals/approval-decision.pure';
 import { DecisionCard } from '@/src/components/approvals/decision-card';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
-import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { NeedsYou } from '@/src/components/composer/composer-notices';
 import type { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { TaskThread } from '@/src/components/conversation/thread/task-thread';
 import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
 import { useProjectTabs } from '@/src/components/conversation/thread/use-project-tabs';
-import { EmptyState, ErrorNote } from '@/src/components/kit';
+import { ErrorNote } from '@/src/components/kit';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useViewer } from '@/src/components/tasks/use-viewer';
+import { FirstWords } from './first-words';
 import { UndoOffer } from './undo-offer';
 import type { useAppConversation } from './use-app-conversation';
 import { wordWork } from './work-words.pure';
@@ -86,14 +86,7 @@ export function StudioAssistant({
           router.push(page === 'business' ? '/quarn/business' : projectHref(projectId, page))
         }
         onLoadStepDetail={talk.loadStep}
-        empty={
-          <EmptyState
-            icon={<AppTypeIcon type={app.type} framework={app.framework} />}
-            title={`What should ${app.name} do?`}
-          >
-            Say it in your own words. Your agent works on the app here, and you see what comes of it beside.
-          </EmptyState>
-        }
+        empty={<FirstWords projectId={projectId} app={app} />}
       />
       <div className="shrink-0 space-y-2 px-3 pb-3">
         <NeedsYou questions={asks.pendingAsks.toReversed()} onOpen={() => thread.current?.scrollToBottom()} />

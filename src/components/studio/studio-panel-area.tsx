@@ -107,11 +107,11 @@ export function StudioPanelArea({
   const frame = useRef<HTMLElement>(null);
   // Another app may lack the panel that was open.
   const { id: panel, label } = area.panels.find(({ id }) => id === chosen) ?? area.panels[0]!;
-  // Whatever was pressed to come here may be gone; the keyboard goes on from here.
+  // Whatever was pressed to come here may be gone, or rest; the keyboard goes on from here.
   // biome-ignore lint/correctness/useExhaustiveDependencies: both take buttons away
   useEffect(() => {
-    if (panel !== 'preview' && document.activeElement === document.body)
-      frame.current?.focus({ preventScroll: true });
+    const isLost = document.activeElement?.matches('body, :disabled');
+    if (panel !== 'preview' && isLost) frame.current?.focus({ preventScroll: true });
   }, [panel, step]);
   return (
     <section

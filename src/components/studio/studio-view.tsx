@@ -92,8 +92,14 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
         isAdvanced={isAdvanced}
         assistantOpen={assistantOpen}
         action={
-          state?.next && place.panel !== 'deploy' ? (
-            <NextStep short step={state.next} onStep={onStep} />
+          app && app.deployable !== false ? (
+            <NextStep
+              short
+              step={state?.next ?? 'publish'}
+              // It shows its own steps.
+              resting={!state?.next || place.panel === 'deploy'}
+              onStep={onStep}
+            />
           ) : null
         }
         folder={folder?.exists ? (folder.local_path ?? null) : null}

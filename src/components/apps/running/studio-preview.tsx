@@ -2,10 +2,10 @@
 
 import { AppWindow, ExternalLink, Play, RotateCw, Square } from 'lucide-react';
 import dynamic from 'next/dynamic';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
-import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import { appServesAPage, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import { AgentTryOut } from '@/src/components/apps/agent-try-out';
@@ -51,6 +51,7 @@ export function StudioPreview({
   code,
   area,
   deployments,
+  working = false,
   quiet,
   onAsk,
   onRestored,
@@ -61,6 +62,8 @@ export function StudioPreview({
   code: ArrivingCode;
   area: AreaId;
   deployments: readonly DeploymentRow[] | null;
+  /** An agent changes the app now. What it has half written doesn't run yet. */
+  working?: boolean;
   /** Something else on the page is more likely what comes next than starting the app. */
   quiet: boolean;
   /** Asks the agent that works on the app. */
@@ -68,22 +71,30 @@ export function StudioPreview({
   /** The app is as it was before. */
   onRestored: () => void;
 }) {
-  const dev = useDevServer(projectId, app);
   const [chosen, setChosen] = useState<{ area: AreaId; site: Site } | null>(null);
   const [shows, setShows] = useState(0);
-  const addresses: Record<Site, string | undefined> = {
-    here: dev.server?.url,
+  const online = {
     preview: resolveAppIframeUrl(app, 'preview'),
     production: resolveAppIframeUrl(app, 'production'),
   };
-  const sites = SITES.filter(({ value }) => value === 'here' || addresses[value]);
+  const sites = SITES.filter(({ value }) => value === 'here' || online[value]);
   const wanted = chosen?.area === area ? [chosen.site] : FIRST[area];
   const site = wanted.find((one) => sites.some(({ value }) => value === one)) ?? 'here';
-  const address = addresses[site];
+  const isHere = site === 'here';
+  const dev = useDevServer(projectId, app, {
+    autoStart: isHere && appServesAPage(app.type) && folder?.has_source === true && !working,
+  });
+  const address = isHere ? dev.server?.url : online[site];
   // An agent has no page: its work is the conversation it has.
   const talks = app.type === 'ai-agent';
   const framed = address && framedAddress(address, app.id);
-  const { setFrame, ...point } = usePointing(framed);
+  const { frame, setFrame, ...point } = usePointing(framed);
+  const codeAt = isHere ? dev.server?.codeAt : undefined;
+  // The old page stands until the new one is there.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a frame that has just come shows the newest
+  useEffect(() => {
+    if (codeAt && frame && framed) frame.src = framed;
+  }, [codeAt]);
   // An address stays when something new is published there.
   const build = deployments?.find((row) => row.environment === site && isReadyStatus(row.status))?.id;
 
@@ -118,7 +129,7 @@ export function StudioPreview({
             />
           </>
         ) : null}
-        {dev.server && site === 'here' ? (
+        {dev.server && isHere ? (
           <Tool label="Stop the app" icon={<Square />} disabled={dev.busy !== null} onClick={dev.stop} />
         ) : null}
       </div>
@@ -183,9 +194,10 @@ function NotRunning({
   dev,
   onAsk,
   onRestored,
-}: Omit<Parameters<typeof StudioPreview>[0], 'area' | 'deployments'> & { dev: DevServerHandle }) {
+}: Omit<Parameters<typeof StudioPreview>[0], 'area' | 'deployments' | 'working'> & { dev: DevServerHandle }) {
   if (dev.loading) return null;
-  const starting = dev.busy === 'starting';
+  // What prints already was started elsewhere.
+  const starting = dev.busy === 'starting' || (dev.output !== '' && !dev.failure);
   const lines = dev.output.trimEnd().split('\n').slice(-LAST_LINES).join('\n');
   if (!folder?.has_source && !starting) {
     return (

@@ -17,8 +17,15 @@ interface Failure {
   needsTunnelPackage?: boolean;
 }
 
-/** An app as it runs on this computer, whoever started it, and the way to start and stop it. */
-export function useDevServer(projectId: string, app: { id: string; type?: string | null }) {
+/**
+ * An app as it runs on this computer, whoever started it, and the way to start and stop it. With `autoStart` it
+ * comes up without a press, once: whoever stops it then wants it stopped.
+ */
+export function useDevServer(
+  projectId: string,
+  app: { id: string; type?: string | null },
+  { autoStart = false }: { autoStart?: boolean } = {},
+) {
   const call = useQuarnAction();
   const webAppId = app.id;
   const { data, loading, reload } = useQuarnFetch<{ server: DevServer | null; output: string }>(
@@ -29,9 +36,13 @@ export function useDevServer(projectId: string, app: { id: string; type?: string
   const [failure, setFailure] = useState<Failure | null>(null);
   const server = data?.server ?? null;
   const runs = server !== null;
-  // An agent may have got it to run in the meantime.
+  const [hasRun, setHasRun] = useState(false);
+  const [isTried, setTried] = useState(false);
   useEffect(() => {
-    if (runs) setFailure(null);
+    if (!runs) return;
+    // An agent may have got it to run in the meantime.
+    setFailure(null);
+    setHasRun(true);
   }, [runs]);
 
   /** With a tunnel, a phone in any network can open it. */
@@ -67,6 +78,17 @@ export function useDevServer(projectId: string, app: { id: string; type?: string
     reload();
     setBusy(null);
   };
+  // What didn't start is tried again after the next change.
+  useEffect(() => {
+    if (!autoStart) setTried(false);
+  }, [autoStart]);
+  const begins = autoStart && data !== null && busy === null && !runs && !hasRun && !isTried;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: how it is started doesn't matter to when
+  useEffect(() => {
+    if (!begins) return;
+    setTried(true);
+    void start();
+  }, [begins]);
   const output = data?.output ?? '';
   const error = failure?.message ?? null;
   return { server, output, loading, busy, error, failure, start, installTunnelPackage, stop };

@@ -1,0 +1,52 @@
+'use client';
+
+import Link from 'next/link';
+import type { AppRecord } from '@/common/apps/app-record';
+import { CloudError } from '@/src/actions/cloud-error';
+import { loadChannelMessages } from '@/src/actions/project-channels';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { AppTypeIcon } from '@/src/components/common/app-type-icon';
+import { channelAppHref, fallbackChannel } from '@/src/components/common/page-links.pure';
+import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
+import { Button, EmptyState } from '@/src/components/kit';
+
+/** So far back a request is looked for. */
+const LAST_MESSAGES = 50;
+
+/** Before anything was said on an app's page: what the team was already asked for it, or else what it should do. */
+export function FirstWords({ projectId, app }: { projectId: string; app: AppRecord }) {
+  const { channels, loading } = useProjectChannels(projectId);
+  const channel = fallbackChannel(channels);
+  const request = useCloudRead(channel ? `app-request ${channel.id} ${app.id}` : null, async () => {
+    const { data, error, status } = await loadChannelMessages(projectId, channel!.id, {
+      limit: LAST_MESSAGES,
+    });
+    if (!data) throw new CloudError(error, status);
+    return data.data.findLast(
+      ({ authorKind, mentions }) =>
+        authorKind === 'user' && mentions.some(({ type, value }) => type === 'app' && value === app.id),
+    );
+  });
+  if (loading || request.loading) return null;
+  const icon = <AppTypeIcon type={app.type} framework={app.framework} />;
+  if (!channel || !request.data) {
+    return (
+      <EmptyState icon={icon} title={`What should ${app.name} do?`}>
+        Say it in your own words. Your agent works on the app here, and you see what comes of it beside.
+      </EmptyState>
+    );
+  }
+  return (
+    <EmptyState
+      icon={icon}
+      title={`Asked for in #${channel.name}`}
+      action={
+        <Button asChild size="sm" variant="outline">
+          <Link href={channelAppHref(projectId, channel.id, app.id, app.name, app.type)}>See the answer</Link>
+        </Button>
+      }
+    >
+      <p className="line-clamp-6 whitespace-pre-wrap break-words">“{request.data.content}”</p>
+    </EmptyState>
+  );
+}
