@@ -25,7 +25,7 @@ import {
   urlLive,
 } from './dev-servers';
 import { tunnelUrlFrom } from './dev-start';
-import { liveNextDevServer, parseNextDevLock, runningElsewhereFrom } from './next-dev-lock';
+import { parseNextDevLock, runningElsewhereFrom } from './next-dev-lock';
 
 const home = mkdtempSync(join(tmpdir(), 'dev-servers-'));
 vi.setConfig({ testTimeout: 60_000 });
@@ -259,22 +259,37 @@ test('the files of a folder say how it is served', () => {
   expect(programs).toEqual(['expo', null, null, null, null]);
 });
 
-test('a Next server that has the folder already is found by its lock or by the refusal', () => {
-  const lock = { pid: process.pid, port: 5827, appUrl: 'http://127.0.0.1:5827' };
-  const found = { pid: process.pid, port: 5827, url: 'http://127.0.0.1:5827' };
-  expect(liveNextDevServer(appFolder({ '.next/dev/lock': lock }))).toEqual(found);
-  expect(liveNextDevServer(appFolder({ '.next/dev/lock': { ...lock, pid: 2 ** 30 } }))).toBe(null);
-  expect(parseNextDevLock('{"pid":1,"port":4000,"appUrl":"nonsense"}')?.url).toBe('http://localhost:4000');
+test('a Next server that has the folder already is taken, and nothing else that its lock could name', async () => {
+  const code = `require('node:http').createServer().listen(0, function () { console.log(this.address().port) })`;
+  const theirs = spawn(process.execPath, ['-e', code]);
+  const ended = once(theirs, 'exit');
+  const port = Number(String((await once(theirs.stdout, 'data'))[0]));
+  const start = (lock: object) =>
+    startDevServer({ webAppId: 'next', kind: 'web', cwd: appFolder({ '.next/dev/lock': lock }) });
+
+  // Left by a server that has ended since, while another program got its port.
+  expect(await start({ pid: process.pid, port })).toMatchObject({ ok: false });
+  const strange = { pid: theirs.pid, port, appUrl: `http://example.com:${port}` };
+  expect(await start(strange)).toMatchObject({ server: { adopted: true, url: `http://localhost:${port}` } });
+  await stopDevServer('next');
+  expect(await ended).toEqual([null, 'SIGTERM']);
+});
+
+test('where a Next server runs is read from its lock, or from the refusal of a second one', () => {
+  const lock = { pid: 36282, port: 5827, url: 'http://127.0.0.1:5827' };
+  expect(parseNextDevLock('{"pid":36282,"port":5827,"appUrl":"http://127.0.0.1:5827"}')).toEqual(lock);
+  for (const appUrl of ['nonsense', 'http://localhost:5432', 'ftp://localhost:4000'])
+    expect(parseNextDevLock(JSON.stringify({ pid: 1, port: 4000, appUrl }))?.url).toBe(
+      'http://localhost:4000',
+    );
   for (const text of ['x', '[]', '{"pid":1}', '{"pid":1,"port":70000}'])
     expect(parseNextDevLock(text)).toBe(null);
 
   const ready = '- Local: http://localhost:5828\nReady\n';
-  const refusal = 'Another next dev server is already running.\n- Local: http://localhost:5827\n- PID: 36282';
-  expect(runningElsewhereFrom(ready + refusal)).toEqual({
-    pid: 36282,
-    port: 5827,
-    url: 'http://localhost:5827',
-  });
+  const refusal = (url: string) =>
+    `Another next dev server is already running.\n- Local: ${url}\n- PID: 36282`;
+  expect(runningElsewhereFrom(ready + refusal(lock.url))).toEqual(lock);
+  expect(runningElsewhereFrom(ready + refusal('http://example.com:5827'))).toBe(null);
   expect(runningElsewhereFrom(ready)).toBe(null);
 });
 

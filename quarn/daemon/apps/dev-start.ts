@@ -23,7 +23,7 @@ import {
   stopDevServer,
   stopped,
 } from './dev-server-table';
-import { liveNextDevServer, runningElsewhereFrom } from './next-dev-lock';
+import { liveNextDevServer, serverRunningElsewhere } from './next-dev-lock';
 import { listenerPids } from './port-listeners';
 import { appRuntimeEnv, commandExists, packageManager, scriptsIn } from './project-runtime';
 
@@ -81,8 +81,8 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
     return { ok: true, server: register(entry), reused: true };
   };
   if (await portOpen(port)) return adopt({ port, url: localUrl(port) });
-  const next = liveNextDevServer(cwd);
-  if (next && (await portOpen(next.port))) return adopt(next);
+  const next = await liveNextDevServer(cwd);
+  if (next) return adopt(next);
 
   if (!plan) {
     return {
@@ -94,8 +94,8 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
   noteStarting(entry);
   try {
     const result = await launch(entry, plan);
-    const elsewhere = result.ok ? null : runningElsewhereFrom(entry.output);
-    return elsewhere && (await portOpen(elsewhere.port)) ? adopt(elsewhere) : result;
+    const elsewhere = result.ok ? null : await serverRunningElsewhere(entry.output);
+    return elsewhere ? adopt(elsewhere) : result;
   } finally {
     endStarting(entry);
   }

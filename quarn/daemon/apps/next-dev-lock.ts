@@ -1,32 +1,37 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
-import { addressIn } from '@/common/text/web-address.pure';
+import { addressIn, isLoopbackHost, portOfUrl } from '@/common/text/web-address.pure';
+import { listenerPids } from './port-listeners';
 
 /**
  * Next serves a folder only once, whatever the port, and says in a lock file where. A second server would start, say that it
  * is ready and end; so the one that runs is looked for first. The file is Next's own: it is only read.
  */
-export interface NextDevLock {
-  /** 0 when nobody said. */
+export interface NextDevServer {
   pid: number;
   port: number;
   url: string;
 }
 
-const nextDevLockPath = (cwd: string) => join(cwd, '.next', 'dev', 'lock');
-
 /** The server that holds the folder right now. */
-export function liveNextDevServer(cwd: string): NextDevLock | null {
+export async function liveNextDevServer(cwd: string): Promise<NextDevServer | null> {
   try {
-    const lock = parseNextDevLock(readFileSync(nextDevLockPath(cwd), 'utf8'));
-    return lock && pidAlive(lock.pid) ? lock : null;
+    return await ifRunning(parseNextDevLock(readFileSync(join(cwd, '.next', 'dev', 'lock'), 'utf8')));
   } catch {
     return null;
   }
 }
 
-export function parseNextDevLock(raw: string): NextDevLock | null {
+/** The server that Next names when it refuses to start a second one. */
+export const serverRunningElsewhere = (output: string) => ifRunning(runningElsewhereFrom(output));
+
+/** A lock outlives its server, and anybody can write one: at its port there may be a program that isn't the app's. */
+async function ifRunning(server: NextDevServer | null): Promise<NextDevServer | null> {
+  return server && (await listenerPids(server.port)).includes(server.pid) ? server : null;
+}
+
+export function parseNextDevLock(raw: string): NextDevServer | null {
   let lock: unknown;
   try {
     lock = JSON.parse(raw);
@@ -35,31 +40,23 @@ export function parseNextDevLock(raw: string): NextDevLock | null {
   }
   if (!isRecord(lock)) return null;
   const { pid, port, appUrl } = lock;
-  if (typeof pid !== 'number' || !Number.isFinite(pid) || !isPort(port)) return null;
-  const isAddress = typeof appUrl === 'string' && /^https?:\/\//.test(appUrl);
-  return { pid, port, url: isAddress ? appUrl : `http://localhost:${port}` };
+  if (typeof pid !== 'number' || typeof port !== 'number' || !(port > 0 && port < 65_536)) return null;
+  const url = typeof appUrl === 'string' && portHere(appUrl) === port ? appUrl : `http://localhost:${port}`;
+  return { pid, port, url };
 }
 
-const isPort = (port: unknown): port is number => typeof port === 'number' && port > 0 && port < 65_536;
-
-/** Also one of another user, such as a server that the owner started with other rights. */
-function pidAlive(pid: number): boolean {
-  if (!(pid > 0)) return false;
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
-}
-
-/**
- * The server that Next names when it refuses to start a second one. What it printed before the refusal is about the server
- * that didn't come up.
- */
-export function runningElsewhereFrom(output: string): NextDevLock | null {
+/** What Next printed before the refusal is about the server that didn't come up. */
+export function runningElsewhereFrom(output: string): NextDevServer | null {
   const refusal = /another .*dev server is already running[\s\S]*/i.exec(output)?.[0] ?? '';
   const url = addressIn(refusal);
-  const port = Number(/:(\d{2,5})(?=\/|$)/.exec(url ?? '')?.[1]);
-  if (!url || !isPort(port)) return null;
-  return { pid: Number(/PID:\s*(\d+)/i.exec(refusal)?.[1] ?? 0), port, url };
+  const port = url && portHere(url);
+  const pid = Number(/PID:\s*(\d+)/i.exec(refusal)?.[1]);
+  return url && port && pid ? { pid, port, url } : null;
+}
+
+/** The port that an address names, if it is one of this computer. */
+function portHere(address: string): number | null {
+  if (!URL.canParse(address)) return null;
+  const url = new URL(address);
+  return /^https?:$/.test(url.protocol) && isLoopbackHost(url.hostname) ? portOfUrl(url) : null;
 }
