@@ -11,12 +11,14 @@ import {
 } from '@/quarn/daemon/apps/env-file';
 import { protectSecrets, syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { passAppHere } from './apps';
 import { readApp, refuseWithoutFolder } from './dev-server';
+import { placeOf } from './question-place';
 
 /** An app's settings on this computer. The app is started again after a change: until then it wouldn't know of it. */
 export const handleAppEnv: RouteHandler = async (request, response, context) => {
@@ -76,6 +78,13 @@ async function pull(
   if (!app || !project) return sendError(response, 'bad_request', 'webAppId and projectId are required.');
   const localPath = await folderOf(response, context, app);
   if (!localPath) return;
+  const allowed = await passGate(response, context, {
+    action: 'env.get',
+    projectId: project,
+    summary: `Copy the values of all variables that the app has online into "${localPath}"`,
+    where: placeOf(context, project, app),
+  });
+  if (!allowed) return;
   const target = { upstream: context.upstream, projectId: project, webAppId: app, localPath };
   const { framework } = (await readApp(context, app)) ?? {};
   const result = await syncCloudEnvToLocal({ ...target, framework, overwrite: true });

@@ -30,6 +30,11 @@ afterAll(async () => {
 
 const look = async () => (await daemon.get(`/v1/dev-server?webAppId=${webAppId}`)).body.data;
 
+const asked = async (call: Promise<unknown>) => {
+  const [request] = await vi.waitUntil(() => listPendingApprovals().length > 0 && listPendingApprovals());
+  return { call, ...request!, answer: (allow: boolean) => resolveApproval(request!.id, allow) };
+};
+
 test('an app starts in its own folder with its settings, and again when they change', async () => {
   const start = (more = {}) => daemon.post('/v1/dev-server', { webAppId, projectId, cwd: home, ...more });
   const unprepared = await start();
@@ -67,7 +72,15 @@ test('an app starts in its own folder with its settings, and again when they cha
   expect(await read()).toBe('Good day');
 
   cloud.faults.add({ path: '*/env/API_TOKEN', status: 200, body: { key: 'API_TOKEN' }, times: 1 });
-  const pulled = await daemon.post('/v1/app-env/pull', { webAppId, projectId });
+  const pull = () => asked(daemon.post('/v1/app-env/pull', { webAppId, projectId }));
+  const refused = await pull();
+  expect(refused.action).toBe('env.get');
+  refused.answer(false);
+  expect(((await refused.call) as DaemonAnswer).status).toBe(423);
+  expect(await read()).toBe('Good day');
+  const copy = await pull();
+  copy.answer(true);
+  const pulled = (await copy.call) as DaemonAnswer;
   expect(pulled.body.data).toMatchObject({ pulled: expect.any(Number), unread: 1, restarted: true });
   expect(settings()).toContain('API_TOKEN=tok-1234567890');
   expect(await read()).toBe('Hello');
@@ -106,10 +119,6 @@ test("the cloud's settings are only seen masked, until the owner shows one", asy
     expect(body.data).toContainEqual(expect.objectContaining({ key: 'LONG', masked: 'ab••••••••yz' }));
   }
 
-  const asked = async (call: Promise<unknown>) => {
-    const [request] = await vi.waitUntil(() => listPendingApprovals().length > 0 && listPendingApprovals());
-    return { call, ...request!, answer: (allow: boolean) => resolveApproval(request!.id, allow) };
-  };
   for (const path of [`${project}/env/${one}?webAppId=${webAppId}`, `${lists[1]}/${one}`]) {
     for (const allow of [false, true]) {
       const reveal = await asked(daemon.get(path));
