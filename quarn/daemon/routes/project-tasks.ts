@@ -23,6 +23,7 @@ import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject, passScope, refuseAgent } from './record-scope';
 import { forwardChange, parentIn, taskIn, taskMutationEvent } from './task-changes';
 import { answerTask, answerTasks } from './task-reads';
+import { existingFolder, folderForTurn } from './turn-start';
 
 type Answer = (
   request: IncomingMessage,
@@ -147,8 +148,8 @@ async function dispatch(
   if (await refuseUnreadableBody(request, response)) return true;
   const { upstream } = context;
   const body = await readFields(request);
-  const [conversationId, cwd] = [textOf(body.conversationId), textOf(body.cwd)];
-  if (!conversationId || !cwd) {
+  const [conversationId, named] = [textOf(body.conversationId), textOf(body.cwd)];
+  if (!conversationId || !named) {
     sendError(response, 'bad_request', 'conversationId and cwd are required');
     return true;
   }
@@ -160,6 +161,8 @@ async function dispatch(
   }
   // The project that a window happens to show may be another one by now.
   const projectId = task.projectId ?? textOf(body.projectId) ?? '';
+  const cwd = existingFolder(response, await folderForTurn(context, { cwd: named, projectId }));
+  if (!cwd) return true;
   const runner = await savedRunner(response, context, projectId);
   if (!runner) return true;
   const announce = body.byOwner === true ? 'always' : undefined;

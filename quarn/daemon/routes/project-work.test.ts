@@ -1,3 +1,4 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { TaskChangedEvent } from '@/common/channels/quarn';
@@ -139,8 +140,13 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   const second = await add('Write about bread');
   const cwd = (await daemon.get(`/v1/app-folders/project?projectId=${projectId}`)).body.data.path;
   const at = `/v1/project-tasks/${parent.id}`;
+  // What the page of another project would name: no work of this one happens there.
+  const elsewhere = join(home, 'brimlet/other');
+  mkdirSync(elsewhere);
+  writeFileSync(join(elsewhere, '.brimlet-project'), JSON.stringify({ projectId: 'other' }));
   const dispatch = async () =>
-    (await daemon.post(`${at}/dispatch`, { conversationId: parent.conversation_id, cwd })).body.data;
+    (await daemon.post(`${at}/dispatch`, { conversationId: parent.conversation_id, cwd: elsewhere })).body
+      .data;
   expect((await dispatch()).held[0].reason).toBe('waiting for your approval');
   await daemon.post(`${at}/approval`, { decision: 'approved' });
 

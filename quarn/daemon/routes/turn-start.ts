@@ -4,6 +4,7 @@ import { resolveAppFolder, resolveProjectWorkspace } from '@/quarn/daemon/apps/r
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
+import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -122,12 +123,13 @@ export function refuseTurn(
   return undefined;
 }
 
-/** Where the agent works: the folder that was named, else the app's, else the project's. */
+/** Where the agent works: the folder that was named unless it is another project's, else the app's, else the project's. */
 export async function folderForTurn(
   context: RouteContext,
   { cwd, webAppId, projectId }: { cwd?: string; webAppId?: string; projectId?: string },
 ): Promise<string | undefined> {
-  if (cwd) return cwd;
+  const owner = readFolderScope(cwd).projectId;
+  if (cwd && (!projectId || !owner || owner === projectId)) return cwd;
   return webAppId ? resolveAppFolder(context, webAppId) : resolveProjectWorkspace(context, projectId);
 }
 

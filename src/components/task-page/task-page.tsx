@@ -72,7 +72,7 @@ export interface TaskPageProps {
   from?: { href: string; label: string };
 }
 
-/** A task: what is said about it on the left, its plan and what it makes on the right. */
+/** A task: what is said about it on the left, its plan and what it makes on the right. Its own project counts, not the open one. */
 export function TaskPage(props: TaskPageProps) {
   const { data, error, reload } = useTaskDetail(props.taskId);
   if (error && !data) {
@@ -92,7 +92,7 @@ export function TaskPage(props: TaskPageProps) {
   }
   return (
     <CanvasSelectionProvider>
-      <TaskView key={props.taskId} {...props} />
+      <TaskView key={props.taskId} {...props} projectId={data?.projectId ?? props.projectId} />
     </CanvasSelectionProvider>
   );
 }
