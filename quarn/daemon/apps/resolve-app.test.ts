@@ -1,10 +1,10 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { listAppFolders } from './app-folder-links';
-import { prepareAppFolder } from './app-workspace';
+import { prepareAppFolder, prepareProjectFolder } from './app-workspace';
 import { appsOnDisk, resolveAppFolder, resolveAppForFolder, resolveProjectWorkspace } from './resolve-app';
 
 const backend = (apps: string[], folders: [appId: string | null, path: string][] | 'down') => ({
@@ -72,12 +72,22 @@ it('knows where an app lies also while the cloud is away, and never takes anothe
   vi.unstubAllEnvs();
 });
 
-it('finds the project beside its apps', async () => {
-  const project = mkdtempSync(join(tmpdir(), 'brimlet-project-'));
-  const rows: [string, string][] = [
-    ['web', join(project, 'web')],
-    ['api', join(project, 'api')],
-  ];
-  expect(await resolveProjectWorkspace(backend([], rows), 'p')).toBe(project);
-  expect(await resolveProjectWorkspace(backend([], []), 'unknown-project')).toBeUndefined();
+it('finds the project beside its apps, and never takes a folder that holds more', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'brimlet-home-'));
+  vi.stubEnv('HOME', home);
+  const find = (parent: string) => {
+    mkdirSync(parent, { recursive: true });
+    const rows = ['web', 'api'].map((app): [string, string] => [app, join(parent, app)]);
+    return resolveProjectWorkspace(backend([], rows), 'p');
+  };
+  const [older, marked, theirs] = [join(home, 'brimlet/older'), join(home, 'marked'), join(home, 'theirs')];
+  prepareProjectFolder(marked, { projectId: 'p' });
+  prepareProjectFolder(theirs, { projectId: 'another' });
+  expect([await find(older), await find(marked)]).toEqual([older, marked]);
+  for (const parent of [home, join(home, 'brimlet'), theirs]) expect(await find(parent)).toBeUndefined();
+
+  const own = join(home, 'brimlet/org/shop');
+  prepareProjectFolder(own, { projectId: 'p' });
+  expect([await find(home), await resolveProjectWorkspace(backend([], []), 'p')]).toEqual([own, own]);
+  vi.unstubAllEnvs();
 });

@@ -3,12 +3,13 @@ import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { textOf } from '@/common/daemon/json.pure';
-import { PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
+import { PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/server/known-apps';
 import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { RouteContext } from '@/quarn/daemon/server/types';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { isInside } from '@/system/safe-path';
 import { type AppFolderRow, appOfFolder, folderRowsOf } from './app-folder-rows.pure';
 import { findProjectFolder } from './app-workspace';
 import { type FolderFilter, foldersHere, rememberFolders } from './folders-here';
@@ -130,11 +131,13 @@ export async function resolveProjectWorkspace(
   const parents = new Set(
     rows.flatMap(({ local_path: path }) => (path && isAbsolute(path) ? [dirname(path)] : [])),
   );
-  const marked = [...parents].find((parent) => existsSync(join(parent, PROJECT_MARKER)));
+  const marked = [...parents].find((parent) => readMarker(parent, PROJECT_MARKER)?.projectId === projectId);
   if (marked) return marked;
-  const [shared] = parents;
+  const home = homedir();
+  // Elsewhere an app may lie among things that aren't the project's, as one in the home folder does.
+  const [shared] = [...parents].filter((parent) => isInside(join(home, 'brimlet'), dirname(parent)));
   if (parents.size === 1 && shared && existsSync(shared)) return shared;
-  return findProjectFolder({ home: homedir() }, projectId);
+  return findProjectFolder({ home }, projectId);
 }
 
 /** What the cloud answers; while it is away or slow, what this computer knows by itself. */
