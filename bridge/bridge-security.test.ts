@@ -52,6 +52,21 @@ test('keeps file paths to the allowed folders and out of the protected ones', ()
   ]);
 });
 
+test('what is allowed ends with its name, what is protected only begins with it', () => {
+  const allowedPaths = ['~/Documents/v', '~/Work/', '~/Notes/a*'];
+  const security = new BridgeSecurity({ ...policy(), allowedPaths, blockedPaths: ['~/Documents/v/key'] });
+  const isOpen = (path: string) => security.validateFilePath(path).valid;
+  const open = ['~/Documents/v', '~/Documents/v/a', '~/Work/a', '~/Notes/abc'];
+  expect(open.filter(isOpen)).toEqual(open);
+  expect(['~/Documents/v-private/a', '~/Documents/v.txt', '~/Documents/v/keys/a'].filter(isOpen)).toEqual([]);
+
+  security.updatePolicy({ ...policy(), allowedCommands: ['git', 'npm run '] });
+  const runs = (command: string) => security.validateCommand(command).valid;
+  const allowed = ['git', 'git log', 'git;git log', 'git>log', 'npm run build'];
+  expect(allowed.filter(runs)).toEqual(allowed);
+  expect(['gitk', 'git-shell x', 'git"k"', 'git/../sh', 'git log; gitk'].filter(runs)).toEqual([]);
+});
+
 test('a link inside an allowed folder opens nothing beyond it', () => {
   symlinkSync(join(home, '.ssh'), join(home, 'Documents', 'keys'));
   symlinkSync('/etc', join(home, 'Documents', 'system'));

@@ -39,8 +39,8 @@ export class BridgeSecurity {
     // The allowed folder must hold the path as written and also where its links lead.
     const allowed =
       real !== undefined &&
-      patterns.some((pattern) => matchesPattern(path, pattern.prefix, pattern)) &&
-      patterns.some((pattern) => matchesPattern(real, pattern.realPrefix, pattern));
+      patterns.some((pattern) => opensPath(path, pattern.prefix, pattern)) &&
+      patterns.some((pattern) => opensPath(real, pattern.realPrefix, pattern));
     return allowed ? { valid: true } : refused(`Path not in allowed list: ${filePath}`);
   }
 
@@ -70,7 +70,7 @@ export class BridgeSecurity {
     const allowed = this.policy.allowedCommands.map((entry) => entry.toLowerCase());
     const isAllowed = (line: string): boolean =>
       allowed.some(
-        (entry) => line.startsWith(entry) && furtherCommands(line.slice(entry.length)).every(isAllowed),
+        (entry) => opensCommand(line, entry) && furtherCommands(line.slice(entry.length)).every(isAllowed),
       );
     return allowed.length === 0 || isAllowed(text)
       ? { valid: true }
@@ -135,6 +135,10 @@ export class BridgeSecurity {
   }
 }
 
+/** Whether the line begins with just these words: `git` is not `gitk`. */
+const opensCommand = (line: string, words: string): boolean =>
+  line.startsWith(words) && (/[\s/\\]$/.test(words) || /^(?:[\s;&|<>]|$)/.test(line.slice(words.length)));
+
 /** What a line may run behind its first command. Where quotes are hard to follow, they protect nothing. */
 const furtherCommands = (rest: string): string[] =>
   isPlain(rest, process.platform)
@@ -166,18 +170,21 @@ interface Pattern {
   /** Where the prefix really lies, if it isn't a link to nowhere. */
   realPrefix: string | undefined;
   oneLevel: boolean;
+  /** Without a `*` at its end. */
+  isPlace: boolean;
 }
 
 /**
- * `folder/**` is everything beneath the folder, `prefix*` one level of names that begin so,
- * anything else a plain beginning of the path.
+ * `folder/**` is everything beneath the folder, `prefix*` one level of names that begin so. Anything else protects whatever
+ * begins like it, but opens only that very file or folder.
  */
 function readPattern(text: string): Pattern {
   const path = text.startsWith('~') ? normalize(atHome(text)) : text;
   const prefix = path.replace(/\*{1,2}$/, '');
   const real = prefix && realForm(prefix);
   const realPrefix = real && prefix.endsWith(sep) && !real.endsWith(sep) ? real + sep : real;
-  return { text, prefix, realPrefix, oneLevel: path.length - prefix.length === 1 };
+  const stars = path.length - prefix.length;
+  return { text, prefix, realPrefix, oneLevel: stars === 1, isPlace: stars === 0 };
 }
 
 function matchesPattern(path: string, prefix: string | undefined, { oneLevel }: Pattern): boolean {
@@ -186,8 +193,13 @@ function matchesPattern(path: string, prefix: string | undefined, { oneLevel }: 
   );
 }
 
+function opensPath(path: string, prefix: string | undefined, pattern: Pattern): boolean {
+  if (prefix === undefined || !matchesPattern(path, prefix, pattern)) return false;
+  return !pattern.isPlace || path === prefix || prefix.endsWith(sep) || path[prefix.length] === sep;
+}
+
 /** The path with links followed, as far as it exists. A link that leads nowhere yet has no real form. */
-function realForm(path: string): string | undefined {
+export function realForm(path: string): string | undefined {
   const missing: string[] = [];
   for (let at = resolve(path); ; at = dirname(at)) {
     try {

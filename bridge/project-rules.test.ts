@@ -85,6 +85,8 @@ test('refuses what the owner forbade in a project, and only there', async () => 
 test('keeps file operations to the project’s folders, and changes to those it may change', async () => {
   const at = (...parts: string[]) => join(home, ...parts);
   symlinkSync(at('.ssh'), at('Work', 'link'));
+  mkdirSync(at('Work/linked'));
+  symlinkSync(at('Work/linked'), at('way'));
   expect(refusal('readFile', { path: at('Work/a') })).toMatch(/not in allowed list/);
   const { filesystem } = await page('allowFolder', ada, '~/Work');
   expect(filesystem.allowedDirectories.map(({ path }) => path)).toContain(at('Documents'));
@@ -93,6 +95,11 @@ test('keeps file operations to the project’s folders, and changes to those it 
     folder('~/Work', 'read_write'),
     folder(at('Work/kept'), 'read_only'),
     folder(at('Work/shop/archive'), 'read_only'),
+    // The same folder once more, and once by a link to it.
+    folder('~/Work/both/**', 'read_write'),
+    folder(at('Work/both'), 'read_only'),
+    folder('~/Work/linked', 'read_write'),
+    folder('~/way', 'read_only'),
   ];
   await page('save', ada, {
     filesystem: { storage: { tempDirectory: '', maxFileSizeMb: 1 }, allowedDirectories },
@@ -109,6 +116,8 @@ test('keeps file operations to the project’s folders, and changes to those it 
     ['deleteFile', { path: at('Work') }, /it stays/],
     ['moveFile', { source: at('Work/shop'), destination: at('Work/new') }, /it stays: .*archive/],
     ['readFile', { path: at('Work/kept/a') }, undefined],
+    ['writeFile', { path: at('Work/both/a'), content: '' }, /only read here/],
+    ['writeFile', { path: at('Work/linked/a'), content: '' }, /only read here/],
     ['moveFile', { source: at('Work/kept/a'), destination: at('Work/a') }, /only read here/],
     ['readFile', { path: at('Work/link/id') }, /Path is blocked/],
     ['readFile', { path: at('Work/large') }, /exceeds limit of 1MB/],

@@ -2,8 +2,8 @@ import { join, sep } from 'node:path';
 import type { CapabilityCall } from '@/common/bridge/bridge-types';
 import type { AllowedDirectory, DesktopConfiguration } from '@/common/bridge/desktop-configuration';
 import { operationRecord } from '@/common/bridge/operations.pure';
-import { resolveInsideSync } from '@/system/safe-path';
-import { BridgeSecurity, resolvePath } from './bridge-security';
+import { isInside, resolveInsideSync } from '@/system/safe-path';
+import { BridgeSecurity, realForm, resolvePath } from './bridge-security';
 
 const MEBIBYTE = 1024 * 1024;
 
@@ -97,14 +97,21 @@ function folderRefusal(
   }
   if (capability !== 'filesystem' || !WRITES.has(method)) return undefined;
   // The nearest folder decides, so that a part of an open one can be kept as it is.
-  const nearest = holding.reduce((one, other) =>
-    resolvePath(other.path).length > resolvePath(one.path).length ? other : one,
-  );
-  if (nearest.permission === 'read_only') return `The owner lets agents only read here: ${nearest.path}`;
+  const real = realForm(path) ?? path;
+  const around = folders.filter((folder) => holding.includes(folder) || isInside(placeOf(folder), real));
+  const depth = Math.max(...around.map((folder) => placeOf(folder).length));
+  const kept = around.find((folder) => folder.permission === 'read_only' && placeOf(folder).length === depth);
+  if (kept) return `The owner lets agents only read here: ${kept.path}`;
   const inside = folders.find((folder) => resolveInsideSync(path, resolvePath(folder.path)) !== undefined);
   return TAKES_AWAY.has(method) && inside
     ? `This folder is where agents may work, so it stays: ${inside.path}`
     : undefined;
+}
+
+/** Where an entry's folder lies: the same for each way to write it. */
+function placeOf({ path }: AllowedDirectory): string {
+  const folder = resolvePath(path.replace(/[\\/]\*\*$/, ''));
+  return realForm(folder) ?? folder;
 }
 
 /** The folder and all below it, by where links lead. A `*` at the end is a pattern, as in the policy. */
