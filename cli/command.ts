@@ -57,8 +57,8 @@ export interface Command {
   /** By their spelling: `--status <word>` takes a value, `--ref <path>...` may be repeated, `--pass` is a switch. */
   options?: Record<string, string>;
   /**
-   * Who may use it inside an agent's run: the manager, or whoever builds, which leaves out the roles that only look and
-   * report. People at a shell may use everything.
+   * Who may use it inside an agent's run, of the roles that may use its first word: the manager, or whoever builds, which
+   * leaves out the roles that only look and report.
    */
   only?: 'manager' | 'builder';
   run(input: Input, desk: Desk): Promise<unknown>;

@@ -5,10 +5,9 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import * as memoryBlocks from '@/quarn/cli/prompt-blocks/memory';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
-import { ROLE_CAPABILITIES } from '@/quarn/daemon/context/role-capabilities';
 import { findCommand, readInput, wordsOf } from './arguments';
 import { GROUPS } from './commands';
-import { LOOKING_ROLES, run } from './run';
+import { run } from './run';
 
 interface Call {
   at: string;
@@ -250,7 +249,7 @@ test.each<[string, string[], Record<string, string>, string]>([
     'a tester changes what it tests',
     ['env', 'delete', 'KEY'],
     { ...STEP, BRIMLET_ROLE: 'qa' },
-    'builder_only',
+    'not_your_part',
   ],
   ['an agent accepts work', ['task', 'move', 'task-1', 'accepted'], MANAGER, 'owner_only'],
   ['a run without the owner approves', ['task', 'approval', 'approve', '--task', 't'], RUN, 'owner_only'],
@@ -274,9 +273,29 @@ test.each<[string, string[], Record<string, string>, string]>([
   expect([exitCode, calls]).toEqual([code === 'usage' ? 2 : 4, []]);
 });
 
-test('holds the same roles to looking as the daemon does', () => {
-  const looking = Object.entries(ROLE_CAPABILITIES).filter(([, { fs }]) => fs === 'read-only');
-  expect(new Set(looking.map(([role]) => role))).toEqual(LOOKING_ROLES);
+test.each([
+  ['qa', ['goal list', 'versions', 'design show'], ['deploy', 'env set KEY 1', 'image generate Bread']],
+  ['web', ['deploy', 'env set KEY 1'], ['deploy --prod', 'deployments promote 3', 'deployments rollback']],
+  ['devops', ['deploy --prod', 'deployments promote 3'], []],
+  ['pm', ['goal list', 'business create products --body {}'], ['deploy', 'env set KEY 1']],
+  ['frontend-engineer', ['task show t1'], ['deploy', 'env set KEY 1']],
+])('%s does its own part and no other', async (role, own, foreign) => {
+  answers = {
+    'POST /projects/p1/deploy': { body: { data: { id: 'd1' } } },
+    'GET /projects/p1/deployments/d1/logs': { body: { data: { status: 'ready', events: [] } } },
+    'GET /projects/p1/deployments': { body: { data: { deployments: [] } } },
+  };
+  const refused = async (lines: string[], env: Record<string, string>) => {
+    const codes = lines.map(async (line) => {
+      const { out } = await run([...line.split(' '), '--json'], env);
+      return JSON.parse(out!).error?.code === 'not_your_part' ? line : [];
+    });
+    return (await Promise.all(codes)).flat();
+  };
+  expect(await refused([...own, ...foreign], { ...RUN, BRIMLET_ROLE: role })).toEqual(foreign);
+  // A run without a role, and somebody at a terminal.
+  expect(await refused(foreign, RUN)).toEqual([]);
+  expect(await refused(foreign, { BRIMLET_ROLE: role, BRIMLET_PROJECT_ID: 'p1' })).toEqual([]);
 });
 
 test('keeps the picture of a tool as a file that an agent can look at', async () => {

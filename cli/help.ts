@@ -11,7 +11,7 @@ export const EXIT_CODES: Readonly<Record<string, number>> = {
   out_of_scope: 4,
   owner_only: 4,
   manager_only: 4,
-  builder_only: 4,
+  not_your_part: 4,
   awaiting_approval: 5,
 };
 

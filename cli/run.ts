@@ -6,6 +6,7 @@ import { type Command, type Group, misuse, Refusal } from './command';
 import { GROUPS } from './commands';
 import { commandHelp, commandsBelow, EXIT_CODES, groupHelp, toolHelp } from './help';
 import { type Environment, findPlace } from './place';
+import { refuseForeign } from './role-limits';
 
 export interface Printed {
   out?: string;
@@ -41,28 +42,12 @@ async function runCommand(args: readonly string[], env: Environment, asJson: boo
 
   const session = readSession();
   const place = findPlace(env, session, input.text('project'));
-  if (place.runId && place.role) refuseForeign(command, place.role);
+  refuseForeign(command, place);
   const data = await command.run(input, { ...connect(session, place), place });
   return say(
     asJson ? JSON.stringify({ ok: true, data: data ?? null }) : command.print(data),
     command.exitCode?.(data) ?? 0,
   );
-}
-
-/** A check by somebody who can change what they check would mean nothing. */
-export const LOOKING_ROLES: ReadonlySet<string> = new Set(['qa', 'security', 'sre', 'analyst']);
-
-function refuseForeign({ only }: Command, role: string): void {
-  if (only === 'manager' && role !== 'pm')
-    throw new Refusal(
-      'manager_only',
-      "Planning is the manager's part in this project. Say in your reply what should be done; it is picked up there.",
-    );
-  if (only === 'builder' && LOOKING_ROLES.has(role))
-    throw new Refusal(
-      'builder_only',
-      'Your role looks and reports, and changes nothing. Say in your reply what has to change; it is picked up there.',
-    );
 }
 
 /** Help in all the ways people ask for it. */

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
+import { refuseToShip } from '@/cli/role-limits';
 import { isFailedStatus, isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { type App, needProject } from './project';
@@ -89,6 +90,7 @@ asked, and it exits with 5 when the owner has not allowed it.`,
       async run(input, desk) {
         const { appId, cwd } = desk.place;
         const prod = input.has('prod');
+        if (prod) refuseToShip(desk.place);
         const sent = await desk.post<Published>(to('projects', needProject(desk.place), 'deploy'), {
           prod,
           cwd,
@@ -161,7 +163,10 @@ export const deployments: Group = {
       usage: 'deployments promote [version]',
       about: 'Make a version of the test site live, the newest unless named, once the owner allows it',
       options: APP,
-      run: async (input, desk) => makeLive(desk, await meantApp(input, desk), input.text('version')),
+      async run(input, desk) {
+        refuseToShip(desk.place);
+        return makeLive(desk, await meantApp(input, desk), input.text('version'));
+      },
       print: printLive,
     }),
     command<Deployment>({
@@ -169,6 +174,7 @@ export const deployments: Group = {
       about: 'Go back to the version that was live before, once the owner allows it',
       options: APP,
       async run(input, desk) {
+        refuseToShip(desk.place);
         const webAppId = await meantApp(input, desk);
         const online = (await listed(desk, webAppId, 'production')).filter(({ status }) =>
           isReadyStatus(status),

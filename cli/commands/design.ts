@@ -122,6 +122,7 @@ task, under Design.`,
     command<{ title: string; path: string }>({
       usage: 'design create <title...>',
       about: 'Put an empty page on the board, ready to be drawn',
+      only: 'builder',
       options: { '--app <id>': 'the app it belongs to, the one whose folder you are in unless named' },
       async run(input, desk) {
         const { created } = await desk.post<PageCreated>('/design-pages/blank', {

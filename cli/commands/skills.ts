@@ -46,6 +46,7 @@ brings somebody else's instructions onto this computer, so the owner is asked fi
     command<{ success: boolean; output: string; error?: string }>({
       usage: 'skills install <repository>',
       about: 'Install skills from a repository such as owner/name, once the owner agrees',
+      only: 'builder',
       options: {
         '--skill <name>': 'this one alone',
         '--global': 'for every project on this computer',

@@ -28,11 +28,12 @@ import {
 import {
   APPROVAL,
   AUTONOMY,
-  DELIVERABLES,
+  deliverables,
   devServerPort,
   GIT_IS_PRESENT,
+  LOOKING,
   type ProjectApp,
-  VERSION_CONTROL,
+  versionControl,
   WHERE_DELIVERABLES_GO,
   workingFolder,
 } from './prompt-blocks/workspace';
@@ -73,6 +74,8 @@ export interface PromptOptions {
   mobileExpoGuard?: boolean;
   /** On. */
   deliverables?: boolean;
+  /** Off for roles that only read or write documents. On. */
+  changesFiles?: boolean;
   autonomy?: string;
 
   workingDirectory?: string;
@@ -111,7 +114,7 @@ export function buildPrompt(role: PromptRole, task: string, options: PromptOptio
 type Block = string | false | 0 | null | undefined;
 
 function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
-  const { delegation, workingDirectory: folder } = options;
+  const { delegation, workingDirectory: folder, changesFiles = true } = options;
   const inspects = options.inspection && !delegation;
   const tracks = options.sdlcEntities !== false;
   const draws = options.designTokens !== false;
@@ -151,14 +154,15 @@ function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
     draws && WORKING_PAGES,
     options.proposalCanvas && RECORD_PAGES,
     options.mobileExpoGuard && EXPO_SDK,
-    delivers && DELIVERABLES,
+    delivers && deliverables(changesFiles),
     delivers && WHERE_DELIVERABLES_GO,
     options.autonomy === 'auto' && AUTONOMY,
     options.autonomy === 'ask' && APPROVAL,
+    options.autonomy === 'plan' && LOOKING,
     NEW_APPS,
 
     folder && workingFolder(folder, apps, (app) => samePath(app.path ?? app.dir, folder)),
-    folder && VERSION_CONTROL,
+    folder && versionControl(changesFiles),
     folder && GIT_IS_PRESENT,
     options.appPort && devServerPort(options.appPort),
     options.managerTaskApproval && APPROVAL_IN_TASK,

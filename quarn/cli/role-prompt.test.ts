@@ -74,6 +74,12 @@ describe('buildPrompt', () => {
     ['Auto', { autonomy: 'auto' }, ['Autonomy:'], ['Approval:']],
     ['Ask', { autonomy: 'ask' }, ['Approval:'], ['Autonomy:']],
     [
+      'a role that changes no files',
+      { autonomy: 'plan', changesFiles: false, workingDirectory: '/w' },
+      ['Looking only:', 'git log', 'brimlet versions', 'brimlet artifact list'],
+      ['brimlet deploy', 'brimlet restore'],
+    ],
+    [
       'a manager',
       {
         delegation: true,

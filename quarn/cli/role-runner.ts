@@ -1,6 +1,7 @@
 import type { McpConnection, RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { type McpWiring, mergeOpencodeConfig, wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
+import { lookingOnly } from '@/quarn/daemon/agents/opencode-plan';
 import { agentGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import { withBrimletPathAsync } from './brimlet-path';
 import { cliSupportsFlag } from './cli-flags';
@@ -77,7 +78,7 @@ export async function runRole(
 
     const run = await runAgentTool(spawn.command, spawn.args, {
       cwd: options.cwd,
-      env: await environment(wiring),
+      env: await environment(wiring, readOnly === true && agent === 'opencode'),
       input: rolePromptFromStdin(agent) ? prompt : undefined,
       timeoutMs,
       signal,
@@ -100,13 +101,17 @@ export function enabledMcp(role: { mcp?: readonly McpConnection[] }): McpConnect
   return role.mcp?.filter(({ name, enabled }) => name?.trim() && enabled !== false) ?? [];
 }
 
-async function environment(wiring: McpWiring | undefined): Promise<NodeJS.Dict<string>> {
+async function environment(
+  wiring: McpWiring | undefined,
+  holdsOpencode: boolean,
+): Promise<NodeJS.Dict<string>> {
   const env: NodeJS.Dict<string> = {
     ...agentGitEnv(await withBrimletPathAsync()),
     ...PLAIN_OUTPUT_ENV,
     ...wiring?.env,
   };
-  const config = mergeOpencodeConfig(env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);
+  const merged = mergeOpencodeConfig(env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);
+  const config = holdsOpencode ? await lookingOnly(merged, false) : merged;
   return config === undefined ? env : { ...env, OPENCODE_CONFIG_CONTENT: config };
 }
 

@@ -22,6 +22,13 @@ export interface RoleSpawn {
 
 const given = (flag: string, value: string | undefined) => (value ? [flag, value] : []);
 
+/**
+ * While Claude Code plans, it would let a model judge whether a command may run. That lets some of them write, and ends
+ * the whole turn in an error where the account doesn't have it.
+ */
+export const planSettings = (supports: RoleSpawnOptions['supports']) =>
+  supports?.('claude', '--settings') ? ['--settings', '{"useAutoModeDuringPlan":false}'] : [];
+
 interface RoleCommand {
   /** The prompt goes to standard input, clear of the limits of a command line. */
   fromStdin?: true;
@@ -39,6 +46,7 @@ const COMMANDS: Readonly<Record<RoleAgent, RoleCommand | null>> = {
       ...given('--model', model),
       ...(supports?.('claude', '--effort') ? given('--effort', effort) : []),
       ...given('--mcp-config', mcpConfigPath),
+      ...(readOnly.length > 0 ? planSettings(supports) : []),
       ...readOnly,
     ],
   },

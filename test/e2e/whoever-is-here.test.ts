@@ -1,4 +1,4 @@
-import { test } from 'vitest';
+import { expect, test } from 'vitest';
 import { fakeAgents, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
@@ -24,6 +24,8 @@ test('the team works on the one agent that is installed, though nobody chose it'
   await page.getByRole('textbox', { name: 'Message' }).fill('When are we open?');
   await page.keyboard.press('Enter');
   await page.getByRole('log').getByText('We are open on Sundays.').waitFor();
+  // The manager of a channel files work and changes no files.
+  expect(agents.calls('codex').at(-1)?.args).toContain('default_permissions="look"');
 
   await page.goto(new URL(`/projects/${project}/boards`, page.url()).href);
   await page.getByRole('button', { name: 'New task' }).click();

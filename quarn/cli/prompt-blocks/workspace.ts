@@ -1,10 +1,21 @@
 /** Where an agent works, what it may do there, and what it hands over. */
 
-export const DELIVERABLES = `Deliverables: record finished output the owner should get with \`brimlet artifact add <path>\` (\`--kind folder\` for a folder, \`--url <url> --kind app\` for something online, \`-d "<what it is>"\` to describe it). Finished output only, never scratch files or source code; two or three things, not twenty. To show a running app, publish it with \`brimlet deploy\`: it saves the folder's state, puts it on the project's test site and records the preview address it prints. Never add \`--prod\`: going live is the owner's decision. Before non-trivial work run \`brimlet artifact list\` to see what earlier steps produced.`;
+/** Who changes no files publishes none. */
+export const deliverables = (changesFiles: boolean) =>
+  [
+    'Deliverables: record finished output the owner should get with `brimlet artifact add <path>` (`--kind folder` for a folder, `--url <url> --kind app` for something online, `-d "<what it is>"` to describe it). Finished output only, never scratch files or source code; two or three things, not twenty.',
+    changesFiles &&
+      "To show a running app, publish it with `brimlet deploy`: it saves the folder's state, puts it on the project's test site and records the preview address it prints. Never add `--prod`: going live is the owner's decision.",
+    'Before non-trivial work run `brimlet artifact list` to see what earlier steps produced.',
+  ]
+    .filter(Boolean)
+    .join(' ');
 
 export const WHERE_DELIVERABLES_GO = `WHERE DELIVERABLES GO: always into the project folder you work in, never \`/tmp\`, the system's temporary folder or a tool's scratch space. Move a file that a tool wrote elsewhere into the project folder first; a temporary path is refused when you record it.`;
 
 export const AUTONOMY = `Autonomy: the owner chose Auto for this turn. That allows consequential actions in advance, and approvals this run comes to are given by themselves. Still ask when you lack something you can't do without. Hard limits of the platform and of security still hold; never work around one.`;
+
+export const LOOKING = `Looking only: this turn changes no files, neither with your tools nor through the shell. Where something has to change, say what. \`brimlet\` commands change no files: with them you file work, record and report here. Run them, also when your tool tells you to run nothing but reading commands while it plans.`;
 
 export const APPROVAL = `Approval: before you delete data, force-push, change payment or sign-in settings, spend money or deploy to production, run \`brimlet ask "<what you are about to do>" --type approval\` and wait for the answer. Ordinary edits need no approval.`;
 
@@ -37,15 +48,20 @@ ${list.join('\n')}
 You may read and change any of them; say which ones you touched. Each is a git repository of its own. Never create an app folder: Brimlet makes and tracks them, and code outside of them gets no preview, no sync and no publishing.`;
 }
 
-export const VERSION_CONTROL = [
-  "Version control: the folder of each app is a git repository that Brimlet keeps. The `git` on PATH is Brimlet's and the only one to use. Never call another git by its path, never `git config --global`, never `--author`, never `git -C` outside the app. Reading is fine: `git log`, `git diff`, `git show`, `git status`.",
-  '`brimlet versions` shows the history as the owner sees it.',
-  'Never `git stash`, `git commit`, `git reset`, `git checkout <branch>`, `git rebase` or `git merge`, and never `git push`, `git pull`, `git fetch` or `git clone`: the folder has no remote, Brimlet moves the code itself.',
-  'Before a risky change run `brimlet checkpoint "what you\'re about to try"`, and `brimlet restore` to go back.',
-  '`brimlet sync` brings folder and server together.',
-  '`brimlet deploy` ships.',
-  '`brimlet help version-control` explains the rest.',
-].join(' ');
+/** Points to go back to and publishing are for whoever changes files. */
+export const versionControl = (changesFiles: boolean) =>
+  [
+    "Version control: the folder of each app is a git repository that Brimlet keeps. The `git` on PATH is Brimlet's and the only one to use. Never call another git by its path, never `git config --global`, never `--author`, never `git -C` outside the app. Reading is fine: `git log`, `git diff`, `git show`, `git status`.",
+    '`brimlet versions` shows the history as the owner sees it.',
+    'Never `git stash`, `git commit`, `git reset`, `git checkout <branch>`, `git rebase` or `git merge`, and never `git push`, `git pull`, `git fetch` or `git clone`: the folder has no remote, Brimlet moves the code itself.',
+    changesFiles &&
+      'Before a risky change run `brimlet checkpoint "what you\'re about to try"`, and `brimlet restore` to go back.',
+    '`brimlet sync` brings folder and server together.',
+    changesFiles && '`brimlet deploy` ships.',
+    '`brimlet help version-control` explains the rest.',
+  ]
+    .filter(Boolean)
+    .join(' ');
 
 export const GIT_IS_PRESENT = `Reading works in the folder of every app, also on a computer where nobody installed git. Never tell the owner to install it, and never treat version control as missing.`;
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ToolStepType } from '@/common/steps/run-records';
 import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
+import { planSettings } from '@/quarn/cli/role-spawn.pure';
 import type { Autonomy } from '@/quarn/daemon/server/types';
 import {
   asErrorText,
@@ -66,6 +67,7 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
     '--verbose',
     '--permission-mode',
     PERMISSION_MODES[autonomy],
+    ...(autonomy === 'plan' ? planSettings(cliSupportsFlag) : []),
     // The daemon asks the owner itself, operation by operation, so the product's own tool needs no prompt.
     ...(cliSupportsFlag('claude', '--allowedTools') ? ['--allowedTools', 'Bash(brimlet:*)'] : []),
     ...(resumeSessionId ? ['--resume', resumeSessionId] : option('--session-id', sessionId)),

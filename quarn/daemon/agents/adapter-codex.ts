@@ -40,30 +40,39 @@ export const codexAdapter: AgentAdapter = {
 /** Options must stand before "resume", and "-" (the prompt comes as input) last. */
 function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
   const { autonomy, resumeSessionId, model, effort, otherFolders = [] } = options;
-  // Its sandbox counts the daemon's socket as network: without this no `brimlet` call would get through.
-  const sandbox =
-    autonomy === 'plan'
-      ? ['read-only']
-      : [
-          'workspace-write',
-          '-c',
-          'sandbox_workspace_write.network_access=true',
-          ...(otherFolders.length > 0
-            ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify(otherFolders)}`]
-            : []),
-        ];
   return [
     'exec',
     '--json',
     '--skip-git-repo-check',
-    '--sandbox',
-    ...sandbox,
+    ...(autonomy === 'plan' ? LOOKING : writingIn(otherFolders)),
     ...option('-m', model),
     ...(effort ? ['-c', `model_reasoning_effort=${effort}`] : []),
     ...option('resume', resumeSessionId),
     '-',
   ];
 }
+
+/**
+ * Its sandboxes count the daemon's socket as network, and the one that only reads can't open it: no `brimlet` call would
+ * get through. So a profile of its own reads everything, writes nothing and has the network. Versions that know no
+ * profiles take the sandbox.
+ */
+const LOOKING = [
+  ['sandbox_mode', '"read-only"'],
+  ['permissions.look.filesystem', '{":root"="read"}'],
+  ['permissions.look.network.enabled', 'true'],
+  ['default_permissions', '"look"'],
+].flatMap(([key, value]) => ['-c', `${key}=${value}`]);
+
+const writingIn = (otherFolders: readonly string[]) => [
+  '--sandbox',
+  'workspace-write',
+  '-c',
+  'sandbox_workspace_write.network_access=true',
+  ...(otherFolders.length > 0
+    ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify(otherFolders)}`]
+    : []),
+];
 
 function parseEvent(line: unknown): ParsedEvent {
   if (!isRecord(line)) return {};

@@ -73,7 +73,7 @@ describe('a test turn', () => {
     agents.turn('codex', [say('ok')], { when: 'one word' });
     const { ok, reply } = await checkAgentHealth('codex');
     const call = agents.calls('codex').findLast(({ args }) => args[0] === 'exec');
-    expect(call?.args).toContain('read-only');
+    expect(call?.args).toContain('default_permissions="look"');
     expect(call?.cwd).toMatch(/brimlet-agent-health/);
     expect([ok, reply]).toEqual([true, 'ok']);
   });

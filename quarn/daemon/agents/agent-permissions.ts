@@ -16,7 +16,7 @@ import { OPENCODE_CONFIG_SCHEMA } from './gateway-credential';
 const CURSOR_RULE = 'Shell(brimlet)';
 
 const OPENCODE_CATCH_ALL = '*';
-const OPENCODE_READS = [
+export const OPENCODE_READS: readonly string[] = [
   'ls *',
   'cat *',
   'head *',

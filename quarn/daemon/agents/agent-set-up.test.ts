@@ -1,8 +1,10 @@
+import { spawnSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -10,7 +12,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { McpConnection } from '@/common/agents/agent-config';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { AGENT_TOOLS } from '@/common/agents/tools';
@@ -22,6 +24,7 @@ import {
 } from './agent-permissions';
 import { promptFor } from './long-prompt';
 import { mergeOpencodeConfig, wireMcpFor } from './mcp-wiring';
+import { lookingOnly } from './opencode-plan';
 
 describe("the tools' own permission files", () => {
   let home = '';
@@ -191,6 +194,21 @@ describe('MCP servers for one run', () => {
       expect([agent, wired]).toEqual([agent, AGENT_TOOLS[agent].takesMcp]);
     }
   });
+});
+
+it("leaves an OpenCode that only looks no way to write, whatever the user's own rules say", async () => {
+  const home = mkdtempSync(join(tmpdir(), 'brimlet-looking-'));
+  mkdirSync(join(home, '.brimlet'));
+  vi.stubEnv('HOME', home);
+  const theirs = { provider: { p: 1 }, agent: { plan: { permission: 'allow' } } };
+  const { shell, provider, agent } = JSON.parse(await lookingOnly(JSON.stringify(theirs), true));
+  expect(provider).toEqual(theirs.provider);
+  expect(Object.entries(agent.plan.permission.bash).at(0)).toEqual(['**', 'deny']);
+  expect(Object.entries(agent.plan.permission.bash).at(-1)).toEqual(['brimlet *', 'allow']);
+  const { stdout } = spawnSync(shell, ['-c', 'ls; (ls) > made; ls | cat > made'], { cwd: home });
+  expect([String(stdout), readdirSync(home)]).toEqual(['', ['.brimlet']]);
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
 });
 
 it('puts a prompt that no argument can hold into a file', async () => {

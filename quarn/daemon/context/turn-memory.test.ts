@@ -2,14 +2,14 @@ import { appendFileSync, existsSync, mkdtempSync, readFileSync, statSync, writeF
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { projectMemoryBlock, readProjectMemory, rememberChecks, rememberStepOutcome } from './project-memory';
 import {
   allowsCli,
   capabilityFor,
   DEFAULT_CAPABILITY,
   ROLE_CAPABILITIES,
   roleEnv,
-} from './role-capabilities';
+} from '@/common/agents/role-capabilities';
+import { projectMemoryBlock, readProjectMemory, rememberChecks, rememberStepOutcome } from './project-memory';
 import {
   compareByPreamble,
   preambleFingerprint,

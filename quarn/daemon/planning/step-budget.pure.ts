@@ -1,5 +1,5 @@
+import { changesFiles } from '@/common/agents/role-capabilities';
 import type { ProjectTask } from '@/common/tasks/project-task';
-import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
 
 /** How big a step is meant to be, and what checking one's own work means for the role that does it. */
 
@@ -49,8 +49,7 @@ export function budgetBlock({ estimate }: Pick<ProjectTask, 'estimate'>): string
 
 /** For the roles that write code. The others report what they see, or test. */
 export function checkingBlock({ role }: Pick<ProjectTask, 'role'>): string[] {
-  const { fs } = capabilityFor(role);
-  if (fs === 'read-only' || fs === 'docs-only' || role === 'qa') return [];
+  if (!changesFiles(role)) return [];
   return [
     'YOU DECIDE WHAT DONE MEANS FOR THIS STEP, and you are trusted with it.',
     `- Nothing runs a build behind you to grade your work; the judgement is yours. Leave the thing working, and satisfy yourself of that however this step needs, often by no more than reading what you wrote. \`brimlet verify\` typechecks, lints and builds when you want that: it is a tool available to you, not a step you owe anyone.`,

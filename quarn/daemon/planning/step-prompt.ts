@@ -1,7 +1,7 @@
+import { capabilityFor } from '@/common/agents/role-capabilities';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
 import { platformLimitBlock } from '@/quarn/daemon/context/platform-limits';
-import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
 import {
   attachmentPromptLines,
   taskAttachmentPromptLines,

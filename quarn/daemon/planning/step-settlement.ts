@@ -1,6 +1,6 @@
+import { changesFiles } from '@/common/agents/role-capabilities';
 import { recordOf } from '@/common/daemon/json.pure';
 import { readProjectTask } from '@/common/tasks/project-task';
-import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
 import { lasting } from '@/quarn/daemon/outbox/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -104,7 +104,7 @@ export async function handBack(
     (step) =>
       step.id !== checkingId &&
       FINISHED.has(step.status) &&
-      ['project-write', 'scoped-write'].includes(capabilityFor(step.role).fs) &&
+      changesFiles(step.role) &&
       stepScope(step, context).cwd === folder,
   );
   const target = candidates.findLast(({ id }) => checking.dependsOn.includes(id)) ?? candidates.at(-1);

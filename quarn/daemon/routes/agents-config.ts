@@ -153,7 +153,7 @@ async function handOut(
 }
 
 /** Whoever changes nothing needn't learn how it is done. */
-const FOR_A_LOOK = { designTokens: false, payments: false, computerUse: false };
+const FOR_A_LOOK = { changesFiles: false, designTokens: false, payments: false, computerUse: false };
 
 /** The run that hands work out: the one that says so, else the only one there is, if it works on the same project. */
 function callingRun({ run }: RouteContext, projectId: string | undefined): ActiveRun | undefined {

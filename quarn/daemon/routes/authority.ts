@@ -1,5 +1,5 @@
+import { DEFAULT_CAPABILITY, ROLE_CAPABILITIES } from '@/common/agents/role-capabilities';
 import { GATED_ACTIONS } from '@/common/daemon/gated-actions.pure';
-import { DEFAULT_CAPABILITY, ROLE_CAPABILITIES } from '@/quarn/daemon/context/role-capabilities';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { allowsCli } from '@/common/agents/role-capabilities';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
@@ -105,7 +106,10 @@ async function prepare(
     ...who.runner,
     roles: team.roles,
     conversationId,
-    prompt: appendWorkspaces(appendFileMentions(appendAppMentions(prompt, mentions), attached), otherFolders),
+    prompt: appendWorkspaces(
+      appendFileMentions(appendAppMentions(prompt, mentions, agentRole), attached),
+      otherFolders,
+    ),
     projectId,
     projectTaskId: textOf(body.projectTaskId),
     webAppId,
@@ -187,7 +191,7 @@ export function resolveResumeSessionId(
 }
 
 /** Tells the agent which apps the message speaks of, and how it finds out more about them. */
-export function appendAppMentions(prompt: string, mentions: unknown): string {
+export function appendAppMentions(prompt: string, mentions: unknown, role?: string): string {
   const lines = (Array.isArray(mentions) ? mentions : []).flatMap((mention) => {
     const { type, label, value } = isRecord(mention) ? mention : {};
     const app =
@@ -204,7 +208,8 @@ export function appendAppMentions(prompt: string, mentions: unknown): string {
     'Apps mentioned above (Brimlet runs these):',
     ...lines,
     'See their live state with the app id: `brimlet project app <id>` shows the app (type, status, addresses, folder). ' +
-      '`brimlet env list --app <id>` shows its environment variables. Work on the code in the folder given. ' +
+      `${role && !allowsCli(role, 'env') ? '' : '`brimlet env list --app <id>` shows its environment variables. '}` +
+      'Work on the code in the folder given. ' +
       'Where no folder is linked, say so; never guess one.',
   ].join('\n');
 }

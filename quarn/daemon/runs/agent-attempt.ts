@@ -9,6 +9,7 @@ import { ensureAgentPermissions } from '@/quarn/daemon/agents/agent-permissions'
 import { promptFor } from '@/quarn/daemon/agents/long-prompt';
 import type { McpWiring } from '@/quarn/daemon/agents/mcp-wiring';
 import { findOpencode, NO_OPENCODE_MESSAGE } from '@/quarn/daemon/agents/opencode-bin';
+import { lookingOnly } from '@/quarn/daemon/agents/opencode-plan';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { endAgent, isHalted } from './active-runs';
 import { listAsks } from './agent-asks';
@@ -82,12 +83,19 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     otherFolders: opts.otherFolders?.map(({ folder }) => folder),
   });
   const mark = newMark();
+  const env: NodeJS.Dict<string> = {
+    ...agentEnvironment(base, opts, identity, { wiring, credential, appPort }),
+    [MARK]: mark,
+  };
+  if (adapter.id === 'opencode' && turn.run.autonomy === 'plan') {
+    env.OPENCODE_CONFIG_CONTENT = await lookingOnly(env.OPENCODE_CONFIG_CONTENT, true);
+  }
   try {
     await ownTurn();
     if (isHalted(control)) return { hadOutput: false, worked: false };
     const child = startAgentTool(program, withExtraArgs(args, turn, wiring), {
       cwd: opts.cwd || undefined,
-      env: { ...agentEnvironment(base, opts, identity, { wiring, credential, appPort }), [MARK]: mark },
+      env,
     });
     return await follow(turn, settings, { child, mark, prompt });
   } catch (error) {

@@ -1,9 +1,9 @@
+import { roleEnv } from '@/common/agents/role-capabilities';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
 import type { AgentAdapter } from '@/quarn/daemon/agents/adapter-types';
 import { type McpWiring, mergeOpencodeConfig } from '@/quarn/daemon/agents/mcp-wiring';
 import { findOpencode } from '@/quarn/daemon/agents/opencode-bin';
-import { roleEnv } from '@/quarn/daemon/context/role-capabilities';
 import { agentGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import type { RunTurnOpts } from './turn-options';
 

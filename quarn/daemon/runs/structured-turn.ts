@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
+import { capabilityFor } from '@/common/agents/role-capabilities';
 import type { RunArtifact, RunOutcome, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
-import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
 import type { Handed } from '@/quarn/daemon/outbox/lasting';
 import { announceChange } from '@/quarn/daemon/server/changes';
 import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
@@ -58,6 +58,7 @@ export const runStructuredTurn: RunStructuredTurn = async (opts) => {
 
 function register(key: string, opts: RunTurnOpts): LiveTurn {
   const { projectId = '', cwd = '', role, prompt } = opts;
+  const heldTo = opts.cliRole || role;
   const run = {
     projectId,
     projectTaskId: opts.projectTaskId,
@@ -76,7 +77,7 @@ function register(key: string, opts: RunTurnOpts): LiveTurn {
     effort: opts.effort,
     headline: runHeadline(prompt),
     startedAt: Date.now(),
-    autonomy: resolveRunAutonomy(role ? capabilityFor(role) : undefined, opts.autonomy),
+    autonomy: resolveRunAutonomy(heldTo ? capabilityFor(heldTo) : undefined, opts.autonomy),
     origin: opts.origin,
   } as ActiveRun;
   // The records name who speaks from this entry, which changes with the agent.

@@ -1,6 +1,7 @@
 import type { McpConnection } from '@/common/agents/agent-config';
 import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
+import { changesFiles } from '@/common/agents/role-capabilities';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { buildPrompt, type PromptOptions, type PromptRole } from '@/quarn/cli/role-prompt.pure';
 import { enabledMcp } from '@/quarn/cli/role-runner';
@@ -8,7 +9,6 @@ import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { type AgentAdapter, getAdapter } from '@/quarn/daemon/agents/agent-adapters';
 import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
-import { capabilityFor } from '@/quarn/daemon/context/role-capabilities';
 import { preambleFingerprint } from '@/quarn/daemon/context/run-journal';
 import type { LiveTurn } from './live-turn';
 import type { RunTurnOpts } from './turn-options';
@@ -126,8 +126,11 @@ const DRAWS = new Set(['web', 'mobile', 'desktop', 'designer', 'architect']);
 
 /** What each kind of turn is taught: a turn pays for every block, so it gets those it can act on. */
 export function surfaceOf(opts: Partial<RunTurnOpts>): PromptOptions {
+  const heldTo = opts.cliRole || opts.role;
+  const builds = !heldTo || changesFiles(heldTo);
   if (managesWork(opts)) {
     return {
+      changesFiles: builds,
       computerUse: false,
       managerTaskApproval: Boolean(opts.projectTaskId),
       // In a channel the manager files work and builds nothing.
@@ -136,9 +139,9 @@ export function surfaceOf(opts: Partial<RunTurnOpts>): PromptOptions {
   }
   const step = { inspection: true, phases: false };
   if (!opts.role) return opts.subtaskId ? step : {};
-  const builds = ['project-write', 'scoped-write'].includes(capabilityFor(opts.role).fs);
   return {
     ...(opts.subtaskId && step),
+    changesFiles: builds,
     designTokens: DRAWS.has(opts.role),
     proposalCanvas: opts.role === 'designer',
     mobileExpoGuard: opts.role === 'mobile',

@@ -1,7 +1,7 @@
 /**
  * What each role of the team may do. Every agent runs with the manager's own credentials, so its limits are kept
- * here as data: the run holds a role to what it may change on disk, the `brimlet` tool keeps planning to the manager and
- * changes from the roles that only look, and the team page shows the limits to the owner.
+ * here as data: the run holds a role to what it may change on disk, the `brimlet` tool refuses it what isn't its part, and
+ * the team page shows the limits to the owner.
  */
 export interface RoleCapability {
   /** What it may change on disk: anything, what its own step owns, documents only, or nothing. */
@@ -25,6 +25,7 @@ const READ_VERBS = verbs(
 const BUILD_VERBS = verbs(
   'task board doc decision requirement memory search verify logs status help app env db storage auth checkpoint artifact image design ask sync tool workflow scan health urls deployments usage note',
 );
+const PUBLISHING_VERBS = verbs('deploy domain versions');
 
 const READS_ONLY: RoleCapability = {
   fs: 'read-only',
@@ -74,12 +75,13 @@ export const ROLE_CAPABILITIES: Readonly<Record<string, RoleCapability>> = {
   devops: {
     ...BUILDS,
     fs: 'project-write',
+    cli: [...BUILD_VERBS, ...PUBLISHING_VERBS],
     ship: true,
     why: 'The cloud engineer is the only role that ships, and only after the work is accepted.',
   },
   sre: {
     ...READS_ONLY,
-    cli: [...READ_VERBS, 'deploy', 'domain', 'versions'],
+    cli: [...READ_VERBS, ...PUBLISHING_VERBS],
     why: 'The reliability engineer watches what is running. It reports; it does not change the code.',
   },
   analyst: { ...READS_ONLY, why: 'The analyst reads the data and writes up what it found.' },
@@ -100,6 +102,10 @@ export function capabilityFor(role?: string | null): RoleCapability {
   const id = role || 'pm';
   return (Object.hasOwn(ROLE_CAPABILITIES, id) && ROLE_CAPABILITIES[id]) || DEFAULT_CAPABILITY;
 }
+
+/** Whether it builds: the others read, or write documents. */
+export const changesFiles = (role?: string | null) =>
+  ['project-write', 'scoped-write'].includes(capabilityFor(role).fs);
 
 export function allowsCli(role: string | null | undefined, verb: string): boolean {
   const { cli } = capabilityFor(role);

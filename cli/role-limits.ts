@@ -1,0 +1,46 @@
+import { allowsCli, capabilityFor, changesFiles, ROLE_CAPABILITIES } from '@/common/agents/role-capabilities';
+import { type Command, Refusal } from './command';
+import type { Place } from './place';
+
+/**
+ * What the roles of a team may do with this tool. It holds for agents that run as one of them: people in a terminal, and
+ * runs without a role, may use everything.
+ */
+const roleOf = ({ runId, role }: Place) => (runId ? role : undefined);
+
+/** What is in none of the roles' lists is open to all of them, as far as the command itself doesn't say otherwise. */
+const LISTED = new Set(Object.values(ROLE_CAPABILITIES).flatMap(({ cli }) => cli));
+
+/** Every agent is told to use these, whatever its list says. */
+const TAUGHT = new Set(['ask', 'deployments', 'design', 'sync', 'verify', 'versions']);
+
+const isOpenTo = (role: string, verb: string) =>
+  !LISTED.has(verb) || TAUGHT.has(verb) || allowsCli(role, verb) || (verb === 'deploy' && changesFiles(role));
+
+const notYours = (role: string, why: string, code = 'not_your_part') =>
+  new Refusal(
+    code,
+    role === 'pm'
+      ? `${why} Hand it to a teammate, as a step of a plan.`
+      : `${why} Say in your reply what should be done; it is picked up there.`,
+  );
+
+export function refuseForeign({ usage, only }: Command, place: Place): void {
+  const role = roleOf(place);
+  if (!role) return;
+  if (only === 'manager' && role !== 'pm') {
+    throw notYours(role, "Planning is the manager's part in this project.", 'manager_only');
+  }
+  // A check by somebody who can change what they check would mean nothing.
+  if (only === 'builder' && capabilityFor(role).fs === 'read-only') {
+    throw notYours(role, 'Your role looks and reports, and changes nothing.');
+  }
+  const [verb = ''] = usage.split(' ', 1);
+  if (!isOpenTo(role, verb)) throw notYours(role, `\`brimlet ${verb}\` isn't part of your role.`);
+}
+
+/** Going live is one role's part, and the owner is asked even then. */
+export function refuseToShip(place: Place): void {
+  const role = roleOf(place);
+  if (role && !capabilityFor(role).ship) throw notYours(role, 'Only the cloud engineer takes an app live.');
+}
