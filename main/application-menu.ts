@@ -8,6 +8,9 @@ export function applicationMenu(options: {
   platform: NodeJS.Platform;
   developerTools: boolean;
   openDaemonMonitor(): void;
+  openContact(): void;
+  /** Absent in builds that name none. */
+  openDocumentation?(): void;
 }): MenuItemConstructorOptions[] {
   const view: MenuItemConstructorOptions = {
     label: 'View',
@@ -29,7 +32,13 @@ export function applicationMenu(options: {
     { role: 'editMenu' },
     view,
     { role: 'windowMenu' },
-    { role: 'help', submenu: [] },
+    {
+      role: 'help',
+      submenu: [
+        ...(options.openDocumentation ? [{ label: 'Documentation', click: options.openDocumentation }] : []),
+        { label: 'Contact us', click: options.openContact },
+      ],
+    },
   ];
   const daemon: MenuItemConstructorOptions = {
     label: 'Daemon',

@@ -12,6 +12,8 @@ import { publicFile } from './public-files';
 import { askBeforeLosing, closeWhateverItHolds, mayLeave, registerUnsavedChannels } from './unsaved-work';
 import { areDeveloperToolsEnabled, windowOpenRule } from './window-open.pure';
 
+const DOCUMENTATION = process.env.NEXT_PUBLIC_BRIMLET_DOCS_URL;
+
 let mainWindow: BrowserWindow | undefined;
 let whenOpened: (window: BrowserWindow) => void = () => {};
 
@@ -90,6 +92,8 @@ export async function createMainWindow(localhostUrl: string, path?: string): Pro
         platform: process.platform,
         developerTools: areDeveloperToolsEnabled(app.isPackaged),
         openDaemonMonitor: () => push(mainWindow, 'shell:navigate', '/settings/daemon-monitor'),
+        openContact: () => push(mainWindow, 'shell:navigate', '/contact'),
+        ...(DOCUMENTATION && { openDocumentation: () => void shell.openExternal(DOCUMENTATION) }),
       }),
     ),
   );

@@ -66,6 +66,11 @@ test('without developer tools their items are gone at every level, and the given
   ]);
   expect(menu).toEqual(before);
 
-  const own = applicationMenu({ platform: 'darwin', developerTools: false, openDaemonMonitor: () => {} });
+  const own = applicationMenu({
+    platform: 'darwin',
+    developerTools: false,
+    openDaemonMonitor: () => {},
+    openContact: () => {},
+  });
   expect(JSON.stringify(own)).not.toMatch(/devtools/i);
 });

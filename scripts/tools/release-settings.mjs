@@ -20,6 +20,15 @@ const SETTINGS = {
   // The pages take these by themselves as they are built.
   NEXT_PUBLIC_BRIMLET_APPS_DOMAIN: 'the domain of published apps',
   NEXT_PUBLIC_BRIMLET_HOSTING_DOMAIN: 'the domain of single deployments',
+  // What isn't named isn't offered.
+  NEXT_PUBLIC_BRIMLET_DOCS_URL: 'the documentation',
+  NEXT_PUBLIC_BRIMLET_CONTACT_URL: 'the contact page',
+  NEXT_PUBLIC_BRIMLET_COMMUNITY_URL: 'the invitation to where other users help',
+  NEXT_PUBLIC_BRIMLET_BOOKING_URL: 'where a call with the makers is booked',
+  NEXT_PUBLIC_BRIMLET_SUPPORT_EMAIL: 'the address for questions by e-mail',
+  NEXT_PUBLIC_BRIMLET_LEGAL_URL: 'terms and privacy',
+  NEXT_PUBLIC_BRIMLET_DOWNLOAD_URL: 'where installers are downloaded by hand',
+  NEXT_PUBLIC_BRIMLET_EXTENSION_URL: 'where browsers get the Brimlet extension',
 };
 
 /** Without these an installed app reaches nobody, and is never renewed. */
@@ -35,6 +44,11 @@ export function requireReleaseSettings(env = process.env) {
         `Installers need ${name}, an address such as ${example}. RELEASING.md names the settings of a release.`,
       );
     }
+  }
+  const missing = Object.entries(SETTINGS).filter(([name]) => name.startsWith('NEXT_PUBLIC_') && !env[name]);
+  if (missing.length > 0) {
+    const lines = missing.map(([name, what]) => `  ${name}: ${what}`);
+    console.log(`These installers offer nothing for what isn't named:\n${lines.join('\n')}`);
   }
 }
 

@@ -24,23 +24,24 @@ export function ApprovalHud() {
       onHeight={(height) => void desktopApi()?.approvalHudResize(height)}
     >
       {requests.map((request, place) => (
-        <DecisionCard
-          key={request.id}
-          place={place}
-          decision={toApprovalDecision(request)}
-          surface="hud"
-          className="border-b last:border-b-0"
-          onApprove={() => respond(request.id, 'allow')}
-          onDeny={() => respond(request.id, 'deny')}
-        />
+        <div key={request.id} className="border-b last:border-b-0">
+          <DecisionCard
+            place={place}
+            decision={toApprovalDecision(request)}
+            surface="hud"
+            onApprove={() => respond(request.id, 'allow')}
+            onDeny={() => respond(request.id, 'deny')}
+          />
+          {/* With the question that they answer. */}
+          {request.id === first ? (
+            <p className="flex items-center gap-1.5 px-4 pb-3 text-faint text-xs">
+              <Kbd>Enter</Kbd> approves
+              <Kbd className="ml-2">Esc</Kbd> denies
+              {requests.length > 1 ? <span className="ml-auto">{requests.length} waiting</span> : null}
+            </p>
+          ) : null}
+        </div>
       ))}
-      {first ? (
-        <p className="flex items-center gap-1.5 border-t bg-sunken px-4 py-2 text-faint text-xs">
-          <Kbd>Enter</Kbd> approves
-          <Kbd className="ml-2">Esc</Kbd> denies
-          {requests.length > 1 ? <span className="ml-auto">{requests.length} waiting</span> : null}
-        </p>
-      ) : null}
     </FloatingCard>
   );
 }

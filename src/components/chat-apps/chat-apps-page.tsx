@@ -15,6 +15,7 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import {
   Button,
+  ConfirmDialog,
   cn,
   EmptyState,
   ErrorNote,
@@ -59,6 +60,7 @@ function ChatApps({ projectId }: { projectId: string }) {
   );
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [creating, setCreating] = useState(false);
+  const [deleting, setDeleting] = useState<ListedAutomation | null>(null);
   const [draft, setDraft] = useState(EMPTY);
   const selected = data?.find(({ id }) => id === selectedId) ?? data?.[0];
 
@@ -70,6 +72,16 @@ function ChatApps({ projectId }: { projectId: string }) {
       toast.error(`The automation couldn’t be changed. ${messageOf(failure)}`);
     }
     reload();
+  };
+
+  const remove = async (id: string): Promise<string | null> => {
+    try {
+      await deleteAiAutomation(id);
+      reload();
+      return null;
+    } catch (failure) {
+      return messageOf(failure);
+    }
   };
 
   return (
@@ -121,7 +133,7 @@ function ChatApps({ projectId }: { projectId: string }) {
                     }),
                   )
                 }
-                onDelete={() => void act('delete', () => deleteAiAutomation(automation.id))}
+                onDelete={() => setDeleting(automation)}
               />
             ))}
           </ul>
@@ -138,6 +150,15 @@ function ChatApps({ projectId }: { projectId: string }) {
           />
         ) : null}
       </main>
+      {deleting ? (
+        <ConfirmDialog
+          title={`Delete ${deleting.name}?`}
+          description="Its webhooks, their keys and its history are deleted too. Messages that arrive then are lost."
+          action="Delete"
+          onConfirm={() => remove(deleting.id)}
+          onClose={() => setDeleting(null)}
+        />
+      ) : null}
       {creating ? (
         <NewAutomationDialog
           projectId={projectId}

@@ -17,12 +17,12 @@ import { projectHref } from '@/src/components/common/page-links.pure';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { RecentWorkProvider } from '@/src/components/common/recent-work';
 import { cn } from '@/src/components/kit';
-import { shortcutLabel } from '@/src/components/kit/shortcut';
+import { isApple, shortcutLabel } from '@/src/components/kit/shortcut';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { FirstRunQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
 import { ProjectSwitcher } from '@/src/components/organization/project-switcher';
 import { VoiceEntry } from '@/src/components/voice/voice-entry';
-import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
 import { followOrganization, pinProject, useProjectStore } from '@/src/stores/project';
 import { useDesktopShellStore } from '@/src/stores/shell';
 import { BridgeBanner } from './bridge-banner';
@@ -70,7 +70,7 @@ export function BrimletShell({
           className="flex h-full shrink-0 flex-col overflow-hidden border-r transition-[width] duration-200 ease-(--bm-ease)"
           style={{ width }}
         >
-          <div className="drag h-8 shrink-0" />
+          <WindowButtonsRoom />
           {project ? (
             <ProjectSidebar projectId={project} collapsed={collapsed} />
           ) : (
@@ -138,6 +138,13 @@ function TopBar({ bare, onSearch }: { bare: boolean; onSearch: () => void }) {
       </div>
     </header>
   );
+}
+
+/** On a Mac the window's buttons stand in the page, except in full screen. Elsewhere they have a bar of their own. */
+function WindowButtonsRoom() {
+  const [isFull, setIsFull] = useState(false);
+  useEffect(() => desktopApi()?.onFullScreenChanged(setIsFull), []);
+  return <div className={cn('drag shrink-0', isApple() && !isFull ? 'h-8' : 'h-2')} />;
 }
 
 function SidebarToggle() {

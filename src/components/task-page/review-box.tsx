@@ -79,7 +79,7 @@ export function ReviewBox({
       className="space-y-2 rounded-lg border bg-surface px-3 py-2.5 shadow-sm"
     >
       <div className="flex flex-wrap items-center gap-2">
-        <p className="min-w-0 flex-1">
+        <p className="min-w-0 flex-1 basis-56">
           <span className="font-medium">Ready for you.</span>{' '}
           <span className="text-muted-foreground">{evidenceSummary(evidence)}</span>
         </p>

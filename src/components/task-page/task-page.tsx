@@ -448,46 +448,40 @@ function Header({
       },
     );
   return (
-    <header className="@container flex h-12 shrink-0 items-center gap-2 border-b px-4">
-      {from ? (
-        <>
-          <Link
-            href={from.href}
-            className="bm-focus shrink-0 rounded-sm text-muted-foreground hover:text-foreground"
-          >
-            {from.label}
-          </Link>
-          <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
-        </>
-      ) : null}
-      <h1
-        title={name}
-        // A long title gives way, and keeps enough to be known by.
-        style={{ minWidth: `min(5rem, ${name.length / 2}em)` }}
-        className="shrink-2 truncate font-semibold"
-      >
-        {name}
-      </h1>
-      {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
-      {headline ? (
-        <TaskOutcomeSummary
-          compact={panelOpen}
-          presentation={headline}
-          onAction={onAction}
-          className="ml-2"
-        />
-      ) : null}
-      <span className="flex-1" />
-      <TaskAgentStatus />
-      <IconButton
-        size="md"
-        label={panelOpen ? 'Hide the panel' : 'Show the panel'}
-        aria-pressed={panelOpen}
-        onClick={onPanel}
-        className="-mr-1.5 size-8"
-      >
-        <PanelRight />
-      </IconButton>
+    // Beside the panel there is room for the title alone; the rest then stands below it.
+    <header className="@container flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 border-b px-4 py-1.5">
+      <div className="flex min-h-8 min-w-56 flex-1 items-center gap-2">
+        {from ? (
+          <>
+            <Link
+              href={from.href}
+              className="bm-focus shrink-0 rounded-sm text-muted-foreground hover:text-foreground"
+            >
+              {from.label}
+            </Link>
+            <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+          </>
+        ) : null}
+        <h1 title={name} className="min-w-0 truncate font-semibold">
+          {name}
+        </h1>
+        {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
+      </div>
+      <div className="ml-auto flex min-h-8 min-w-0 max-w-full items-center gap-2">
+        {headline ? (
+          <TaskOutcomeSummary compact={panelOpen} presentation={headline} onAction={onAction} />
+        ) : null}
+        <TaskAgentStatus />
+        <IconButton
+          size="md"
+          label={panelOpen ? 'Hide the panel' : 'Show the panel'}
+          aria-pressed={panelOpen}
+          onClick={onPanel}
+          className="-mr-1.5 size-8 shrink-0"
+        >
+          <PanelRight />
+        </IconButton>
+      </div>
     </header>
   );
 }

@@ -62,7 +62,7 @@ export function UsageStatsPanel({ organizationId }: { organizationId: string }) 
   return (
     <section aria-label="Usage Stats" className={cn(PANEL, 'px-5 py-4')}>
       <header className="mb-5 flex flex-wrap items-center gap-3">
-        <div className="min-w-0 flex-1">
+        <div className="min-w-0 flex-1 basis-56">
           <h2 className="font-medium text-base">Usage Stats</h2>
           <p className="text-muted-foreground">One pool, every product that spends it.</p>
         </div>
@@ -109,7 +109,7 @@ function Stats({
   const nameOf = (key: string) => (key === OTHER ? OTHER : keyLabel(key, grouping));
   return (
     <div className="space-y-8">
-      <dl className="grid grid-cols-5 divide-x rounded-lg border">
+      <dl className="grid grid-cols-[repeat(auto-fit,minmax(9rem,1fr))] overflow-hidden rounded-lg border">
         {tilesOf(summary).map((tile) => (
           <StatTile key={tile.label} {...tile} />
         ))}
@@ -176,7 +176,7 @@ function StatTile({ label, value, kind, trend, change, meaning }: Tile) {
   const tone = TONES[toneOf(change, meaning)];
   const Direction = change !== null && change > 0 ? TrendingUp : TrendingDown;
   return (
-    <div className="min-w-0 px-4 py-3">
+    <div className="-mr-px -mb-px min-w-0 border-r border-b px-4 py-3">
       <dt className="truncate text-muted-foreground text-xs" title={label}>
         {label}
       </dt>

@@ -62,7 +62,7 @@ export function EditorHeader({
     onClick: () => onPaneChange(pane === which ? null : which),
   });
   return (
-    <header className="flex h-12 shrink-0 items-center gap-2 border-b px-3">
+    <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 gap-y-1.5 border-b px-3 py-2">
       <Button variant="ghost" size="icon-sm" asChild>
         <Link href="/quarn/workflow" aria-label="All workflows" title="All workflows">
           <ArrowLeft />
@@ -78,7 +78,7 @@ export function EditorHeader({
       />
       <StatusPill {...workflowStatusBadge(status)} />
       <SaveState status={saveStatus} />
-      <div className="ml-auto flex items-center gap-1.5">
+      <div className="ml-auto flex flex-wrap items-center justify-end gap-1.5">
         <VariableReferenceDialog />
         <Button {...shows('triggers')}>
           <Zap /> Triggers

@@ -2,7 +2,9 @@
 
 import { Trash2, X } from 'lucide-react';
 import { useState } from 'react';
+import { authConfigKey, toolkitOfActionSlug } from '@/common/connections/toolkits.pure';
 import { recordOf } from '@/common/daemon/json.pure';
+import { useToolkits } from '@/src/components/connections/app-picker';
 import {
   getNodeColors,
   getNodeIcon,
@@ -26,13 +28,21 @@ export interface NodeChanges {
   enabled?: boolean;
 }
 
-function kindOf(type: string, label: string): string {
+function kindOf(type: string, label: string, isApp: boolean): string {
   const name = getNodeTypeDisplayName(type);
-  if (!isAppNode(type)) return name;
+  if (!isApp) return name;
   return name === label ? 'Integration node' : `${name} · Integration node`;
 }
 
-const panelOf = (type: string) => NODE_PANELS[type] ?? (isAppNode(type) ? APP_PANEL : undefined);
+/** Whether it is an action of an app that can be connected; undefined until that is known. */
+function useIsApp(projectId: string, type: string): boolean | undefined {
+  const toolkit = type.replace(/^composio_/i, '');
+  const known = !isAppNode(type) ? false : toolkitOfActionSlug(toolkit) !== undefined || undefined;
+  const { toolkits, loading } = useToolkits(projectId);
+  if (known !== undefined || loading) return known;
+  const slugs = [toolkit, authConfigKey(toolkit)].map((slug) => slug.toLowerCase());
+  return toolkits.some(({ slug }) => slugs.includes(slug.toLowerCase()));
+}
 
 /**
  * The settings of the chosen node or trigger: its name, and the panel of its kind. Give it the node's id as `key`, so
@@ -62,8 +72,9 @@ export function NodePanelHost({
 }) {
   const { nodeType, label, triggerData, enabled } = node.data;
   const parameters = triggerData ? recordOf(triggerConfiguration(triggerData)) : (node.data.parameters ?? {});
-  const Panel = panelOf(nodeType);
-  const kind = triggerData ? 'Trigger' : kindOf(nodeType, label);
+  const isApp = useIsApp(projectId, nodeType);
+  const Panel = NODE_PANELS[nodeType] ?? (isApp ? APP_PANEL : undefined);
+  const kind = triggerData ? 'Trigger' : kindOf(nodeType, label, Boolean(isApp));
   const { bg, icon } = getNodeColors(nodeType);
   return (
     <div className="flex h-full flex-col">
@@ -106,7 +117,7 @@ export function NodePanelHost({
             nodes={nodes}
             edges={edges}
           />
-        ) : (
+        ) : isApp === undefined ? null : (
           <ParametersField
             parameters={parameters}
             onParametersChange={(next) => onChange({ parameters: next })}

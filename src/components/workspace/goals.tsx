@@ -154,7 +154,9 @@ function GoalCard({
       <Detail title="Heartbeat History">
         {history.length === 0 ? (
           <p className="text-muted-foreground text-sm">
-            No heartbeats yet. First one will fire in {minutes} minutes.
+            {status === 'active'
+              ? `No heartbeats yet. First one will fire in ${minutes} minutes.`
+              : 'No heartbeats yet.'}
           </p>
         ) : (
           <PastTurns
