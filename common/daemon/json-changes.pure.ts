@@ -41,5 +41,10 @@ function joinRows(now: Row[], before: Row[], mine: Row[]): Row[] {
     return [old ? withChanges(row, old, changed) : changed];
   });
   const added = mine.filter((row) => !there.has(row.id) && !isSameJson(was.get(row.id), row));
-  return [...kept, ...added];
+  const joined = [...kept, ...added];
+  if (isSameJson([...was.keys()], [...is.keys()])) return joined;
+  // Rows that I added or moved stand where I put them.
+  const places = new Map(mine.map(({ id }, at) => [id, at]));
+  const placeOf = ({ id }: Row) => places.get(id) ?? mine.length;
+  return joined.sort((a, b) => placeOf(a) - placeOf(b));
 }

@@ -22,13 +22,18 @@ test('what two people changed of one record is joined field by field', () => {
 test('rows of a list are joined by their ids, and one that was changed here doesn’t go', () => {
   const row = (id: string, agent = 'claude') => ({ id, agent });
   const before = [row('pm'), row('web'), row('qa'), row('old')];
-  const mine = [row('pm'), row('web', 'codex'), row('old', 'cursor'), row('new')];
+  const mine = [row('pm'), row('new'), row('web', 'codex'), row('old', 'cursor')];
   const now = [row('added'), row('qa'), row('web'), row('pm', 'opencode')];
   expect(withChanges(now, before, mine)).toEqual([
-    row('added'),
-    row('web', 'codex'),
     row('pm', 'opencode'),
-    row('old', 'cursor'),
     row('new'),
+    row('web', 'codex'),
+    row('old', 'cursor'),
+    row('added'),
+  ]);
+  // Where only the others moved rows, theirs is the order.
+  expect(withChanges([row('b'), row('a')], [row('a'), row('b')], [row('a', 'codex'), row('b')])).toEqual([
+    row('b'),
+    row('a', 'codex'),
   ]);
 });

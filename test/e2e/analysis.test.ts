@@ -76,10 +76,12 @@ test('an owner has files and a table analysed, sees the chart, and what went wro
   await panel.getByText('Sales chart').click();
   await panel.getByText('Total 37').waitFor();
 
-  // What isn't saved yet is still there after a look elsewhere.
+  // What isn't saved yet is still there after a look elsewhere, and when the app was closed.
   await page.getByRole('link', { name: 'Automations' }).click();
   await page.getByRole('heading', { name: 'Workflow' }).waitFor();
   await app.back();
+  await panel.getByRole('group', { name: 'Step 1' }).waitFor();
+  await page.reload();
   await panel.getByRole('group', { name: 'Step 1' }).waitFor();
   await add('scripts/broken.py');
   await start.click();

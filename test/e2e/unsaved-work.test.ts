@@ -16,6 +16,20 @@ test('whoever leaves is asked about what isn’t saved, and only about that', as
   const button = (name: string) => app.page.getByRole('button', { name, exact: true });
   await button('Skip for now').click();
 
+  // Meanwhile somebody else renames the project.
+  await app.page.goto(new URL('/settings/project', app.page.url()).href);
+  await app.page.getByLabel('Description').fill('Bread for everybody');
+  await account.page(`PATCH /projects/${account.project}`, { name: 'Bakery' });
+  await app.page.getByRole('link', { name: 'General', exact: true }).click();
+  expect(await heldBack(app)).toBe('Something you entered isn’t saved.');
+  await app.page.getByRole('link', { name: 'Project', exact: true }).click();
+  await button('Save').click();
+  await app.page.getByText('Project saved').waitFor();
+  expect(await account.page(`GET /projects/${account.project}`)).toMatchObject({
+    name: 'Bakery',
+    description: 'Bread for everybody',
+  });
+
   // A workflow saves itself first.
   const { id } = await account.page('POST /workflow', { project_id: account.project, name: 'Count' });
   const openWorkflow = () => app.page.goto(new URL(`/quarn/workflow/editor?id=${id}`, app.page.url()).href);
@@ -37,7 +51,9 @@ test('whoever leaves is asked about what isn’t saved, and only about that', as
   expect(await heldBack(app)).toBe('The last changes of a workflow aren’t saved.');
   app.cloud.faults.remove(broken.id);
   // It is loaded anew once it has saved itself.
+  const loaded = app.page.waitForEvent('load');
   await app.menu('View', 'Reload');
+  await loaded;
   await app.page.locator('.react-flow__node', { hasText: 'JavaScript' }).click();
   await app.page.locator('.cm-content').getByText('// the answer').waitFor();
 

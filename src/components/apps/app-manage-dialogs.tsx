@@ -4,6 +4,7 @@ import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import { changesTo } from '@/src/components/common/use-changes';
 import {
   ConfirmDialog,
   ErrorNote,
@@ -37,8 +38,10 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
 
   const save = async () => {
     if (!name.trim() || saving) return;
+    const before = { name: app.name, description: app.description ?? '' };
+    const body = changesTo(before, { name: name.trim(), description: description.trim() });
+    if (Object.keys(body).length === 0) return onClose();
     setSaving(true);
-    const body = { name: name.trim(), description: description.trim() };
     const reply = await call({ path: appPath(app), method: 'PATCH', body });
     setSaving(false);
     if (!reply.ok) return setError(reply.error?.message || 'The app couldn’t be changed. Try again.');

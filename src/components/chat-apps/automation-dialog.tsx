@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type AiAutomation, createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
+import { changesTo } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, Field, Input, Modal, Select, Spinner, Textarea } from '@/src/components/kit';
 
 const CATEGORIES = [
@@ -40,6 +41,7 @@ export function NewAutomationDialog({
 }) {
   return (
     <AutomationForm
+      keeps
       title="New Automation"
       description="Create an automation to connect chat apps to your AI agent."
       action="Create"
@@ -63,9 +65,10 @@ export function EditAutomationDialog({
   onClose: () => void;
   onSaved: () => void;
 }) {
-  const { id, name, description } = automation;
+  const { name, description, category: chosen } = automation;
+  const [before] = useState({ name, description: description || null, category: chosen || 'computer' });
   const [draft, setDraft] = useState<AutomationDraft>({ name, description: description ?? '' });
-  const [category, setCategory] = useState(automation.category || 'computer');
+  const [category, setCategory] = useState(before.category);
   return (
     <AutomationForm
       title="Edit Automation"
@@ -76,11 +79,8 @@ export function EditAutomationDialog({
       onClose={onClose}
       onSubmit={async () => {
         // An emptied description has to leave too.
-        await updateAiAutomation(id, {
-          ...trimmed(draft),
-          description: draft.description.trim() || null,
-          category,
-        });
+        const mine = { name: draft.name.trim(), description: draft.description.trim() || null, category };
+        await updateAiAutomation(automation.id, changesTo(before, mine));
         onSaved();
       }}
     >
@@ -92,6 +92,7 @@ export function EditAutomationDialog({
 }
 
 function AutomationForm({
+  keeps,
   title,
   description,
   action,
@@ -101,6 +102,8 @@ function AutomationForm({
   onClose,
   children,
 }: {
+  /** What was typed waits for whoever closes it. */
+  keeps?: boolean;
   title: string;
   description: string;
   action: string;
@@ -127,6 +130,7 @@ function AutomationForm({
   };
   return (
     <Modal
+      keeps={keeps}
       title={title}
       description={description}
       busy={busy}

@@ -13,6 +13,7 @@ import {
   updateAiAutomation,
 } from '@/src/actions/automations';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { useEntered } from '@/src/components/common/use-entered';
 import {
   Button,
   ConfirmDialog,
@@ -61,7 +62,7 @@ function ChatApps({ projectId }: { projectId: string }) {
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [creating, setCreating] = useState(false);
   const [deleting, setDeleting] = useState<ListedAutomation | null>(null);
-  const [draft, setDraft] = useState(EMPTY);
+  const [draft, setDraft] = useEntered(`new automation ${projectId}`, EMPTY);
   const selected = data?.find(({ id }) => id === selectedId) ?? data?.[0];
 
   const act = async (what: string, run: () => Promise<unknown>) => {

@@ -7,6 +7,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import {
   type ChatWebhookTrigger,
   deleteAiAutomationTrigger,
+  getAiAutomationTriggers,
   updateAiAutomationTrigger,
 } from '@/src/actions/automations';
 import { Button, ConfirmDialog, CopyButton, Spinner, ValueInput } from '@/src/components/kit';
@@ -103,7 +104,10 @@ function SecretRow({
           label={label}
           onCancel={() => onEdit(false)}
           onSave={async (value) => {
-            const chat_webhook_config = withCredential(trigger.chat_webhook_config ?? {}, key, value);
+            // The others go along masked: an outdated mask would be stored in place of a newer one.
+            const now = await getAiAutomationTriggers(trigger.ai_automation_id);
+            const known = now.find(({ id }) => id === trigger.id) ?? trigger;
+            const chat_webhook_config = withCredential(known.chat_webhook_config ?? {}, key, value);
             await updateAiAutomationTrigger(trigger.id, { chat_webhook_config });
             onEdit(false);
             onChanged();

@@ -4,6 +4,8 @@ import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { deleteProject, resetProject, updateProjectSettings } from '@/src/actions/projects';
+import { changesTo } from '@/src/components/common/use-changes';
+import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import {
   Button,
   ConfirmDialog,
@@ -31,20 +33,28 @@ export function ProjectSettings() {
   );
 }
 
+interface Words {
+  name: string;
+  description: string;
+}
+
 function Details({ project }: { project: ProjectState }) {
   const update = useProjectStore(({ updateProjectStore }) => updateProjectStore);
-  const [name, setName] = useState(project.name);
-  const [description, setDescription] = useState(project.description ?? '');
+  const stored: Words = { name: project.name, description: project.description ?? '' };
+  const [edits, setEdits] = useUnsavedEdits<Partial<Words>>('typed', `project ${project.id}`, {});
+  const { name, description } = { ...stored, ...edits };
+  const edit = (more: Partial<Words>) => setEdits((known) => changesTo(stored, { ...known, ...more }));
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const changed = name.trim() !== project.name || description.trim() !== (project.description ?? '');
+  const changes = changesTo(stored, { name: name.trim(), description: description.trim() });
 
   const save = async () => {
     setSaving(true);
     setError(null);
-    const changes = { name: name.trim(), description: description.trim() };
     try {
       update(await updateProjectSettings(project.id, changes));
+      // What was typed meanwhile is still to be saved.
+      setEdits((known) => changesTo(edits, known));
       toast.success('Project saved');
     } catch (failure) {
       setError((failure as Error).message);
@@ -61,7 +71,7 @@ function Details({ project }: { project: ProjectState }) {
             {...control}
             maxLength={120}
             value={name}
-            onChange={(event) => setName(event.target.value)}
+            onChange={(event) => edit({ name: event.target.value })}
           />
         )}
       </Field>
@@ -71,12 +81,12 @@ function Details({ project }: { project: ProjectState }) {
             {...control}
             maxLength={2000}
             value={description}
-            onChange={(event) => setDescription(event.target.value)}
+            onChange={(event) => edit({ description: event.target.value })}
           />
         )}
       </Field>
       {error ? <ErrorNote reason={error} /> : null}
-      <Button size="sm" disabled={!changed || !name.trim() || saving} onClick={save}>
+      <Button size="sm" disabled={Object.keys(changes).length === 0 || !name.trim() || saving} onClick={save}>
         Save
       </Button>
     </section>

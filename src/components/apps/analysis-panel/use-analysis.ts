@@ -5,15 +5,15 @@ import type {
   AnalysisWorkflow,
   RuntimeDescription,
 } from '@/common/apps/analysis';
+import { withChanges } from '@/common/daemon/json-changes.pure';
 import { BLANK, firstValues, missingInput } from '@/src/components/apps/analysis-draft.pure';
+import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 export type AnalysisTab = 'run' | 'results' | 'history' | 'workflows';
 type Busy = 'saving' | 'running' | null;
 
-/** What was changed and not saved, by app, for whoever comes back to it. */
-const unfinished = new Map<string, Unfinished>();
-
+/** What was changed and not saved, for whoever comes back to it. */
 interface Unfinished {
   draft: AnalysisDraft;
   /** What the draft began as or was last saved as. */
@@ -35,7 +35,8 @@ export function useAnalysis(appId: string) {
   });
 
   const [tab, setTab] = useState<AnalysisTab>('run');
-  const left = unfinished.get(appId);
+  const place = `analysis ${appId}`;
+  const [left] = useState(() => JSON.parse(readDraft(place) || 'null') as Unfinished | null);
   const [draft, setDraft] = useState(left?.draft ?? BLANK);
   const [kept, setKept] = useState(left?.kept ?? BLANK);
   const [savedId, setSavedId] = useState(left?.savedId ?? null);
@@ -70,7 +71,11 @@ export function useAnalysis(appId: string) {
     if (draft.steps.length === 0) return setProblem('Add at least one script before saving this workflow.');
     setBusy('saving');
     setProblem(null);
-    const body = { ...draft, id: (!asNew && savedId) || undefined };
+    const id = (!asNew && savedId) || undefined;
+    // An agent may have changed the saved one meanwhile.
+    const now = id && (await call<{ workflows: AnalysisWorkflow[] }>({ path: `${path}/workflows` }));
+    const stored = now && now.ok ? now.data.workflows.find((workflow) => workflow.id === id) : undefined;
+    const body = { ...(stored ? withChanges(stored, kept, draft) : draft), id };
     const reply = await call<AnalysisWorkflow>({ path: `${path}/workflows`, method: 'POST', body });
     setBusy(null);
     if (!reply.ok || !reply.data)
@@ -113,9 +118,9 @@ export function useAnalysis(appId: string) {
 
   const dirty = draft !== kept;
   useEffect(() => {
-    if (dirty) unfinished.set(appId, { draft, kept, savedId, values });
-    else unfinished.delete(appId);
-  }, [appId, dirty, draft, kept, savedId, values]);
+    const unfinished: Unfinished = { draft, kept, savedId, values };
+    keepDraft(place, dirty ? JSON.stringify(unfinished) : '');
+  }, [place, dirty, draft, kept, savedId, values]);
 
   const known = runs.data?.runs ?? [];
   return {
