@@ -67,8 +67,7 @@ export function registerOwnChannels(localhostUrl: string): void {
   registerVoiceHudChannels(localhostUrl);
   registerApprovalHudChannels();
   setApprovalPresenter(approvalPresenter(localhostUrl));
-  outbox.onRefused = (reason) =>
-    createNotificationWindow(localhostUrl, 'Some of the team’s work couldn’t be saved', reason);
+  outbox.onRefused = (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason);
 }
 
 let daemonStart: Promise<void> | undefined;

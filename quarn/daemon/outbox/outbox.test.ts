@@ -51,6 +51,7 @@ const said = async () =>
 
 test.each<[string, Omit<Fault, 'id' | 'path'>]>([
   ['is busy', { status: 503 }],
+  ['stumbles', { status: 500 }],
   ['has had enough', { status: 429 }],
   ['breaks off before it has taken a record', { drop: true }],
   ['breaks off after that', { drop: true, carriesOut: true }],

@@ -58,8 +58,8 @@ const NAME = /"(record~[\da-f-]{36})"|record~[\da-f-]{36}/g;
 
 /** The cloud will take it later: it is busy, out of reach, or waits for a new sign-in. */
 const LATER: ReadonlySet<number> = new Set([401, 423, 429, 502, 503, 504]);
-/** After these it is certain that nothing was done. */
-const UNTOUCHED: ReadonlySet<number> = new Set([401, 423, 429]);
+/** How often something is tried that makes the cloud stumble: mostly that passes, but it may be the thing itself. */
+const TRIES_AFTER_FAULT = 5;
 
 export const mustWait = ({ ok, status }: UpstreamResult): boolean => !ok && LATER.has(status);
 
@@ -180,10 +180,10 @@ export class Outbox {
     for (const name of others) await this.named.get(name)?.taken;
     const errand: Errand = JSON.parse(this.fillIn(waiting.line));
     const road = this.roadOf(errand, waiting, lane);
-    for (let pause = FIRST_PAUSE_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
+    for (let tries = 1, pause = FIRST_PAUSE_MS; ; tries++, pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
       const delivery = this.deliveries.get(errand.kind);
       const result = (await delivery?.(errand.data as never, road).catch(failed)) ?? UNKNOWN;
-      lane.isStuck = mustWait(result);
+      lane.isStuck = mustWait(result) || (result.status === 500 && tries < TRIES_AFTER_FAULT);
       if (!lane.isStuck) return result;
       for (const one of lane.waiting) one.waitNoLonger();
       await sleep((!result.ok && result.retryAfterMs) || pause, undefined, { ref: false });
@@ -194,7 +194,7 @@ export class Outbox {
     const call: Road['call'] = async <T>(request: UpstreamRequest) => {
       const signal = AbortSignal.timeout(REQUEST_MS);
       const result = await this.cloud().call<T>({ ...request, account, signal });
-      waiting.isInDoubt ||= mustWait(result) && !UNTOUCHED.has(result.status);
+      waiting.isInDoubt ||= !result.ok && result.status >= 500;
       return result;
     };
     const create = async (request: UpstreamRequest, path = request.path) => {

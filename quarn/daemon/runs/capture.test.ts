@@ -22,7 +22,7 @@ type Sent = UpstreamRequest & { body?: any };
 let sent: Sent[];
 let refused: (request: UpstreamRequest) => boolean;
 async function call(request: UpstreamRequest) {
-  if (refused(request)) return { ok: false, status: 500, errorCode: 'upstream_error', errorMessage: 'no' };
+  if (refused(request)) return { ok: false, status: 400, errorCode: 'upstream_error', errorMessage: 'no' };
   sent.push(request);
   return { ok: true, status: 201, data: { id: `row${sent.length}` } };
 }
