@@ -6,7 +6,7 @@ import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { beginNoMore } from '@/quarn/daemon/routes/turn-start';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { endOwnLeftovers } from '@/quarn/daemon/runs/leftovers';
-import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
+import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { QuarnHostContext } from '@/quarn/daemon/server/types';
@@ -72,7 +72,7 @@ export async function stopQuarn(): Promise<void> {
 
 /** Agents that are ended without this would read as failed, and the steps they are on with them. */
 async function endAllRuns(): Promise<void> {
-  for (const { key } of listActiveRuns()) stopStructuredTurn(key);
+  leaveAllTurns();
   const until = Date.now() + RUNS_END_MS;
   while (listActiveRuns().length > 0 && Date.now() < until) await sleep(20);
 }

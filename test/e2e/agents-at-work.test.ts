@@ -197,10 +197,8 @@ test.each(['crash', 'quit'] as const)(
       return (data as { content: string }[] | undefined)?.map(({ content }) => content);
     };
     await expect.poll(() => said(finished)).toEqual(['Say it', ...words]);
-    const cut = ['Take long', 'Half of it.'];
-    await expect
-      .poll(() => said(broken))
-      .toEqual(end === 'crash' ? [...cut, expect.stringMatching(/^Interrupted/)] : cut);
+    const cut = ['Take long', 'Half of it.', expect.stringMatching(/^Interrupted: Brimlet was closed/)];
+    await expect.poll(() => said(broken)).toEqual(cut);
     const { jobs } = (await after({ path: 'jobs' })).data as { jobs: { runKey: string; status: string }[] };
     expect(Object.fromEntries(jobs.map(({ runKey, status }) => [runKey, status]))).toEqual({
       [finished]: 'completed',
@@ -325,7 +323,7 @@ test('a plan starts by itself only once it is written, says why it can’t start
   await app.screenshot('plan-not-started');
   app.cloud.faults.remove();
   await page.getByRole('button', { name: 'Open the task' }).click();
-  await page.getByRole('heading', { name: 'Blog' }).waitFor();
+  await page.getByRole('heading', { name: 'Blog', level: 1 }).waitFor();
   await app.quit();
   agents.remove();
 });

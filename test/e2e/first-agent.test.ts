@@ -38,7 +38,10 @@ test('a new person is led to a first agent, signs in to it, and sets up what it 
   }
   await press('Save answers');
 
-  await page.waitForURL('**/quarn/onboarding');
+  // Nothing here can work yet.
+  await page.getByRole('dialog', { name: 'Connect an agent' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.goto(new URL('/quarn/onboarding', page.url()).href);
   await page.getByRole('listitem', { name: 'Claude Code' }).getByText('Not installed').waitFor();
   await page.getByRole('listitem', { name: 'Codex' }).getByRole('button', { name: 'Connect' }).press('Enter');
   await press('Check authentication');

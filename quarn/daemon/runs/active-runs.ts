@@ -44,6 +44,8 @@ export interface ActiveRunSummary extends Omit<ActiveRun, 'sink' | 'autonomy' | 
 /** What a stop, the watchdog and the managed model's credit tell the turn. */
 export interface RunControl {
   stopped?: boolean;
+  /** Brimlet ends with it: what became of the turn is told at the next start, as after a crash. */
+  left?: boolean;
   timedOut?: 'idle' | 'ceiling';
   creditStopped?: boolean;
   /** The agent at work. */

@@ -169,6 +169,10 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   const { error, ...end } = ending;
   const { outcome, completionSummary } = end;
   const isCancelled = outcome === 'cancelled';
+  if (control.left) {
+    activeRuns.delete(key);
+    return end;
+  }
   await takeStock(turn);
   if (!isCancelled) await autoSyncFolder(turn, 'push');
   // What was done shows where it broke off; tasks and steps of a plan have a state of their own.
@@ -218,6 +222,14 @@ export const stopStructuredTurn: StopStructuredTurn = (key) => {
   refreshConsoleFeed();
   return true;
 };
+
+/** Ends all runs without a word, because Brimlet is closed. The next start says so, and plans go on from there. */
+export function leaveAllTurns(): void {
+  for (const [key, control] of controls) {
+    control.left = true;
+    stopStructuredTurn(key);
+  }
+}
 
 /** Ends everything that runs for a project; gives how many runs that were. */
 export function stopRunsForProject(projectId: string): number {

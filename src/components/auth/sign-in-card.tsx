@@ -19,6 +19,8 @@ export function SignInCard() {
   // Both forms show the same address: who picks the wrong one needn't type it again.
   const [email, setEmail] = useState('');
   const [hasAccount, setHasAccount] = useState(false);
+  /** Where the letter went that has to be opened first. */
+  const [letterTo, setLetterTo] = useState<string | null>(null);
 
   const show = (next: Tab, known = false) => {
     setHasAccount(known);
@@ -26,6 +28,7 @@ export function SignInCard() {
   };
   const signedUp = () => {
     toast.info('Please verify your email before signing in.', { duration: 7000 });
+    setLetterTo(email.trim());
     show('sign-in', true);
   };
 
@@ -41,6 +44,12 @@ export function SignInCard() {
           <TabsTrigger value="sign-up">Sign Up</TabsTrigger>
         </TabsList>
         <TabsContent value="sign-in">
+          {letterTo ? (
+            <p role="status" className="mb-4 rounded-md bg-muted px-3 py-2 text-muted-foreground">
+              We sent a letter to <b className="break-words font-medium text-foreground">{letterTo}</b>. Open
+              the link in it, then sign in here.
+            </p>
+          ) : null}
           <EmailSignIn email={email} onEmail={setEmail} hasAccount={hasAccount} />
           <p className="mt-5 text-center text-muted-foreground">
             Don’t have an account? <LinkButton onClick={() => show('sign-up')}>Sign up</LinkButton>

@@ -171,9 +171,11 @@ function ChannelView({
             onRunOnChange={runOn.setControl}
             onStop={channel.stop}
             onSend={channel.send}
+            question={asks.question}
             notices={
               <>
                 <NeedsYou
+                  byEnter={asks.question !== undefined}
                   questions={[...inTalk.map(({ ask }) => ask), ...asks.pendingAsks]}
                   onOpen={() => showQuestion(thread, channel.messages, inTalk[0])}
                 />

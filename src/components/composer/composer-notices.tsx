@@ -9,12 +9,22 @@ import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { isPosted, sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
+import type { ComposedMessage } from './send-target.pure';
 
 /** Above the text field: what waits for the owner, and what waits to be sent. */
 
 const OPEN_ANSWER = '[role="log"] fieldset:enabled:not([hidden]) [data-answer]';
 
-export function NeedsYou({ questions, onOpen }: { questions: readonly AgentAsk[]; onOpen: () => void }) {
+export function NeedsYou({
+  questions,
+  byEnter = false,
+  onOpen,
+}: {
+  questions: readonly AgentAsk[];
+  /** What is written below answers it. */
+  byEnter?: boolean;
+  onOpen: () => void;
+}) {
   const [first] = questions;
   if (!first) return null;
   const count = questions.length;
@@ -33,9 +43,19 @@ export function NeedsYou({ questions, onOpen }: { questions: readonly AgentAsk[]
       <span className="shrink-0 font-medium text-warning">
         {count > 1 ? `Needs you · ${count}` : 'Needs you'}
       </span>
-      <span className="truncate text-muted-foreground">{first.title || first.why || askTitle(first)}</span>
+      <span className="min-w-0 flex-1 truncate text-muted-foreground">
+        {first.title || first.why || askTitle(first)}
+      </span>
+      {byEnter ? <span className="shrink-0 text-faint">Enter answers it</span> : null}
     </button>
   );
+}
+
+/** What an agent waits to hear. */
+export interface OpenQuestion {
+  text: string;
+  /** False: it has been answered meanwhile. */
+  onAnswer: (message: ComposedMessage) => Promise<boolean>;
 }
 
 /** The owner put the plan off, and can have it back. */

@@ -13,6 +13,7 @@ import { TaskConnections } from '@/src/components/connections/task-connections';
 import { ErrorNote } from '@/src/components/kit';
 import { useCanvasSelection } from './canvas-selection';
 import { ComposerField, type ComposerFieldProps, type ComposerHandle } from './composer-field';
+import type { OpenQuestion } from './composer-notices';
 import { COMPOSER_BOX, ComposerToolbar } from './composer-toolbar';
 import type { PromptFile } from './prompt-files.pure';
 import { PromptInput, PromptInputProvider } from './prompt-input';
@@ -36,6 +37,8 @@ export interface TaskComposerProps extends ComposerFieldProps {
   onStop?: () => unknown;
   /** Sends the message. Its text and files come back into the field when this fails. */
   onSend: (message: ComposedMessage) => Promise<unknown>;
+  /** Takes the message in place of `onSend`, unless that is meant for somebody else. */
+  question?: OpenQuestion;
   /** Above the field. */
   notices?: ReactNode;
   /** Beside the agent picker. */
@@ -73,6 +76,7 @@ function ComposerForm({
   artifacts,
   locked = false,
   onSend,
+  question,
   notices,
   running,
   onStop,
@@ -90,7 +94,8 @@ function ComposerForm({
     try {
       if ('error' in message) throw new Error(message.error);
       clear();
-      await onSend(message);
+      const isAnswer = question && !message.target && (await question.onAnswer(message));
+      if (!isAnswer) await onSend(message);
     } catch (failure) {
       if (selection) select(selection);
       setError((failure as Error).message || 'That couldn’t be sent. Try again.');
@@ -111,7 +116,7 @@ function ComposerForm({
       <ComposerField
         ref={ref}
         projectId={projectId}
-        placeholder={placeholder}
+        placeholder={question ? `Answer “${question.text}”` : placeholder}
         teammates={teammates}
         folder={folder}
         artifacts={artifacts}

@@ -1,7 +1,7 @@
 'use client';
 
 import { ArrowRight } from 'lucide-react';
-import { usePathname, useRouter } from 'next/navigation';
+import { usePathname } from 'next/navigation';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import {
@@ -10,9 +10,9 @@ import {
   saveQuestionnaire,
   skipQuestionnaire,
 } from '@/src/actions/organizations';
-import { useOnceKnown } from '@/src/components/agents/use-default-model';
+import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
+import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { Button, Input, Modal, Textarea } from '@/src/components/kit';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { type ChoiceStep, isComplete, OTHER, QUESTIONNAIRE } from './questionnaire-steps';
 
@@ -31,6 +31,15 @@ export function FirstRunQuestionnaire() {
   const onHome = usePathname() === '/home';
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   const [asked, setAsked] = useState<{ known: QuestionnaireAnswers; again: boolean } | null>(null);
+  const [hasTold, setHasTold] = useState(false);
+  const { resolved, connected } = useLocalAgents({ enabled: asked !== null || hasTold });
+  const { setUp, dialog } = useAgentSetup();
+  // Whoever has told what they want to do needs an agent that does it.
+  useEffect(() => {
+    if (!hasTold || !resolved) return;
+    setHasTold(false);
+    if (connected.length === 0) setUp();
+  }, [hasTold, resolved, connected, setUp]);
 
   useEffect(() => {
     if (!onHome || !organizationId) return;
@@ -55,8 +64,15 @@ export function FirstRunQuestionnaire() {
     };
   }, [onHome, organizationId]);
 
-  if (!asked) return null;
-  return <Questions {...asked} organizationId={organizationId} onClose={() => setAsked(null)} />;
+  if (!asked) return dialog;
+  return (
+    <Questions
+      {...asked}
+      organizationId={organizationId}
+      onClose={() => setAsked(null)}
+      onSaved={() => setHasTold(!asked.again)}
+    />
+  );
 }
 
 function Questions({
@@ -64,16 +80,15 @@ function Questions({
   again,
   organizationId,
   onClose,
+  onSaved,
 }: {
   known: QuestionnaireAnswers;
   /** They were answered or skipped before: leaving them changes nothing. */
   again: boolean;
   organizationId: string;
   onClose: () => void;
+  onSaved: () => void;
 }) {
-  const { data: agents, loading } = useQuarnFetch<{ needsOnboarding: boolean }>('/local-agents');
-  const needsAgent = useOnceKnown(loading ? null : (agents?.needsOnboarding ?? false));
-  const router = useRouter();
   const [answers, setAnswers] = useState(known);
   const [at, setAt] = useState(0);
   const [busy, setBusy] = useState(false);
@@ -92,10 +107,8 @@ function Questions({
     const description = answers.description?.trim() || undefined;
     try {
       await saveQuestionnaire(organizationId, { ...answers, description });
-      // Whoever has told what they want to do needs an agent that does it.
-      const leads = !again && (await needsAgent().catch(() => false));
       onClose();
-      if (leads) router.push('/quarn/onboarding');
+      onSaved();
     } catch {
       toast.error('Unable to save questionnaire');
       setBusy(false);

@@ -129,6 +129,7 @@ export function AppStudio({
       onRunOnChange={runOn.setControl}
       onStop={talk.stop}
       onSend={sendWritten}
+      question={asks.question}
       controls={
         <>
           <AppAutonomyPicker value={autonomy} onChange={setAutonomy} />

@@ -89,7 +89,11 @@ export function StudioAssistant({
         empty={<FirstWords projectId={projectId} app={app} />}
       />
       <div className="shrink-0 space-y-2 px-3 pb-3">
-        <NeedsYou questions={asks.pendingAsks.toReversed()} onOpen={() => thread.current?.scrollToBottom()} />
+        <NeedsYou
+          questions={asks.pendingAsks.toReversed()}
+          byEnter={asks.question !== undefined}
+          onOpen={() => thread.current?.scrollToBottom()}
+        />
         {talk.running ? null : (
           <UndoOffer steps={talk.steps} loadStep={talk.loadStep} cwd={cwd} onRestored={onRestored} />
         )}

@@ -169,7 +169,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
   const activeIds = useMemo(() => new Set(activeSteps), [activeSteps]);
   const say = (text: string, more?: Partial<TurnOptions>) =>
     talk.send({ text, mentions: [] }, more).catch(keepUnsent(composer, text));
-  const { pendingAsks, onAnswerAsk, renderAsks, onCreateApp } = useAsks({
+  const { pendingAsks, question, onAnswerAsk, renderAsks, onCreateApp } = useAsks({
     place: task?.conversationId ? { conversationId: task.conversationId } : null,
     live,
     steps: talk.steps,
@@ -334,10 +334,11 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             running={talk.running}
             onStop={talk.stop}
             onSend={talk.send}
+            question={question}
             controls={<AutonomyPicker value={autonomy} onChange={setAutonomy} />}
             notices={
               <>
-                <NeedsYou questions={questions} onOpen={openQuestion} />
+                <NeedsYou questions={questions} byEnter={question !== undefined} onOpen={openQuestion} />
                 {task && isParked(task) ? (
                   <ParkedPlan filing={filing} onApprove={() => decide('approved')} />
                 ) : null}

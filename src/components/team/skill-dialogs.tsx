@@ -23,6 +23,7 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 export function AddSkillPicker({
   installed,
   taken,
+  chosen = [],
   roleLabel,
   onAdd,
   onLookInside,
@@ -30,13 +31,15 @@ export function AddSkillPicker({
 }: {
   installed: readonly string[];
   taken: readonly string[];
+  /** Ticked from the start. */
+  chosen?: readonly string[];
   roleLabel: string;
   onAdd: (skills: string[]) => void;
   onLookInside: (skill: string) => void;
   onClose: () => void;
 }) {
   const [search, setSearch] = useState('');
-  const [ticked, setTicked] = useState<readonly string[]>([]);
+  const [ticked, setTicked] = useState(chosen);
   const wanted = search.trim().toLowerCase();
   const shown = installed
     .filter((name) => name.toLowerCase().includes(wanted))
@@ -175,7 +178,8 @@ export function InstallSkillDialog({
   onClose,
 }: {
   projectDir: string;
-  onInstalled: () => void;
+  /** Goes on from here. */
+  onInstalled: () => Promise<void>;
   onClose: () => void;
 }) {
   const form = useId();
@@ -195,11 +199,8 @@ export function InstallSkillDialog({
       method: 'POST',
       body: { ...source, projectDir },
     });
+    if (reply.ok && reply.data?.success) return onInstalled();
     setBusy(false);
-    if (reply.ok && reply.data?.success) {
-      onInstalled();
-      return onClose();
-    }
     setError(reply.error?.message || reply.data?.error || 'The skill couldn’t be installed. Try again.');
   };
   return (

@@ -4,7 +4,7 @@ import { Plus, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { Button, Chip, cn } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AddSkillPicker, InstallSkillDialog, SkillPreview } from './skill-dialogs';
 
 export interface InstalledSkills {
@@ -53,7 +53,20 @@ export function SkillsSection({
 }) {
   const [open, setOpen] = useState<'add' | 'install' | null>(null);
   const [shown, setShown] = useState<string | null>(null);
+  const [fresh, setFresh] = useState<readonly string[]>([]);
+  const call = useQuarnAction();
   const { names, projectDir, reload } = installed;
+  /** Whoever fetches one from here wants it for this role. */
+  const offer = async () => {
+    const { data } = await call<{ skills: string[] }>({ path: '/skills', query: { projectDir } });
+    reload();
+    setFresh(data?.skills.filter((name) => !names.includes(name)) ?? []);
+    setOpen('add');
+  };
+  const close = () => {
+    setFresh([]);
+    setOpen(null);
+  };
   return (
     <Section title="Skills" hint="Guides that it can read when a task calls for one.">
       <div className={cn('flex flex-wrap items-center gap-1.5', skills.length === 0 && '-ml-2')}>
@@ -86,14 +99,15 @@ export function SkillsSection({
         <AddSkillPicker
           installed={names}
           taken={skills}
+          chosen={fresh}
           roleLabel={label}
           onAdd={(added) => onChange([...skills, ...added])}
           onLookInside={setShown}
-          onClose={() => setOpen(null)}
+          onClose={close}
         />
       ) : null}
       {open === 'install' ? (
-        <InstallSkillDialog projectDir={projectDir} onInstalled={reload} onClose={() => setOpen(null)} />
+        <InstallSkillDialog projectDir={projectDir} onInstalled={offer} onClose={close} />
       ) : null}
       {shown ? <SkillPreview name={shown} projectDir={projectDir} onClose={() => setShown(null)} /> : null}
     </Section>

@@ -23,6 +23,7 @@ import { WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { channelTurnPath } from '@/src/components/composer/task-send';
 import { questionFromAsk } from '@/src/components/conversation/questions/ask-questions.pure';
+import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
 import { visibleContent } from '@/src/components/conversation/thread/turns.pure';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
@@ -85,7 +86,7 @@ function Channel({
   draft,
   onDraft,
 }: Draft & { projectId: string; channelId: string; name: string }) {
-  const { messages, loading, error, reload, running, send, stop } = useChannel(projectId, channelId);
+  const { messages, steps, loading, error, reload, running, send, stop } = useChannel(projectId, channelId);
   const waiting = useWaitingMessages(channelTurnPath(channelId));
   const end = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -104,12 +105,15 @@ function Channel({
   const putBack = (text: string) => onDraft((written) => [text, written].filter(Boolean).join('\n'));
   const say = async (text: string, replies?: AskReply[]) => {
     try {
-      await send({ text, mentions: [] }, replies);
+      const message = { text, mentions: [] };
+      if (!replies && (await question?.onAnswer(message))) return;
+      await send(message, replies);
     } catch (thrown) {
       putBack(text);
       toast.error((thrown as Error).message);
     }
   };
+  const { question } = useAsks({ place: { channelId }, live: running, steps, projectId, onSend: say });
   const submit = (event: FormEvent | KeyboardEvent) => {
     event.preventDefault();
     const text = draft.trim();
@@ -143,12 +147,15 @@ function Channel({
       </div>
       <form onSubmit={submit} className="-mx-4 -mb-4 sticky bottom-0 border-t bg-raised px-4 py-3">
         <WaitingMessages messages={waiting} onTakeBack={putBack} textOnly />
+        {question ? (
+          <p className="truncate pb-1.5 text-muted-foreground text-xs">Enter answers “{question.text}”</p>
+        ) : null}
         <div className="flex items-end gap-2">
           <Textarea
             ref={field}
             rows={1}
             aria-label="Message"
-            placeholder={`Write to your team in #${name}`}
+            placeholder={question ? 'Your answer' : `Write to your team in #${name}`}
             className="max-h-32 min-h-8"
             value={draft}
             onChange={({ target }) => onDraft(target.value)}

@@ -68,6 +68,9 @@ export function questionFromAsk(ask: AgentAsk): AskQuestion {
   };
 }
 
+/** Whether any words answer it. A yes or no is decided by its buttons: a remark beside it would count as a no. */
+export const takesWords = ({ kind }: AgentAsk): boolean => kind === 'question' || kind === 'choice';
+
 function subjectOf({ command, cwd, path, url }: AgentAsk): string | undefined {
   const parts = [command, command && cwd && `In folder: ${cwd}`, path, url].filter(Boolean);
   return parts.length > 0 ? visibleText(parts.join('\n')) : undefined;

@@ -4,13 +4,15 @@ import { useCallback, useEffect, useMemo } from 'react';
 import { toast } from 'sonner';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
+import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { type AskReply, type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
+import type { OpenQuestion } from '@/src/components/composer/composer-notices';
 import type { AskAnswer, TaskThreadProps } from '@/src/components/conversation/thread/types';
 import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AgentAsksForm } from './agent-asks-form';
-import { secretGiven } from './ask-questions.pure';
+import { questionFromAsk, secretGiven, takesWords } from './ask-questions.pure';
 import { respondToRequest } from './requests/request-routing';
 
 const LIVE_MS = 2_000;
@@ -56,6 +58,22 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
     },
     [call, reload],
   );
+
+  const [only, ...others] = pendingAsks;
+  /** While one question waits for words, what is written into the talk answers it. */
+  const question: OpenQuestion | undefined =
+    only && others.length === 0 && takesWords(only)
+      ? {
+          text: questionFromAsk(only).prompt,
+          onAnswer: async ({ text, mentions }) => {
+            const answer = [text, ...fileMentionLines(mentions)].join('\n');
+            const outcome = await respondToRequest(call, only.id, answer);
+            reload();
+            if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);
+            return outcome.ok;
+          },
+        }
+      : undefined;
 
   /** A secret goes into its app's settings on this computer; nothing else ever sees it. */
   const keepSecret = useCallback(
@@ -107,5 +125,5 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
           })}
     />
   );
-  return { pendingAsks, onAnswerAsk, renderAsks, onCreateApp };
+  return { pendingAsks, question, onAnswerAsk, renderAsks, onCreateApp };
 }
