@@ -12,6 +12,7 @@ import {
   pythonExecutable,
   systemRuntimeEnv,
 } from './project-runtime';
+import { unfinishedFolders } from './unfinished-folders';
 
 export type Runtime = 'node' | 'python';
 
@@ -53,8 +54,8 @@ const MAX_LOG = 4_000;
 const TUNNEL_PACKAGE = '@expo/ngrok';
 
 /**
- * Installs what the folder's manifest names, unless that is there already. With `requireBin`, `node_modules` only counts
- * when that program is in it: an install that was broken off leaves the folder behind.
+ * Installs what the folder's manifest names, unless that is there already. An install that was broken off leaves a
+ * `node_modules` behind that doesn't count; with `requireBin`, neither does one without that program.
  */
 export const ensureDependencies = (cwd: string, options: InstallOptions = {}): Promise<InstallResult> =>
   queue(resolve(cwd), () => install(cwd, options));
@@ -65,6 +66,8 @@ interface InstallOptions {
   onOutput?(text: string): void;
 }
 
+const brokenOff = unfinishedFolders('broken-off-installs');
+
 // A start and a check may ask at one moment, and two installs in one folder spoil each other.
 const queue = serialQueue();
 
@@ -72,7 +75,7 @@ async function install(cwd: string, options: InstallOptions): Promise<InstallRes
   const { requireBin } = options;
   try {
     if (existsSync(join(cwd, 'package.json'))) {
-      const isComplete = !requireBin || binInstalled(cwd, requireBin);
+      const isComplete = (!requireBin || binInstalled(cwd, requireBin)) && !(await brokenOff.has(cwd));
       if (isComplete && existsSync(join(cwd, 'node_modules'))) return { ran: false, ok: true };
       return await withPackageManager(cwd, ['install'], options);
     }
@@ -170,14 +173,19 @@ async function runInstall(
   { signal, onOutput }: InstallOptions = {},
 ): Promise<Pick<InstallResult, 'ran' | 'ok' | 'log'>> {
   let log = '';
+  let isStopped = false;
   try {
+    await brokenOff.note(cwd, true);
     const child = await spawnDevProcess(command, args, { cwd, env: systemRuntimeEnv() });
     child.onOutput((text) => {
       log = (log + text).slice(-MAX_LOG);
       onOutput?.(text);
     });
     const ok = await new Promise<boolean>((done) => {
-      const stop = () => void child.kill().then(() => done(false));
+      const stop = () => {
+        isStopped = true;
+        void child.kill().then(() => done(false));
+      };
       const timer = setTimeout(stop, INSTALL_TIMEOUT_MS);
       if (signal?.aborted) stop();
       signal?.addEventListener('abort', stop, { once: true });
@@ -187,6 +195,7 @@ async function runInstall(
         done(child.exitCode() === 0);
       });
     });
+    if (!isStopped) await brokenOff.note(cwd, false);
     return { ran: true, ok, log };
   } catch (error) {
     return { ran: false, ok: false, log: (error as Error).message };

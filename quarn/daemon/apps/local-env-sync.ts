@@ -1,9 +1,8 @@
 import { registerSecret, SENSITIVE_KEY } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
-import { brimletFile } from '@/system/home-paths';
-import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import { type EnvUpdate, hasLocalEnvFile, writeAppEnv } from './env-file';
+import { unfinishedFolders } from './unfinished-folders';
 
 export interface EnvSyncOptions {
   upstream: UpstreamLike;
@@ -31,18 +30,12 @@ interface CloudValue {
   hasPreviewOverride?: boolean;
 }
 
-/** The folders that still lack settings which couldn't be read. */
-const incompleteFile = () => brimletFile('incomplete-env.json');
+/** They still lack settings that couldn't be read. */
+const incomplete = unfinishedFolders('incomplete-env');
 
 /** Whether an app's folder is to get the settings that the cloud has: it never did, or not all of them. */
 export const lacksCloudEnv = async (folder: string): Promise<boolean> =>
-  !hasLocalEnvFile(folder) || Boolean((await readJsonFile<string[]>(incompleteFile()))?.includes(folder));
-
-const rememberIncomplete = (folder: string, isIncomplete: boolean) =>
-  updateJsonFile<string[]>(incompleteFile(), (folders = []) => [
-    ...folders.filter((other) => other !== folder),
-    ...(isIncomplete ? [folder] : []),
-  ]);
+  !hasLocalEnvFile(folder) || (await incomplete.has(folder));
 
 /**
  * Copies the app's settings in the cloud into its folder, so that it runs here without another step. The values only reach
@@ -52,7 +45,7 @@ export async function syncCloudEnvToLocal(options: EnvSyncOptions): Promise<EnvS
   const result = await sync(options);
   const isIncomplete = !result.ok || result.unread.length > 0;
   if (isIncomplete || (await lacksCloudEnv(options.localPath)))
-    await rememberIncomplete(options.localPath, isIncomplete).catch(() => {});
+    await incomplete.note(options.localPath, isIncomplete);
   return result;
 }
 

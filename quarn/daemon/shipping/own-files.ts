@@ -1,6 +1,6 @@
 import { accessSync, constants, existsSync } from 'node:fs';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
-import { dirname, join, relative, resolve } from 'node:path';
+import { join, relative, resolve } from 'node:path';
+import { changeUserFile } from '@/quarn/cli/user-file';
 import { NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import type { RunResult } from '@/system/run-process';
@@ -97,18 +97,19 @@ export async function keepLocalFilesOut(folder: string): Promise<void> {
 /** Also for an agent that commits everything by itself. */
 export async function ignoreLocalFiles(folder: string): Promise<void> {
   const { ok, stdout } = await git(folder, ['rev-parse', '--git-path', 'info/exclude']);
-  if (ok) await writeExcludes(resolve(folder, stdout.trim())).catch(() => {});
+  if (!ok) return;
+  try {
+    changeUserFile(resolve(folder, stdout.trim()), withOurExcludes);
+  } catch {
+    // A file that can't be read or written stays as it is.
+  }
 }
 
-async function writeExcludes(file: string): Promise<void> {
-  const before = await readFile(file, 'utf8').catch(() => '');
+function withOurExcludes(before: string): string {
   // Ours ends at an empty line: what stands before and behind it is the owner's.
   const [above = '', ...ours] = before.split(EXCLUDE_HEADER);
   const below = ours.map((text) => /\n\r?\n([\s\S]*)$/.exec(text)?.[1] ?? '').join('');
   const theirs = above.trimEnd();
   const block = [EXCLUDE_HEADER, ...NEVER_BUNDLE].join('\n');
-  const after = `${theirs && `${theirs}\n\n`}${block}\n\n${below}`;
-  if (after === before) return;
-  await mkdir(dirname(file), { recursive: true });
-  await writeFile(file, after);
+  return `${theirs && `${theirs}\n\n`}${block}\n\n${below}`;
 }

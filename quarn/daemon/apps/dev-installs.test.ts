@@ -1,0 +1,28 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { ensureDependencies } from './dev-installs';
+
+const home = mkdtempSync(join(tmpdir(), 'dev-installs-'));
+beforeAll(() => void vi.stubEnv('HOME', home));
+afterAll(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test('an install that was broken off is done again, and one that ended is not', async () => {
+  const cwd = mkdtempSync(join(home, 'app-'));
+  const manifest = (scripts: Record<string, string>) =>
+    writeFileSync(join(cwd, 'package.json'), JSON.stringify({ name: 'shop', scripts }));
+  manifest({ preinstall: `node -e "fs.mkdirSync('node_modules'); setTimeout(() => {}, 60000)"` });
+  const stop = new AbortController();
+  const first = ensureDependencies(cwd, { signal: stop.signal });
+  await vi.waitUntil(() => existsSync(join(cwd, 'node_modules')), { timeout: 20_000 });
+  stop.abort();
+  expect(await first).toMatchObject({ ran: true, ok: false });
+
+  manifest({});
+  expect(await ensureDependencies(cwd)).toMatchObject({ ran: true, ok: true });
+  expect(await ensureDependencies(cwd)).toEqual({ ran: false, ok: true });
+}, 60_000);
