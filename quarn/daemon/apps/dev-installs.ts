@@ -4,6 +4,7 @@ import { dirname, join, resolve } from 'node:path';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
 import { serialQueue } from '@/system/serial-queue';
+import { unfinishedFolders } from '@/system/unfinished-folders';
 import { spawnDevProcess } from './dev-process';
 import {
   commandExists,
@@ -12,7 +13,6 @@ import {
   pythonExecutable,
   systemRuntimeEnv,
 } from './project-runtime';
-import { unfinishedFolders } from './unfinished-folders';
 
 export type Runtime = 'node' | 'python';
 

@@ -1,8 +1,8 @@
 import { registerSecret, SENSITIVE_KEY } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { unfinishedFolders } from '@/system/unfinished-folders';
 import { type EnvUpdate, hasLocalEnvFile, writeAppEnv } from './env-file';
-import { unfinishedFolders } from './unfinished-folders';
 
 export interface EnvSyncOptions {
   upstream: UpstreamLike;

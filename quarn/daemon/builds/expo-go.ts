@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream, existsSync } from 'node:fs';
 import { mkdir, readFile, rename, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
@@ -161,7 +161,7 @@ async function fetchClient(job: ExpoGoInstall, url: string, report: () => void):
     try {
       await download(job, url, part, report);
       await rm(home, { recursive: true, force: true });
-      if (platform === 'ios') await unpack(part, path, home);
+      if (platform === 'ios') await unpack(part, path);
       else await rename(part, path);
     } finally {
       await rm(part, { force: true });
@@ -192,11 +192,17 @@ async function download(job: ExpoGoInstall, url: string, part: string, report: (
 }
 
 /** The archive holds what belongs into the bundle, without the bundle around it. */
-async function unpack(archive: string, bundle: string, home: string): Promise<void> {
-  await mkdir(bundle, { recursive: true });
-  const result = await runProcess('tar', ['-xzf', archive, '-C', bundle], { timeoutMs: 5 * 60_000 });
-  if (result.ok && existsSync(join(bundle, 'Info.plist'))) return;
-  await rm(home, { recursive: true, force: true });
+async function unpack(archive: string, bundle: string): Promise<void> {
+  // Half of a bundle would pass for it at the next start.
+  const half = `${archive}.d`;
+  await rm(half, { recursive: true, force: true });
+  await mkdir(half);
+  const result = await runProcess('tar', ['-xzf', archive, '-C', half], { timeoutMs: 5 * 60_000 });
+  if (result.ok && existsSync(join(half, 'Info.plist'))) {
+    await mkdir(dirname(bundle), { recursive: true });
+    return rename(half, bundle);
+  }
+  await rm(half, { recursive: true, force: true });
   const reason = result.error?.message ?? result.stderr.trim();
   throw new Error((!result.ok && reason) || "the downloaded Expo Go didn't look like an app bundle");
 }

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { unfinishedFolders } from '@/system/unfinished-folders';
 import { installList, PACK_ROLES, type PackEntry } from './skill-packs';
 import { installSkill } from './skills-command';
 import { discoverSkills } from './skills-store';
@@ -29,6 +30,9 @@ interface PackSkill extends Pick<PackEntry, 'skill' | 'publisher' | 'reason'> {
 
 const MAX_ERROR_CHARS = 300;
 
+/** A skill that was copied by half looks like one. */
+const brokenOff = unfinishedFolders('broken-off-skills');
+
 /** By folder, as its caller wrote it. */
 const progress = new Map<string, PackProgress>();
 
@@ -45,7 +49,9 @@ export async function startPackInstall(projectDir: string): Promise<PackProgress
   const own: PackProgress = { status: 'running', projectDir, startedAt: Date.now(), skills };
   progress.set(projectDir, own);
   const present = await discoverSkills(projectDir);
-  for (const entry of skills) if (present.includes(entry.skill)) entry.state = 'present';
+  for (const entry of skills)
+    if (present.includes(entry.skill) && !(await brokenOff.has(join(projectDir, entry.skill))))
+      entry.state = 'present';
   void install(own, wanted);
   return own;
 }
@@ -56,7 +62,9 @@ async function install(own: PackProgress, wanted: readonly PackEntry[]): Promise
   for (const [i, { repo, skill }] of wanted.entries()) {
     const entry = skills[i]!;
     if (entry.state === 'present') continue;
+    await brokenOff.note(join(cwd, skill), true);
     const result = await installSkill({ repo, skill, cwd, global: false });
+    if (result.success) await brokenOff.note(join(cwd, skill), false);
     entry.state = result.success ? 'installed' : 'failed';
     if (!result.success) {
       entry.error = result.error || result.output.slice(0, MAX_ERROR_CHARS) || 'Install failed.';

@@ -1,5 +1,5 @@
-import { brimletFile } from '@/system/home-paths';
-import { readJsonFile, updateJsonFile } from '@/system/json-file';
+import { brimletFile } from './home-paths';
+import { readJsonFile, updateJsonFile } from './json-file';
 
 /** Folders in which something was begun and not ended. They are known after a start, too: it may have ended with the app. */
 export function unfinishedFolders(name: string) {
