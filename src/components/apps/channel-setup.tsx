@@ -3,6 +3,7 @@
 import { Check, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button, CopyButton, cn, ErrorNote, Field, Mono, Spinner, ValueInput } from '@/src/components/kit';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 export interface SetupStep {
@@ -101,6 +102,7 @@ function CredentialForm({
     Object.entries(typed).flatMap(([key, value]) => (value.trim() ? [[key, value.trim()]] : [])),
   );
   const complete = Object.keys(values).length > 0;
+  useUnsaved('keys', complete);
   const save = async () => {
     setSaving(true);
     setError(null);

@@ -11,6 +11,7 @@ import {
   updateAiAutomationTrigger,
 } from '@/src/actions/automations';
 import { Button, ConfirmDialog, CopyButton, Spinner, ValueInput } from '@/src/components/kit';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { type ChatAppSecretField, chatAppOf } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
 import { hasCredential, withCredential } from './chat-apps.pure';
@@ -143,6 +144,7 @@ function SecretInput({
   onCancel: () => void;
 }) {
   const [value, setValue] = useState('');
+  useUnsaved('keys', value !== '');
   const [busy, setBusy] = useState(false);
   const save = async () => {
     setBusy(true);

@@ -73,8 +73,8 @@ export function useAnalysis(appId: string) {
     setProblem(null);
     const id = (!asNew && savedId) || undefined;
     // An agent may have changed the saved one meanwhile.
-    const now = id && (await call<{ workflows: AnalysisWorkflow[] }>({ path: `${path}/workflows` }));
-    const stored = now && now.ok ? now.data.workflows.find((workflow) => workflow.id === id) : undefined;
+    const now = await call<{ workflows: AnalysisWorkflow[] }>({ path: `${path}/workflows` });
+    const stored = now.ok && now.data.workflows.find((workflow) => workflow.id === id);
     const body = { ...(stored ? withChanges(stored, kept, draft) : draft), id };
     const reply = await call<AnalysisWorkflow>({ path: `${path}/workflows`, method: 'POST', body });
     setBusy(null);

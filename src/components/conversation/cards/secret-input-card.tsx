@@ -4,6 +4,7 @@ import { Eye, EyeOff, KeyRound, ShieldCheck } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { Button, Field, Mono, StatusPill, ValueInput } from '@/src/components/kit';
+import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { flag, maybe, record, records, text } from './card-data.pure';
 import {
   CardLink,
@@ -115,6 +116,7 @@ function SecretForm({
 }) {
   // A secret stays nowhere but in its field.
   const [value, setValue] = useState('');
+  useUnsaved('keys', value !== '');
   const [shown, setShown] = useState(false);
   const [error, setError] = useState('');
   const { pending, answer } = useAnswer(onAction);
