@@ -14,7 +14,11 @@ const waiting = join(home, '.brimlet/outbox');
 
 vi.setConfig({ testTimeout: 120_000 });
 
+const folder = join(home, 'brimlet/work/shop');
+
 beforeAll(async () => {
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId }));
   agents = fakeAgents();
   await outbox.open(waiting, { isAlone: true });
 });
@@ -33,9 +37,6 @@ const numbers = Array.from({ length: 10 }, (_, i) => i + 1);
 type Row = Record<string, string>;
 
 test('what an agent says and does stands in its talk once, whole and in order, whatever the cloud does', async () => {
-  const folder = join(home, 'brimlet/work/shop');
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId }));
   const pace = String((outages.length * OUTAGE_MS) / numbers.length / 1000);
   agents.turn(
     'claude',
@@ -91,6 +92,41 @@ test('what an agent says and does stands in its talk once, whole and in order, w
   expect(artifacts.filter(({ ref_type }) => ref_type === 'file_edit').map(({ title }) => title)).toEqual(
     files,
   );
+});
+
+test('a plan is worked through once, step by step, whatever the cloud does', async () => {
+  const { computer } = account;
+  const plan = await computer('POST /quarn/project-tasks', { title: 'Online shop' });
+  for (const title of ['Bake', 'Sell']) {
+    const step = { title, role: 'web', parentTaskId: plan.id, scopePaths: ['src'] };
+    await computer('POST /quarn/project-tasks', step);
+    agents.turn('claude', [run('sleep 1'), write(`${title}.md`, '# Done'), say(`${title}: done.`)], {
+      when: title,
+    });
+  }
+  await computer(`POST /quarn/project-tasks/${plan.id}/approval`, { decision: 'approved' });
+  const body = { conversationId: plan.conversation_id, cwd: folder };
+  const { data } = (await daemon.post(`/v1/project-tasks/${plan.id}/dispatch`, body)).body;
+  expect(data.started).toHaveLength(1);
+  for (const outage of outages) {
+    const { id } = cloud.faults.add({ path: '*', ...outage });
+    await sleep(OUTAGE_MS);
+    cloud.faults.remove(id);
+  }
+  const read = () => computer(`GET /quarn/project-tasks/${plan.id}`);
+  await vi.waitFor(async () => expect((await read()).status).toBe('ready'), 90_000);
+  await vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]), 60_000);
+  expect((await read()).subtasks).toMatchObject([
+    { status: 'ready', result_summary: 'Bake: done.' },
+    { status: 'ready', result_summary: 'Sell: done.' },
+  ]);
+  const runs: Row[] = await computer(`GET /quarn/project-subtasks/tasks/${plan.id}/runs`);
+  expect(runs.map(({ status }) => status)).toEqual(['passed', 'passed']);
+  const { data: steps } = await account.page(`GET /conversations/${plan.conversation_id}/steps`);
+  expect(steps.filter(({ status }: Row) => status !== 'completed')).toEqual([]);
+  expect(steps.filter(({ type }: Row) => type === 'file_edit')).toHaveLength(2);
+  const said: Row[] = await account.page(`GET /conversations/${plan.conversation_id}/messages`);
+  expect(said.filter(({ content }) => /: done\.$/.test(content ?? ''))).toHaveLength(2);
 });
 
 test('what was spoken is written down once, also when the cloud loses its answers', async () => {

@@ -96,7 +96,8 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
     async onRunEnd(outcome) {
       const left = [...traced];
       traced.clear();
-      for (const [stepId, owner] of left) await owner.settle(stepId, { status: settledStatus(outcome) });
+      const status = settledStatus(outcome);
+      await Promise.all(left.map(([stepId, owner]) => owner.settle(stepId, { status })));
     },
 
     lastMessageId: () => lastMessage,

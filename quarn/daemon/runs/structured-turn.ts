@@ -178,7 +178,6 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   // What was done shows where it broke off; tasks and steps of a plan have a state of their own.
   else if (!turn.worked && !opts.subtaskId && !opts.taskId)
     await tellEnd(turn, 'Stopped before anything was done.');
-  await sink.onRunEnd?.(outcome, outcome === 'failed' ? error?.summary : undefined);
   if (turn.managed) {
     const reason = settleFinishReason({ stopped: control.stopped, errorText: error, code: 0 });
     void turn.managed.settle(reason);
@@ -187,7 +186,9 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   const why = isCancelled
     ? 'Stopped by the owner.'
     : [error?.summary, error?.detail].filter(Boolean).join('\n');
+  // Handed over together: whatever happens from here on, the turn has ended.
   await Promise.all([
+    sink.onRunEnd?.(outcome, outcome === 'failed' ? error?.summary : undefined),
     markJobStatus(job, key, JOB_STATUS[outcome], why || undefined),
     trace?.finish(outcome === 'completed' ? 'passed' : 'failed', completionSummary ?? (why || null)),
   ]);
