@@ -14,7 +14,7 @@ import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respon
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { fillAppFolder } from '@/quarn/daemon/shipping/tracked-sync';
 import { passApp } from './apps';
-import { ownProject, passScope } from './record-scope';
+import { ownProject, passFolder, passScope } from './record-scope';
 
 type Answer = (request: IncomingMessage, response: ServerResponse, context: RouteContext) => Promise<unknown>;
 
@@ -78,6 +78,7 @@ async function prepare(request: IncomingMessage, response: ServerResponse, conte
   const [projectId, webAppId] = [firstText(body.projectId), firstText(body.webAppId)];
   if (!projectId || !webAppId) return refuseUnnamed(response);
   const localPath = firstText(body.localPath);
+  if (!(await passFolder(response, context, localPath))) return;
   const app = {
     projectId,
     projectName: firstText(body.projectName),
@@ -103,6 +104,7 @@ async function seed(request: IncomingMessage, response: ServerResponse, context:
   const cwd = firstText(body.localPath);
   if (!cwd || !isAbsolute(cwd)) return sendError(response, 'bad_request', 'localPath is required.');
   if (appFolderOwner(cwd) !== webAppId) return refuseUnmarked(response);
+  if (!(await passFolder(response, context, cwd))) return;
   try {
     const app = { projectId, webAppId, cwd };
     const filling = fillAppFolder(context, app, body.requireSource === true);
@@ -114,7 +116,7 @@ async function seed(request: IncomingMessage, response: ServerResponse, context:
   }
 }
 
-async function install(request: IncomingMessage, response: ServerResponse) {
+async function install(request: IncomingMessage, response: ServerResponse, context: RouteContext) {
   if (await refuseUnreadableBody(request, response)) return;
   const localPath = firstText((await readFields(request)).localPath);
   if (!localPath || !isAbsolute(localPath)) {
@@ -122,6 +124,7 @@ async function install(request: IncomingMessage, response: ServerResponse) {
   }
   // An install runs scripts of the folder, so only in one that Brimlet marked itself.
   if (!appFolderOwner(localPath)) return refuseUnmarked(response);
+  if (!(await passFolder(response, context, localPath))) return;
   sendData(response, installAnswer(await ensureDependencies(localPath)));
 }
 
@@ -152,6 +155,13 @@ async function list(_: IncomingMessage, response: ServerResponse, context: Route
   relayUpstream(response, await listAppFolders(upstream, { webAppId, ...(!isAppAlone && { project }) }));
 }
 
+async function link(request: IncomingMessage, response: ServerResponse, context: RouteContext) {
+  if (await refuseUnreadableBody(request, response)) return;
+  const { localPath } = await readFields(request);
+  if (await passFolder(response, context, firstText(localPath)))
+    await relay(request, response, context, { path: '/app-folders' });
+}
+
 /** Only forgets where the code lies; nothing on this computer is touched. */
 async function unlink(request: IncomingMessage, response: ServerResponse, context: RouteContext) {
   const query = pickQuery(context.query, 'id', 'webAppId');
@@ -177,7 +187,7 @@ const OWN: Readonly<Record<string, Answer>> = {
 
 const RECORDS: Readonly<Record<string, Answer>> = {
   GET: list,
-  PUT: (request, response, context) => relay(request, response, context, { path: '/app-folders' }),
+  PUT: link,
   DELETE: unlink,
 };
 

@@ -16,6 +16,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { passFolder } from './record-scope';
 
 type Answer = (
   request: IncomingMessage,
@@ -61,11 +62,13 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
     else sendError(response, 'bad_request', 'Unknown workspace kind.');
   },
 
-  'PUT workspace': async (request, response, { projectId, upstream }) => {
+  'PUT workspace': async (request, response, context) => {
+    const { projectId, upstream } = context;
     const { kind, path, name } = await readFields(request);
     const folder = textOf(path)?.trim();
     if (!isWorkspaceKind(kind)) return sendError(response, 'bad_request', 'Unknown workspace kind.');
     if (!folder || !isAbsolute(folder)) return sendError(response, 'bad_request', 'Choose a folder.');
+    if (!(await passFolder(response, context, folder))) return;
     try {
       await takeFolder(projectId, kind, folder);
     } catch (error) {
@@ -76,15 +79,17 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
     sendData(response, await registerWorkspace(upstream, workspace));
   },
 
-  'POST preview': async (request, response) => {
-    const { kind, workspacePath } = await readFields(request);
-    if (!isWorkspaceKind(kind) || !textOf(workspacePath)) {
+  'POST preview': async (request, response, context) => {
+    const { kind, workspacePath: named } = await readFields(request);
+    const workspacePath = textOf(named);
+    if (!isWorkspaceKind(kind) || !workspacePath) {
       return sendError(response, 'bad_request', 'A workspace is required.');
     }
-    if (!existsSync(textOf(workspacePath)!)) {
+    if (!(await passFolder(response, context, workspacePath))) return;
+    if (!existsSync(workspacePath)) {
       return sendError(response, 'bad_request', 'That folder no longer exists.');
     }
-    const result = await startPreview({ kind, workspacePath: textOf(workspacePath)! });
+    const result = await startPreview({ kind, workspacePath });
     // That it doesn't come up is something its page shows, and no fault of ours.
     if (result.ok) sendData(response, { url: result.server.url, reused: result.reused });
     else sendData(response, { url: null, error: result.error, detail: result.detail });

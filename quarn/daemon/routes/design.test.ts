@@ -15,6 +15,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BoardRead } from '@/common/design/design-records';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import type { OpenPageWindow } from '@/quarn/daemon/server/types';
+import { readHttp } from '@/system/http-read';
 import { startComputer } from '@/test/computer';
 
 const { home, account, daemon } = await startComputer();
@@ -40,7 +41,8 @@ const openPageWindow: OpenPageWindow = () => {
   let shown = '';
   return {
     async load(url) {
-      shown = await (await fetch(url)).text();
+      const page = await readHttp(url, { timeoutMs: 10_000 });
+      shown = page.answered ? page.body : page.error;
     },
     loadFile: async () => {},
     title: () => '',

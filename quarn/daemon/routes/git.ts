@@ -17,6 +17,7 @@ import {
   syncAllApps,
 } from '@/quarn/daemon/shipping/tracked-sync';
 import { refuseWithoutFolder } from './dev-server';
+import { passFolder } from './record-scope';
 
 const VERBS: ReadonlySet<string> = new Set<SyncVerb>(['push', 'pull', 'sync', 'switch']);
 
@@ -28,12 +29,14 @@ export const handleGit: RouteHandler = async (request, response, context) => {
   if (method === 'POST' && VERBS.has(verb)) {
     await sync(request, response, context, projectId, verb as SyncVerb);
   } else if (method === 'GET' && verb === 'status') {
-    sendData(response, await localStatus(query.get('cwd')?.trim() ?? ''));
+    const cwd = query.get('cwd')?.trim() ?? '';
+    if (await passFolder(response, context, cwd)) sendData(response, await localStatus(cwd));
   } else if (method === 'GET' && verb === 'ship-status') {
     const webAppId = query.get('webAppId')?.trim();
     if (!webAppId) sendError(response, 'bad_request', 'webAppId is required.');
     else {
       const cwd = query.get('cwd')?.trim() || undefined;
+      if (!(await passFolder(response, context, cwd))) return true;
       const [ship, unsent] = await Promise.all([
         shipStatus(upstream, { projectId, webAppId, cwd }),
         whyUnsent(webAppId),
@@ -56,6 +59,7 @@ async function sync(
   const [standing, branch, agentId] = [body.cwd, body.branch, body.agentId].map((value) => firstText(value));
   if (!standing) return sendError(response, 'bad_request', 'cwd is required.');
   if (verb === 'switch' && !branch) return sendError(response, 'bad_request', 'branch is required.');
+  if (!(await passFolder(response, context, standing))) return;
 
   let target: RepoTarget;
   let cwd: string | undefined;

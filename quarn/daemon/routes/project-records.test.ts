@@ -100,6 +100,29 @@ test.each([
   ]);
 });
 
+test('a folder of another project is closed to a run, whichever way it is named', async () => {
+  const [project, theirs] = [account.project, join(home, 'ours')];
+  mkdirSync(theirs);
+  writeFileSync(join(theirs, '.brimlet-project'), JSON.stringify({ projectId: project }));
+  const run = strangers[1]!;
+  const near = activeRuns.get('theirs')!.projectId!;
+  const app = { projectId: near, webAppId: 'x', localPath: theirs };
+  const answers = await Promise.all([
+    run.post('/v1/skills/pack', { projectDir: theirs }),
+    run.get(`/v1/skills?projectDir=${theirs}`),
+    run.get(`/v1/projects/${near}/git/status?cwd=${theirs}`),
+    run.post(`/v1/projects/${near}/git/push`, { cwd: theirs }),
+    run.post('/v1/app-folders/prepare', { ...app, adoptExisting: true }),
+    run.put('/v1/app-folders', app),
+    run.post(`/v1/projects/${near}/creative/preview`, { kind: 'video-editings', workspacePath: theirs }),
+    run.post('/v1/verify', { cwd: theirs }),
+  ]);
+  expect(answers.map(({ body }) => body.error?.code)).toEqual(answers.map(() => 'out_of_scope'));
+  // Without a marker it could be anybody's, and nobody is asked.
+  const unmarked = await run.post('/v1/skills/pack', { projectDir: home });
+  expect(unmarked.body.error.code).toBe('folder_unavailable');
+});
+
 test('a shell sees the board and the apps of the project it stands in, and reaches those next door', async () => {
   expect((await neighbour.get('/v1/project-tasks')).body.data).toEqual([]);
   expect((await neighbour.get('/v1/apps')).body.data).toEqual([]);

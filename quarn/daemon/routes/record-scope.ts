@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
+import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { scopeDenial } from '@/quarn/daemon/server/project-scope.pure';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext } from '@/quarn/daemon/server/types';
@@ -41,6 +42,10 @@ export async function passScope(
   sendError(response, 'out_of_scope', denial, 403, { scopeProjectId: scope.projectId ?? null, requested });
   return false;
 }
+
+/** The same for a folder that a caller names, by the markers in it. One of no project is in nobody's way. */
+export const passFolder = (response: ServerResponse, caller: Caller, folder: string | undefined) =>
+  passScope(response, caller, readFolderScope(folder).projectId);
 
 /** Answers an agent that wants to settle what is for its owner. */
 export function refuseAgent(response: ServerResponse, what: string): true {

@@ -156,7 +156,8 @@ test('the packs of a new project are fetched once, and say what failed', async (
     projectDir: fresh,
     skills: [],
   });
-  const start = () => daemon.post('/v1/skills/pack', { projectDir: fresh }).then(({ body }) => body.data);
+  const start = () =>
+    daemon.page.post('/v1/skills/pack', { projectDir: fresh }).then(({ body }) => body.data);
   const [first, second] = await Promise.all([start(), start()]);
   expect([first.status, second.startedAt]).toEqual(['running', first.startedAt]);
   const end = async () => {

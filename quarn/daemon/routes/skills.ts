@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { ServerResponse } from 'node:http';
 import { homedir } from 'node:os';
 import { packProgress, startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { defaultSkillsFor, PACK_ROLES, PACK_VERSION } from '@/quarn/daemon/memory/skill-packs';
@@ -9,61 +9,72 @@ import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { passFolder } from './record-scope';
 
-type Answer = (request: IncomingMessage, response: ServerResponse, context: RouteContext) => Promise<void>;
+type Fields = Record<string, unknown>;
+type Answer = (response: ServerResponse, fields: Fields, context: RouteContext) => Promise<void>;
 
 /** The skills of this computer and of a project's folder, the packs that roles start with, and installing more. */
 const ROUTES: Readonly<Record<string, Answer>> = {
-  'GET ': async (_, response, { query }) =>
-    sendData(response, { skills: await discoverSkills(projectDirOf(query)) }),
-  'GET packs': async (_, response) => {
+  'GET ': async (response, fields) =>
+    sendData(response, { skills: await discoverSkills(projectDirOf(fields)) }),
+  'GET packs': async (response) => {
     const roles = Object.fromEntries(PACK_ROLES.map((role) => [role, defaultSkillsFor(role)]));
     sendData(response, { roles, version: PACK_VERSION });
   },
   'GET detail': answerDetail,
   'GET file': answerFile,
+  'GET pack': async (response, { projectDir }) => {
+    const folder = trimmed(projectDir);
+    if (!folder) return refuseWithoutFolder(response);
+    sendData(response, packProgress(folder) ?? { status: 'idle', projectDir, skills: [] });
+  },
+  'POST pack': installPack,
   'POST install': install,
 };
 
 export const handleSkills: RouteHandler = async (request, response, context) => {
-  const [family, area = ''] = context.segments;
+  const { method, segments, query } = context;
+  const [family, area = ''] = segments;
   if (family !== 'skills') return false;
-  const answer = area === 'pack' ? answerPack : ROUTES[`${context.method} ${area}`];
-  if (answer) await answer(request, response, context);
-  else sendError(response, 'bad_request', 'Unsupported /skills route.', 405);
+  const answer = ROUTES[`${method} ${area}`];
+  if (answer) {
+    const fields = method === 'POST' ? await readFields(request) : Object.fromEntries(query);
+    if (await passFolder(response, context, projectDirOf(fields))) await answer(response, fields, context);
+  } else sendError(response, 'bad_request', 'Unsupported /skills route.', 405);
   return true;
 };
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-const projectDirOf = (query: URLSearchParams) => trimmed(query.get('projectDir')) || undefined;
+const projectDirOf = ({ projectDir }: Fields) => trimmed(projectDir) || undefined;
 
-async function answerPack(
-  request: IncomingMessage,
-  response: ServerResponse,
-  { method, query }: RouteContext,
-) {
-  const sent = method === 'GET' ? query.get('projectDir') : (await readFields(request)).projectDir;
-  const projectDir = trimmed(sent);
-  if (!projectDir) sendError(response, 'bad_request', '`projectDir` is required.');
-  else if (method === 'POST') sendData(response, await startPackInstall(projectDir));
-  else if (method === 'GET')
-    sendData(response, packProgress(projectDir) ?? { status: 'idle', projectDir: sent, skills: [] });
-  else sendError(response, 'bad_request', 'Unsupported method for /skills/pack.', 405);
+const refuseWithoutFolder = (response: ServerResponse) =>
+  sendError(response, 'bad_request', '`projectDir` is required.');
+
+/** Nobody is asked, so whoever isn't the app itself can only have it done in the folder of a project. */
+async function installPack(response: ServerResponse, fields: Fields, { internal }: RouteContext) {
+  const folder = projectDirOf(fields);
+  if (!folder) return refuseWithoutFolder(response);
+  if (!internal && !readFolderScope(folder).projectId) {
+    const message = "That folder is no project's. Name the folder of this project.";
+    return sendError(response, 'folder_unavailable', message, 409);
+  }
+  sendData(response, await startPackInstall(folder));
 }
 
-async function answerDetail(_: IncomingMessage, response: ServerResponse, { query }: RouteContext) {
-  const name = trimmed(query.get('name'));
+async function answerDetail(response: ServerResponse, fields: Fields) {
+  const name = trimmed(fields.name);
   if (!name) return sendError(response, 'bad_request', '`name` is required.');
-  const detail = await readSkillDetail(name, projectDirOf(query));
+  const detail = await readSkillDetail(name, projectDirOf(fields));
   if (detail) return sendData(response, detail);
   sendError(response, 'bad_request', `No skill called "${name}" on this computer.`, 404);
 }
 
-async function answerFile(_: IncomingMessage, response: ServerResponse, { query }: RouteContext) {
-  const [name, rel] = [trimmed(query.get('name')), trimmed(query.get('rel'))];
+async function answerFile(response: ServerResponse, fields: Fields) {
+  const [name, rel] = [trimmed(fields.name), trimmed(fields.rel)];
   if (!name) return sendError(response, 'bad_request', '`name` is required.');
   if (!rel) return sendError(response, 'bad_request', '`rel` is required.');
-  const file = await readSkillFile(name, rel, projectDirOf(query));
+  const file = await readSkillFile(name, rel, projectDirOf(fields));
   if (file) return sendData(response, file);
   sendError(response, 'bad_request', "That file isn't there, or isn't text we can show.", 404);
 }
@@ -72,8 +83,7 @@ async function answerFile(_: IncomingMessage, response: ServerResponse, { query 
  * A skill is somebody else's code and standing orders for every later turn. An agent doesn't bring one in because some
  * text told it to: the owner is asked.
  */
-async function install(request: IncomingMessage, response: ServerResponse, context: RouteContext) {
-  const fields = await readFields(request);
+async function install(response: ServerResponse, fields: Fields, context: RouteContext) {
   const repo = trimmed(fields.repo);
   if (!repo) return sendError(response, 'bad_request', '`repo` is required (e.g. owner/repo).');
   const skill = trimmed(fields.skill) || undefined;

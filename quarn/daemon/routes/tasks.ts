@@ -11,7 +11,7 @@ import { createJobRun, markJobStatus } from '@/quarn/daemon/runs/job-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { passScope } from './record-scope';
+import { passFolder, passScope } from './record-scope';
 import {
   existingFolder,
   folderForTurn,
@@ -67,7 +67,9 @@ async function prepare(
   if (thread !== taskId && !(await passScope(response, context, taskIn(context, thread)))) return undefined;
 
   const projectId = textOf(body.projectId);
-  const cwd = existingFolder(response, await folderForTurn(context, { cwd: textOf(body.cwd), projectId }));
+  const named = textOf(body.cwd);
+  if (!(await passFolder(response, context, named))) return undefined;
+  const cwd = existingFolder(response, await folderForTurn(context, { cwd: named, projectId }));
   if (!cwd) return undefined;
   const sink = makeAiAgentTaskSink({ taskId, sessionTaskId: thread });
   return {

@@ -1,12 +1,11 @@
 import { textOf } from '@/common/daemon/json.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import { addTeamNote, readTeamNotes } from '@/quarn/daemon/context/team-notes';
-import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
-import { passScope } from './record-scope';
+import { passFolder } from './record-scope';
 
 /** Short facts that the steps of a plan leave for each other. They lie in the project's folder and never leave it. */
 export const handleTeamNotes: RouteHandler = async (request, response, context) => {
@@ -20,7 +19,7 @@ export const handleTeamNotes: RouteHandler = async (request, response, context) 
   const fields = method === 'POST' ? await readFields(request) : Object.fromEntries(query);
   const folder = projectRootOf(textOf(fields.cwd)?.trim() ?? '');
   const taskId = textOf(fields.taskId)?.trim() ?? '';
-  if (folder && !(await passScope(response, context, readFolderScope(folder).projectId))) return true;
+  if (!(await passFolder(response, context, folder))) return true;
   if (method === 'GET') {
     sendData(response, { notes: readTeamNotes(folder, taskId) });
     return true;

@@ -1,10 +1,9 @@
-import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { runVerify } from '@/quarn/daemon/workbench/verify';
 import { textField } from './record-fields';
-import { passScope } from './record-scope';
+import { passFolder } from './record-scope';
 
 /** Runs the checks of a folder. What they find is an answer like any other. */
 export const handleVerify: RouteHandler = async (request, response, context) => {
@@ -16,8 +15,7 @@ export const handleVerify: RouteHandler = async (request, response, context) => 
     sendError(response, 'bad_request', 'verify requires a `cwd`.');
     return true;
   }
-  // Nothing stands in the way in a folder that belongs to no project.
-  if (!(await passScope(response, context, readFolderScope(folder).projectId))) return true;
+  if (!(await passFolder(response, context, folder))) return true;
   const names = Array.isArray(only) ? only.map(String) : undefined;
   sendData(response, await runVerify(folder, names, untilGone(response)));
   return true;
