@@ -1,6 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { devOnlyEnv } from '@/quarn/daemon/server/ports';
 import {
@@ -10,7 +9,6 @@ import {
   gitRootFrom,
   gitTemplateDirIn,
   joinPath,
-  type NeutralTargets,
   pathKeyOf,
   type ResolvedGit,
   splitPath,
@@ -82,23 +80,6 @@ const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFi
 
 // Environments
 
-let neutral: NeutralTargets | undefined;
-
-function neutralTargets(): NeutralTargets {
-  if (neutral) return neutral;
-  neutral = {
-    hooks: join(tmpdir(), 'brimlet-git-no-hooks'),
-    excludes: join(tmpdir(), 'brimlet-git-no-global-excludes'),
-    attributes: join(tmpdir(), 'brimlet-git-no-global-attributes'),
-  };
-  // A place that can't be made is named all the same: what isn't there says nothing either.
-  try {
-    mkdirSync(neutral.hooks, { recursive: true });
-    for (const file of [neutral.excludes, neutral.attributes]) writeFileSync(file, '');
-  } catch {}
-  return neutral;
-}
-
 /** Who commits. The hosting service refuses commits of people it doesn't know, so a deployment sets its own. */
 const identity = () => ({
   name: process.env.BRIMLET_COMMIT_NAME || 'Brimlet',
@@ -114,7 +95,6 @@ export function gitEnv(env: NodeJS.Dict<string> = process.env): NodeJS.Dict<stri
   const certificates = root && join(root, 'ssl', 'cacert.pem');
   return composeGitEnv(env, {
     identity: identity(),
-    neutral: neutralTargets(),
     ...(root
       ? {
           shipped: {

@@ -36,19 +36,16 @@ export const gitRootFrom = (launcher: string) => dirname(dirname(launcher));
 
 // The environment of a git call
 
-/** Empty places that settings point at, so that nothing of the user's own configuration acts on our commits. */
-export interface NeutralTargets {
-  hooks: string;
-  excludes: string;
-  attributes: string;
-}
+/** Below a file there is nothing, and nobody can put anything there: neither another user nor an agent. */
+const NOWHERE = join(process.execPath, 'none');
 
-const hostileConfigOverrides = (neutral: NeutralTargets): [key: string, value: string][] => [
+/** So that nothing of the user's own configuration acts on our commits. */
+const CONFIG_OVERRIDES: readonly [key: string, value: string][] = [
   ['commit.gpgsign', 'false'],
   ['merge.verifySignatures', 'false'],
-  ['core.hooksPath', neutral.hooks],
-  ['core.excludesFile', neutral.excludes],
-  ['core.attributesFile', neutral.attributes],
+  ['core.hooksPath', NOWHERE],
+  ['core.excludesFile', NOWHERE],
+  ['core.attributesFile', NOWHERE],
   ['core.autocrlf', 'false'],
   ['core.safecrlf', 'false'],
   // New files count as changes, also for somebody who doesn't want to see theirs.
@@ -82,7 +79,6 @@ export function composeGitEnv(
   env: NodeJS.Dict<string>,
   given: {
     identity: { name: string; email: string };
-    neutral: NeutralTargets;
     /** Where the shipped git keeps its sub-programs; its own notion of that place is out of date. */
     shipped?: { execDir: string; templateDir?: string; certificates?: string };
   },
@@ -97,7 +93,7 @@ export function composeGitEnv(
     GIT_COMMITTER_EMAIL: given.identity.email,
   };
   let slot = Number.parseInt(env.GIT_CONFIG_COUNT ?? '', 10) || 0;
-  for (const [key, value] of hostileConfigOverrides(given.neutral)) {
+  for (const [key, value] of CONFIG_OVERRIDES) {
     result[`GIT_CONFIG_KEY_${slot}`] = key;
     result[`GIT_CONFIG_VALUE_${slot}`] = value;
     slot++;

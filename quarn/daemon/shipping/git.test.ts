@@ -57,6 +57,13 @@ it('commits what is on disk, under the product’s name, whatever the user’s g
   expect(readFileSync(join(home, '.gitconfig'), 'utf8')).toContain('Someone');
 });
 
+it('leaves nobody a place for hooks of their own', () => {
+  const env = gitEnv({});
+  const key = Object.keys(env).find((name) => env[name] === 'core.hooksPath')!;
+  const hooks = env[key.replace('KEY', 'VALUE')]!;
+  expect(() => mkdirSync(hooks, { recursive: true })).toThrow();
+});
+
 it('keeps the settings a caller brings for git, without a gap behind them', () => {
   const env = gitEnv({ GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'user.email', GIT_CONFIG_VALUE_0: 'a@b' });
   const count = Number(env.GIT_CONFIG_COUNT);
