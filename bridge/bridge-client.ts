@@ -260,7 +260,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     return executeCapability({ capability, method, params }, this.workshop, projectId, focus);
   }
 
-  /** Keeps what an agent did here, and tells the pages. Answers the entry as it is kept. */
+  /** Keeps what an agent of the cloud did here, and tells the pages. Answers the entry as it is kept. */
   recordActivity(activity: BridgeActivityEntry): BridgeActivityEntry {
     const entry = { ...activity, params: paramsToKeep(activity.params) };
     // A browser tells after its failure all it did before, and with it what it was to type.

@@ -69,12 +69,10 @@ export interface CapabilityRequest extends CapabilityCall {
   id: unknown;
 }
 
-/** One thing that an agent did on this computer, or wanted to, as the activity log keeps it. */
+/** One thing that an agent of the cloud did on this computer, or wanted to, as the activity log keeps it. */
 export interface BridgeActivityEntry {
   /** The cloud's id of its command. */
   id?: unknown;
-  /** Set for an agent on this computer; everything else came from the cloud. */
-  caller?: 'local';
   /** Milliseconds since the epoch, when handling began. */
   timestamp: number;
   capability: string;

@@ -109,6 +109,16 @@ test('a restart of the computer closes what it left open', async () => {
   ]);
 });
 
+test('a run is filed under the project of what it is about, not the one that is open', async () => {
+  const { computer, page, organization, project } = account;
+  const other = (await page('POST /projects', { name: 'Other', organization_id: organization })).id;
+  const conversationId = (await page('POST /conversations', { projectId: other })).id;
+  const projectOf = async (runKey: string, more: object) =>
+    (await computer('POST /quarn/job-runs', { runKey, ...more })).project_id;
+  expect(await projectOf('talk', { conversationId, projectId: project })).toBe(other);
+  expect(await projectOf('channel', { projectId: other })).toBe(other);
+});
+
 test('a goal moves through its phases as their tasks finish', async () => {
   const { computer, project } = account;
   const goal = await computer('POST /quarn/project-goals', {

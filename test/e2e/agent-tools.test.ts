@@ -54,14 +54,12 @@ test('agents here and in the cloud use the tools of this computer, and its owner
   await app.desktop.answerDialog({ button: 'Deny' });
   expect(await runFromCloud('brimlet whoami')).toMatchObject({ status: 'denied' });
 
+  // The record of what the cloud did; an agent here could push all of it out.
   const log = await app.page.evaluate(() => desktopApi.bridgeGetActivityLog());
-  expect(log.map(({ caller, result, approvalAction }) => [caller, result, approvalAction])).toEqual([
-    ['local', 'success', 'allowed_once'],
-    ['local', 'denied', 'denied'],
-    ['local', 'success', undefined],
-    [undefined, 'denied', undefined],
-    [undefined, 'success', 'allowed_once'],
-    [undefined, 'denied', 'denied'],
+  expect(log.map(({ result, approvalAction }) => [result, approvalAction])).toEqual([
+    ['denied', undefined],
+    ['success', 'allowed_once'],
+    ['denied', 'denied'],
   ]);
 
   // What an agent says is seen though nobody talks to the voice assistant.

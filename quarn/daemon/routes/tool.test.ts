@@ -51,7 +51,6 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const lastLogged = () => engine.getActivityLog(1)[0];
 const answerNext = (allow: boolean) =>
   vi.waitFor(() => {
     const [question] = listPendingApprovals();
@@ -101,7 +100,7 @@ test.each<[string, unknown, number, string]>([
   expect([answer.status, answer.body.error?.message ?? '']).toEqual([status, message]);
 });
 
-test('the owner reads what will run, and the log keeps what was decided', async () => {
+test('the owner reads what will run, and nothing runs that was refused', async () => {
   const call = { command: 'ls', args: ['-la'] };
   const denied = daemon.post('/v1/tool/runCommand', call);
   expect(await answerNext(false)).toMatchObject({
@@ -109,13 +108,13 @@ test('the owner reads what will run, and the log keeps what was decided', async 
     summary: expect.stringContaining('Run shell command: ls -la'),
   });
   expect(await denied).toMatchObject({ status: 423, body: { error: { code: 'awaiting_approval' } } });
-  expect(lastLogged()).toMatchObject({ caller: 'local', result: 'denied', approvalAction: 'denied' });
   expect(did).not.toHaveBeenCalledWith(call);
 
   const allowed = daemon.post('/v1/tool/runCommand', call);
   await answerNext(true);
   expect(await allowed).toEqual({ status: 200, body: { data: call } });
-  expect(lastLogged()).toMatchObject({ result: 'success', approvalAction: 'allowed_once', params: call });
+  // The log is the record of what came from the cloud: no agent here can fill it.
+  expect(engine.getActivityLog()).toEqual([]);
 });
 
 test('what the words of a question leave out is asked along, whole', async () => {
@@ -148,7 +147,6 @@ test.each([
   const answer = daemon.as({ runId }).post('/v1/tool/runCommand', { command });
   if (asks) await answerNext(true);
   expect((await answer).status).toBe(200);
-  expect(lastLogged()?.approvalAction).toBe(asks ? 'allowed_once' : undefined);
 });
 
 test('the question goes with the agent that has stopped waiting, and nothing runs', async () => {

@@ -45,6 +45,7 @@ interface StoredRow {
 
 export interface JobStart {
   runKey: string;
+  projectId?: string;
   conversationId?: string;
   taskId?: string;
   webAppId?: string;

@@ -151,8 +151,8 @@ async function openTrace({ opts, run }: LiveTurn): Promise<void> {
 }
 
 function recordJob({ key, opts, run }: LiveTurn): Handed {
-  const { conversationId, taskId, webAppId, cwd } = opts;
-  const start = { runKey: key, conversationId, taskId, webAppId, agentType: run.agent, cwd };
+  const { projectId, conversationId, taskId, webAppId, cwd } = opts;
+  const start = { runKey: key, projectId, conversationId, taskId, webAppId, agentType: run.agent, cwd };
   return createJobRun({ ...start, optsSnapshot: snapshotOf(opts) });
 }
 

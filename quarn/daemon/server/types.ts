@@ -1,10 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type {
-  BridgeActivityEntry,
-  CapabilityParams,
-  ToolDefinition,
-  ToolResolution,
-} from '@/common/bridge/bridge-types';
+import type { CapabilityParams, ToolDefinition, ToolResolution } from '@/common/bridge/bridge-types';
 import type { CloudAccess, Upstream } from './upstream';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
@@ -118,7 +113,6 @@ export interface ToolEngine {
     projectId?: string,
     focus?: () => Promise<void>,
   ): Promise<unknown>;
-  recordActivity(entry: BridgeActivityEntry): unknown;
 }
 
 /**

@@ -1,9 +1,4 @@
-import type {
-  BridgeActivityEntry,
-  CapabilityCall,
-  CapabilityParams,
-  ToolListing,
-} from '@/common/bridge/bridge-types';
+import type { CapabilityCall, CapabilityParams, ToolListing } from '@/common/bridge/bridge-types';
 import {
   cutInside,
   getHumanDescription,
@@ -28,8 +23,8 @@ export const listTools = (engine: ToolEngine): ToolListing[] =>
     .map(({ capability: _, method: __, ...shown }) => shown);
 
 /**
- * One call of an agent on this computer: the owner's rules first, then the owner, then the work. All of it stands in
- * the activity log. `gone` ends the question when the agent has stopped waiting for it.
+ * One call of an agent on this computer: the owner's rules first, then the owner, then the work. The activity log is not for
+ * it: that one keeps what came from the cloud, and no local agent could push that out of it. `gone` ends the question when the agent has stopped waiting for it.
  */
 export async function callTool(
   engine: ToolEngine,
@@ -38,43 +33,30 @@ export async function callTool(
   run: RouteRunContext | undefined,
   gone: AbortSignal,
 ): Promise<ToolAnswer> {
-  const timestamp = Date.now();
-  const log = (entry: Omit<BridgeActivityEntry, 'timestamp' | 'caller' | 'executionTimeMs'>) =>
-    engine.recordActivity({ ...entry, timestamp, caller: 'local', executionTimeMs: Date.now() - timestamp });
-
   const call = engine.resolveToolCall(name, given, run?.projectId);
   const shut = call.status === 'ok' && !isCurated(call.capability, call.method);
   if (call.status === 'error' || shut) {
     const message =
       call.status === 'error' ? call.reason : `Tool '${name}' isn't available to local agents yet.`;
-    log({ capability: 'tool', method: name, params: given, result: 'denied', error: message });
     return { ok: false, because: shut ? 'shut' : 'refused', message };
   }
 
   const { capability, method, params } = call;
-  const entry: Pick<BridgeActivityEntry, 'capability' | 'method' | 'params' | 'approvalAction'> = {
-    capability,
-    method,
-    params,
-  };
   let focus: (() => Promise<void>) | undefined;
   if (call.everyTime || mustPromptForApproval(call.requiresApproval, run)) {
     const ask = () => requestApproval(questionAbout(call), undefined, gone);
     const [decision, giveBack] = await engine.askAbout(capability, method, ask);
     focus = giveBack;
-    entry.approvalAction = decision === 'allow' ? 'allowed_once' : 'denied';
-    if (decision !== 'allow') {
-      log({ ...entry, result: 'denied' });
+    if (decision !== 'allow')
       return { ok: false, because: 'not_allowed', message: 'Waiting for approval in Brimlet Code.' };
-    }
   }
   try {
-    const data = await engine.executeCapability(capability, method, params, run?.projectId, focus);
-    log({ ...entry, result: 'success' });
-    return { ok: true, data };
+    return {
+      ok: true,
+      data: await engine.executeCapability(capability, method, params, run?.projectId, focus),
+    };
   } catch (error) {
     const message = (error instanceof Error && error.message) || String(error);
-    log({ ...entry, result: 'error', error: message });
     return { ok: false, because: 'failed', message };
   }
 }

@@ -33,7 +33,7 @@ function add(call: Call) {
     throw conflict('This run is already recorded for this computer.');
   const started_at = store.now();
   const ended_at = OVER.includes(fields.status!) ? started_at : null;
-  const project_id = fields.project_id ?? call.who.project;
+  const project_id = projectOf(call, fields) ?? fields.project_id ?? call.who.project;
   return created(
     store.insert('job_run', user.id, {
       ...fields,
@@ -44,6 +44,10 @@ function add(call: Call) {
     }),
   );
 }
+
+/** Of what the run is about, whichever project is open meanwhile. */
+const projectOf = ({ store }: Call, { conversation_id, task_id, web_app_id }: Partial<JobRun>) =>
+  [conversation_id, task_id, web_app_id].map((id) => id && store.place(id)?.project).find(Boolean);
 
 function list(call: Call) {
   const { device, user } = call.who;

@@ -87,6 +87,9 @@ export interface JobRun extends Stamped {
   run_key: string;
   device_id: string;
   project_id: string | null;
+  conversation_id: string | null;
+  task_id: string | null;
+  web_app_id: string | null;
   status: 'queued' | 'running' | 'completed' | 'failed' | 'interrupted';
   error: string | null;
   started_at: string;

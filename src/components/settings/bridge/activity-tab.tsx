@@ -30,7 +30,7 @@ const DECISIONS = {
   denied: 'denied by you',
 } as const;
 
-/** What agents did on this computer, or wanted to. */
+/** What agents of the cloud did on this computer, or wanted to. */
 export function ActivityTab() {
   const [filter, setFilter] = useState<Filter>('all');
   const { data: entries, reload } = useSharedRead<BridgeActivityEntry[]>(
@@ -76,7 +76,7 @@ export function ActivityTab() {
 }
 
 function Entry({ entry }: { entry: BridgeActivityEntry }) {
-  const { capability, method, result, approvalAction, error, timestamp, executionTimeMs, caller } = entry;
+  const { capability, method, result, approvalAction, error, timestamp, executionTimeMs } = entry;
   const params = JSON.stringify(entry.params ?? {});
   return (
     <li className="flex items-start gap-4 px-4 py-2.5">
@@ -87,9 +87,6 @@ function Entry({ entry }: { entry: BridgeActivityEntry }) {
           </Mono>
           <StatusPill label={result} tone={TONES[result]} />
           {approvalAction ? <StatusPill label={DECISIONS[approvalAction]} /> : null}
-          <span className="text-faint text-xs">
-            {caller === 'local' ? 'Agent on this computer' : 'Agent in the cloud'}
-          </span>
         </div>
         {error ? <p className="truncate text-danger text-xs">{error}</p> : null}
         {params === '{}' ? null : (
