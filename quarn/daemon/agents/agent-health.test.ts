@@ -1,6 +1,18 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { type FakeAgents, type FakeTool, fakeAgents, hang, say, stderr } from '@/test/fake-agents';
 import { checkAgentHealth, classify, meaningfulError } from './agent-health';
+
+const home = mkdtempSync(join(tmpdir(), 'health-'));
+beforeAll(() => {
+  vi.stubEnv('HOME', home);
+});
+afterAll(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});
 
 describe('a test turn', () => {
   let agents: FakeAgents;
@@ -74,7 +86,7 @@ describe('a test turn', () => {
     const { ok, reply } = await checkAgentHealth('codex');
     const call = agents.calls('codex').findLast(({ args }) => args[0] === 'exec');
     expect(call?.args).toContain('default_permissions="look"');
-    expect(call?.cwd).toMatch(/brimlet-agent-health/);
+    expect(call?.cwd).toBe(join(home, '.brimlet/agent-health'));
     expect([ok, reply]).toEqual([true, 'ok']);
   });
 

@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { mkdirSync } from 'node:fs';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentHealth, HealthStage } from '@/common/agents/detection';
 import { offeredAgent } from '@/common/agents/tools';
@@ -12,6 +10,7 @@ import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
 import { runAgentTool, startAgentTool } from '@/quarn/cli/run-agent-tool';
 import { agentGitEnv, gitEnv, gitPath } from '@/quarn/daemon/shipping/git-bin';
+import { brimletFile } from '@/system/home-paths';
 import { killTree, runProcess } from '@/system/run-process';
 import type { AgentAdapter } from './adapter-types';
 import { getAdapter } from './agent-adapters';
@@ -280,16 +279,13 @@ function report(id: string, ping: Ping, timeoutMs: number, reached: Reached): Ou
   return { ...verdict, ...detail };
 }
 
-/** A repository of its own, since turns always run in one and some tools refuse to start elsewhere. */
+/**
+ * A repository of its own, since turns always run in one and some tools refuse to start elsewhere. Tools obey the settings
+ * they find in a folder, so it lies where neither other users nor confined programs can put any.
+ */
 async function scratchDir(): Promise<string> {
-  let folder = join(tmpdir(), 'brimlet-agent-health');
-  try {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    // Tools obey the settings they find in a folder: one that somebody else made is not for us.
-    if (process.getuid && lstatSync(folder).uid !== process.getuid()) folder = mkdtempSync(`${folder}-`);
-  } catch {
-    return tmpdir();
-  }
+  const folder = brimletFile('agent-health');
+  mkdirSync(folder, { recursive: true });
   // Also where it is one: an earlier start may have broken off.
   await runProcess(gitPath(), ['init'], { cwd: folder, env: gitEnv(), timeoutMs: 10_000 });
   return folder;
