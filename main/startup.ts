@@ -140,6 +140,8 @@ export async function startServices(localhostUrl: string): Promise<void> {
     step('Updater', () => initAutoUpdater()),
     step('Shortcuts', () => {
       shortcut(DECK_SHORTCUT, () => void toggleCommandDeck(localhostUrl));
+      // Without a voice service, other applications keep these keys.
+      if (!process.env.ELEVENLABS_API_KEY) return;
       shortcut(VOICE_SHORTCUT, () => {
         for (const window of BrowserWindow.getAllWindows()) push(window, 'voice:toggle', undefined);
       });

@@ -49,8 +49,8 @@ export function subjectOf(address: string, query: Record<string, unknown> = {}):
   };
 }
 
-/** Requests that send something and yet only ask. */
-const ASKS = /\/(?:search|report|credential|checkpoint|dispatch-check|health|unfurl)$/;
+/** Requests that send something and yet change nothing that is shown. */
+const ASKS = /\/(?:search|report|credential|checkpoint|dispatch-check|health|unfurl|activate)$/;
 
 /** The change that a request has made, or nothing for one that only asked. */
 export function changeBy(method: string, address: string): Change | undefined {

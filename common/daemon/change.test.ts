@@ -22,6 +22,7 @@ test.each([
   // What only asks changes nothing.
   ['GET /quarn/apps', '/apps', false],
   ['POST /quarn/local-agents/report', '/local-agents', false],
+  ['POST /conversations/c1/activate', '/conversations?project=p1', false],
 ])('%s renews %s: %s', (request, read, renewed) => {
   const [method = '', path = ''] = request.split(' ');
   const change = changeBy(method, path);

@@ -3,4 +3,5 @@ import type * as server from './server/voice';
 
 export type { VoiceConversation, VoiceMessage } from './server/voice';
 
-export const { getVoiceConversation, getVoiceConversations } = pageActions<typeof server>('voice');
+export const { checkTalking, getVoiceConversation, getVoiceConversations } =
+  pageActions<typeof server>('voice');

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -181,7 +181,7 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
   agents.remove();
 });
 
-test('nothing gets lost in a talk: requests from the home page, a key beside a new app, a sign-in, a missing answer', async () => {
+test('nothing gets lost in a talk: requests from the home page, a key beside a new app, a sign-in', async () => {
   const agents = fakeAgents();
   const bakes = ['bread', 'cake', 'pie'];
   for (const [index, what] of bakes.entries()) {
@@ -233,6 +233,32 @@ test('nothing gets lost in a talk: requests from the home page, a key beside a n
   await log.getByRole('button', { name: 'Send answer' }).click();
   await log.getByText('All is set.').waitFor();
   await app.screenshot('talk-asks-none');
+  await app.quit();
+  agents.remove();
+});
+
+test('a message that finds no agent stays where it was written, and is answered once there is one', async () => {
+  const agents = fakeAgents();
+  agents.turn('claude', [say('The bread is done.')]);
+  const away = `${agents.bin}-away`;
+  renameSync(agents.bin, away);
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const { project } = await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.goto(new URL(`/projects/${project}/home`, page.url()).href);
+  await page.getByRole('textbox', { name: 'Message' }).fill('Bake a bread');
+  await page.keyboard.press('Enter');
+  await page.waitForURL(/\/channel\//);
+  const unanswered = page.getByRole('list', { name: 'Without an answer' });
+  await unanswered.getByText('Bake a bread').waitFor();
+  await app.screenshot('talk-no-answer');
+  renameSync(away, agents.bin);
+  // What was found out a moment ago still holds.
+  await page.waitForTimeout(5_000);
+  await unanswered.getByRole('button', { name: 'Ask again' }).click();
+  await page.getByRole('log').getByText('The bread is done.').waitFor();
+  await unanswered.waitFor({ state: 'detached' });
   await app.quit();
   agents.remove();
 });

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
+import type { VoiceConversation } from '@/src/actions/voice';
 import { fakeAgents, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
@@ -11,6 +12,38 @@ const agents = fakeAgents();
 afterAll(() => {
   service.close();
   agents.remove();
+});
+
+test('a talk comes back when the line drops, goes on muted, and is over when it ends', async () => {
+  const app = await launchApp({ env: service.env });
+  const { project, computer } = await app.signUp();
+  const { page } = app;
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await press('Talk');
+  await press('Start voice conversation');
+  const first = await service.nextTalk();
+  first.user('Hello');
+  await page.getByText('Hello', { exact: true }).waitFor();
+  first.drop();
+  const dropped = page.getByText('The line dropped. Connecting again…');
+  await dropped.waitFor();
+  const second = await service.nextTalk();
+  await dropped.waitFor({ state: 'detached' });
+  second.user('Are you there?');
+
+  await press('Mute the microphone');
+  await page.getByRole('status').getByText('Muted').waitFor();
+  await app.screenshot('voice-muted');
+  await press('Click to end voice session');
+  const talks = async (): Promise<string[]> => {
+    const kept: VoiceConversation[] = await computer(`GET /v1/voice-conversations?project_id=${project}`);
+    return kept.map(({ status }) => status);
+  };
+  await expect.poll(talks).toEqual(['ended', 'ended']);
+  await press('Earlier conversations');
+  await page.getByRole('button', { name: 'Are you there?' }).waitFor();
+  await app.screenshot('voice-earlier');
 });
 
 test.skipIf(desktopMissing)(

@@ -130,16 +130,20 @@ test('a plan is worked through once, step by step, whatever the cloud does', asy
 });
 
 test('what was spoken is written down once, also when the cloud loses its answers', async () => {
-  const post = async (path: string, body: object) => {
-    const request = { path: `/v1/voice-talks${path}`, method: 'POST', body };
+  const send = async (method: string, path: string, body: object) => {
+    const request = { path: `/v1/voice-talks${path}`, method, body };
     return JSON.parse((await daemon.daemon.requestSelf(request)).text).data;
   };
   cloud.faults.add({ path: '*/voice-conversations*', drop: true, carriesOut: true, times: 3 });
-  const talk = await post('', { project_id: projectId, voice_agent_id: 'a1', metadata: {} });
+  const talk = await send('POST', '', { project_id: projectId, voice_agent_id: 'a1', metadata: {} });
   expect(talk).toEqual({ id: expect.any(String), isWaiting: true });
-  for (const content of ['Hello.', 'Yes.']) await post(`/${talk.id}/messages`, { role: 'user', content });
+  for (const content of ['Hello.', 'Yes.']) {
+    await send('POST', `/${talk.id}/messages`, { role: 'user', content });
+  }
+  await send('PATCH', `/${talk.id}`, { status: 'ended' });
   await vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]), 30_000);
   const [kept, ...others] = await account.page(`GET /v1/voice-conversations?project_id=${projectId}`);
   expect(others).toEqual([]);
+  expect(kept.status).toBe('ended');
   expect(kept.messages.map(({ content }: Row) => content)).toEqual(['Hello.', 'Yes.']);
 });

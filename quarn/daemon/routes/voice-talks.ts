@@ -7,22 +7,24 @@ import type { RouteHandler } from '@/quarn/daemon/server/types';
 import { refuseAgent } from './record-scope';
 
 /**
- * Writes down what is spoken with the voice agent: the talk, its words and the tasks that come of it. Nobody repeats a word
- * because the cloud was busy when it fell.
+ * Writes down what is spoken with the voice agent: the talk, its words, the tasks that come of it and its end. Nobody
+ * repeats a word because the cloud was busy when it fell.
  */
 export const handleVoiceTalks: RouteHandler = async (request, response, { method, segments, internal }) => {
   const [family, talk, list, ...more] = segments;
-  const isKnown = talk ? list === 'messages' || list === 'tasks' : segments.length === 1;
-  if (family !== 'voice-talks' || method !== 'POST' || !isKnown || more.length > 0) return false;
+  if (family !== 'voice-talks' || more.length > 0) return false;
+  const adds = method === 'POST' && (!talk || list === 'messages' || list === 'tasks');
+  const changes = method === 'PATCH' && talk && !list;
+  if (!adds && !changes) return false;
   if (!internal) return refuseAgent(response, 'write down what they said');
   if (await refuseUnreadableBody(request, response)) return true;
   const body = await readJsonBody(request);
   const talks = '/v1/voice-conversations';
-  const path = talk && list ? talks + upstreamPath(talk, list) : talks;
+  const path = talks + upstreamPath(...segments.slice(1));
   const sent = write(`voice talk ${talk ?? ''}`, {
     path,
     absolute: true,
-    method: 'POST',
+    method: adds ? 'POST' : 'PATCH',
     query: { project_id: recordOf(body).project_id },
     body,
     // The words of a talk are read with it.

@@ -1,3 +1,4 @@
+import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import type { Autonomy } from '@/quarn/daemon/server/types';
 
@@ -35,10 +36,10 @@ export function resolveRunAutonomy(
 const MAX_HEADLINE = 140;
 const LABEL_LINE = /^[A-Za-z_][\w -]{0,28}:\s*\S/;
 
-/** The first line of a prompt that says what is wanted, past what was pointed at, headings, lists, code and labels. */
+/** The first line of a prompt that says what is wanted, past what is attached or pointed at, headings, lists, code and labels. */
 export function runHeadline(prompt: string): string | undefined {
   let fenced = false;
-  for (const raw of parsePointedAt(prompt).body.split('\n')) {
+  for (const raw of parsePointedAt(wordsOfPrompt(prompt)).body.split('\n')) {
     const line = raw.trim();
     if (line.startsWith('```')) {
       fenced = !fenced;

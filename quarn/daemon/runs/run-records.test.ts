@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { contextBlock } from '@/common/mentions/context-block.pure';
 import { selectionContext } from '@/common/mentions/selection-context.pure';
 import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { conversationSessionKey, resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
@@ -27,6 +28,8 @@ it('finds what a prompt is about', () => {
   expect(runHeadline(prompt)).toBe('Make the checkout faster');
   const pointedAt = selectionContext({ selector: 'h1', tag: 'h1', text: 'Cakes' });
   expect(runHeadline(`${pointedAt}\n\nSay it in Welsh`)).toBe('Say it in Welsh');
+  const attached = { type: 'folder', label: 'Shop', value: '/home/me/Shop' } as const;
+  expect(runHeadline(`${contextBlock([attached])}Make the checkout faster`)).toBe('Make the checkout faster');
   expect(runHeadline('# Only\n- this')).toBeUndefined();
   expect(runHeadline(`Do ${'x'.repeat(200)}`)).toHaveLength(140);
 });

@@ -25,6 +25,9 @@ export function getVoiceConversation(id: string): Promise<VoiceConversation> {
   return cloudRequest(one(id));
 }
 
+/** Whether this computer has the key of the service that talks. */
+export const checkTalking = async (): Promise<boolean> => Boolean(process.env.ELEVENLABS_API_KEY);
+
 /** The newest first. */
 export function getVoiceConversations(
   projectId: string,

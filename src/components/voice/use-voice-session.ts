@@ -5,7 +5,7 @@ import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { askPageServer } from '@/src/actions/page-server';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { recordTalk, type TalkRecord } from './talk-record';
 import type { VoiceHost } from './tool-host';
 import { cleanAgentLine, repeatFilter, type VoiceTranscriptEntry } from './transcript.pure';
 import { startVoiceClient, type VoiceClient } from './voice-client';
@@ -36,7 +36,6 @@ export interface VoiceSessionOptions {
 }
 
 type State = 'idle' | 'connecting' | 'listening';
-type TalkRecord = (list: 'messages' | 'tasks', entry: object) => void;
 
 const line = (source: VoiceTranscriptEntry['source'], text: string): VoiceTranscriptEntry => ({
   id: `${Date.now()}-${Math.random()}`,
@@ -47,7 +46,6 @@ const line = (source: VoiceTranscriptEntry['source'], text: string): VoiceTransc
 
 /** One conversation with the voice agent at a time: it is started, kept alive, written down and ended here. */
 export function useVoiceSession(options: VoiceSessionOptions) {
-  const call = useQuarnAction();
   const latest = useRef(options);
   latest.current = options;
   const [transcripts, setTranscripts] = useState<readonly VoiceTranscriptEntry[]>([]);
@@ -59,6 +57,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
 
   const live = useRef<{
     client?: VoiceClient;
+    record?: TalkRecord;
     state: State;
     attempts: number;
     attempt: number;
@@ -88,20 +87,10 @@ export function useVoiceSession(options: VoiceSessionOptions) {
     timers.current.short = setTimeout(() => setTranscripts([]), SHORT_SHOWN_MS);
   };
 
-  /** Keeps the conversation in the account, in the order in which things were said. */
-  const openRecord = (): TalkRecord => {
+  const openRecord = (): TalkRecord | undefined => {
     const { host, subAgentId } = latest.current;
-    if (!host.projectId) return () => {};
-    const post = async (path: string, body: object) => {
-      const reply = await call<{ id: string; isWaiting: boolean }>({
-        path: `/voice-talks${path}`,
-        method: 'POST',
-        body,
-      });
-      if (!reply.ok) console.warn('[Voice] Failed to write the conversation down:', reply.error.message);
-      return reply.data;
-    };
-    const talk = post('', {
+    if (!host.projectId) return undefined;
+    const talk = {
       project_id: host.projectId,
       voice_agent_id: VOICE_AGENT_ID,
       ...(subAgentId && { sub_agent_id: subAgentId }),
@@ -110,17 +99,17 @@ export function useVoiceSession(options: VoiceSessionOptions) {
         ...(host.platform && { platform: host.platform }),
       },
       ...(host.directory && { is_collab: true, directory: host.directory }),
-    }).then((kept) => {
-      // While the cloud can't take it, it can't be shown either.
-      if (kept && !kept.isWaiting) setConversationId(kept.id);
-      return kept?.id;
-    });
-    let last: Promise<unknown> = talk;
-    return (list, entry) => {
-      last = last
-        .then(() => talk)
-        .then((id) => (id ? post(`/${encodeURIComponent(id)}/${list}`, entry) : undefined));
     };
+    return recordTalk(talk, setConversationId);
+  };
+
+  /** Nobody waits for the line any more: it is back, or it won't come back. */
+  const forgetDrop = () => setTranscripts((known) => known.filter(({ source }) => source !== 'system'));
+
+  /** The line is closed, whoever closed it. */
+  const endRecord = () => {
+    live.current.record?.end();
+    live.current.record = undefined;
   };
 
   const start = async (): Promise<void> => {
@@ -135,14 +124,14 @@ export function useVoiceSession(options: VoiceSessionOptions) {
       const url = await signedUrl();
       if (!isCurrent()) return;
       let startedAt = 0;
-      let write: TalkRecord = () => {};
+      let record: TalkRecord | undefined;
       const isRepeat = repeatFilter();
       const session = newVoiceSession({
         onTask: (task) => {
           latest.current.onTaskCreated(task);
-          write('tasks', { task_id: task.id });
+          record?.add('tasks', { task_id: task.id });
         },
-        note: (content, metadata) => write('messages', { role: 'system', content, metadata }),
+        note: (content, metadata) => record?.add('messages', { role: 'system', content, metadata }),
       });
       forgetVoiceContext();
       const hear = ({ source, text }: { source: 'user' | 'agent'; text: string }) => {
@@ -152,7 +141,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
         void desktopApi()?.voiceHudTranscript({ source, text: said, final: true });
         const { directory } = latest.current.host;
         const metadata = { source: 'speech', ...(source === 'user' && directory && { directory }) };
-        write('messages', { role: source, content: said, metadata });
+        record?.add('messages', { role: source, content: said, metadata });
       };
       const client = await startVoiceClient(url, {
         tools: buildVoiceTools(() => latest.current.host, session),
@@ -167,8 +156,10 @@ export function useVoiceSession(options: VoiceSessionOptions) {
       // Whoever was muted when the line dropped isn't heard again without knowing.
       client.setMuted(live.current.muted);
       setMuted(live.current.muted);
-      write = openRecord();
+      record = openRecord();
+      live.current.record = record;
       become('listening');
+      forgetDrop();
       clearTimeout(timers.current.limit);
       timers.current.limit = setTimeout(() => {
         stop();
@@ -186,6 +177,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
 
   const dropped = (lasted: number) => {
     live.current.client = undefined;
+    endRecord();
     clearTimeout(timers.current.limit);
     become('idle');
     if (lasted >= STEADY_MS) live.current.attempts = 0;
@@ -199,6 +191,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
       console.warn('[Voice] Unexpected disconnect, max reconnect attempts reached');
       live.current.attempts = 0;
       live.current.muted = false;
+      forgetDrop();
       setError(
         'The conversation was cut off and couldn’t be taken up again. Press the orb to start a new one.',
       );
@@ -213,11 +206,13 @@ export function useVoiceSession(options: VoiceSessionOptions) {
 
   const stop = () => {
     const { client } = live.current;
+    endRecord();
     live.current = { state: 'idle', attempts: 0, attempt: live.current.attempt + 1, muted: false };
     clearTimeout(timers.current.reconnect);
     clearTimeout(timers.current.limit);
     client?.end();
     become('idle');
+    forgetDrop();
   };
 
   const toggle = () => {

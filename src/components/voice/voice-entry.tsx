@@ -3,6 +3,8 @@
 import { Mic } from 'lucide-react';
 import dynamic from 'next/dynamic';
 import { useEffect, useState } from 'react';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { checkTalking } from '@/src/actions/voice';
 import { cn, StatusDot } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useHudItems } from './use-hud-items';
@@ -22,8 +24,14 @@ function AgentActivity() {
   return news.items.length > 0 ? <ActivityCard {...news} /> : null;
 }
 
-/** The way to the voice assistant: a button, or the shortcut that works in every application. */
+/** Talking to Brimlet, where it is set up. What agents tell and ask shows anyway. */
 export function VoiceEntry({ hidden }: { hidden: boolean }) {
+  const { data: canTalk } = useCloudRead('voice/setup', checkTalking);
+  return canTalk ? <TalkButton hidden={hidden} /> : <AgentActivity />;
+}
+
+/** The way to the voice assistant: a button, or the shortcut that works in every application. */
+function TalkButton({ hidden }: { hidden: boolean }) {
   const [open, setOpen] = useState(false);
   const [used, setUsed] = useState(false);
   /** How often the shortcut was pressed: each time starts a conversation or ends it. */

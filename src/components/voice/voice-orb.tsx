@@ -15,13 +15,6 @@ const SIZES = {
   lg: { orb: 80, glow: 120, bars: 5, bar: 18 },
 } as const;
 
-const TITLE: Record<VoiceOrbState, string> = {
-  idle: 'Start voice conversation',
-  connecting: 'Connecting...',
-  listening: 'Click to end voice session',
-  speaking: 'Click to end voice session',
-};
-
 /** Seconds for one turn of either gradient, one change of the spots, and one breath. */
 const MOTION: Record<
   VoiceOrbState,
@@ -36,12 +29,15 @@ const MOTION: Record<
 /** The one control of the voice assistant. It moves as the conversation does, in the colours of its voice. */
 function VoiceOrb({
   state,
+  title,
   onClick,
   size = 'md',
   className,
   voiceId,
 }: {
   state: VoiceOrbState;
+  /** What a press does. */
+  title: string;
   onClick: () => void;
   size?: VoiceOrbSize;
   className?: string;
@@ -65,8 +61,8 @@ function VoiceOrb({
   return (
     <button
       type="button"
-      title={TITLE[state]}
-      aria-label={TITLE[state]}
+      title={title}
+      aria-label={title}
       disabled={state === 'connecting'}
       onClick={onClick}
       className={cn('bm-focus relative grid shrink-0 place-items-center rounded-full', className)}
@@ -228,10 +224,18 @@ export function VoiceOrbButton({
 }) {
   const live = isSpeaking ? 'speaking' : 'listening';
   const state = isConnecting ? 'connecting' : isConnected && !micMuted ? live : 'idle';
+  // A muted conversation looks at rest, and goes on.
+  const press = isConnected ? 'Click to end voice session' : 'Start voice conversation';
   const label = micMuted ? 'Muted' : isSpeaking ? 'Speaking' : 'Listening';
   return (
     <div className="flex flex-col items-center gap-5">
-      <VoiceOrb state={state} onClick={onClick} size={size} voiceId={voiceId} />
+      <VoiceOrb
+        state={state}
+        title={isConnecting ? 'Connecting...' : press}
+        onClick={onClick}
+        size={size}
+        voiceId={voiceId}
+      />
       {isConnected ? (
         <span role="status" className={cn('font-medium text-2xs uppercase tracking-wider', LABEL[label])}>
           {label}

@@ -1,5 +1,5 @@
 import type { Call } from '@/stand-ins/cloud/call';
-import { type Fields, flag, oneOf, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { type Fields, flag, oneOf, readChanges, readNew, record, text } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
@@ -24,13 +24,14 @@ const messages = (call: Call, under: string) =>
     timestamp,
   }));
 
-/** A talk is over one hour after its last word. */
+/** A talk is over when the app says so. Where it could not any more, an hour after the last word. */
 function view(call: Call, talk: Row) {
   const said = messages(call, talk.id);
   const last = Date.parse(said.at(-1)?.timestamp ?? talk.created_at);
   const tasks = (talk.task_ids as string[]).flatMap((id) => call.store.get('ai_task', id) ?? []);
   const { task_ids: _, ...shown } = talk;
-  return { ...shown, status: Date.now() - last < HOUR_MS ? 'active' : 'ended', messages: said, tasks };
+  const status = talk.status === 'ended' || Date.now() - last >= HOUR_MS ? 'ended' : 'active';
+  return { ...shown, status, messages: said, tasks };
 }
 
 const current = (call: Call): Row => call.need('voice_conversation', call.param('talk'));
@@ -71,12 +72,18 @@ function addTask(call: Call) {
   return view(call, call.store.change('voice_conversation', talk.id, { task_ids }));
 }
 
+function change(call: Call) {
+  const changes = readChanges({ status: oneOf(['ended']) }, call.body);
+  return view(call, call.store.change('voice_conversation', current(call).id, changes));
+}
+
 const TALKS = '/v1/voice-conversations';
 
 export const voiceRoutes: Routes = {
   [`POST ${TALKS}`]: begin,
   [`GET ${TALKS}`]: all,
   [`GET ${TALKS}/:talk`]: (call) => view(call, current(call)),
+  [`PATCH ${TALKS}/:talk`]: change,
   [`POST ${TALKS}/:talk/messages`]: say,
   [`POST ${TALKS}/:talk/tasks`]: addTask,
 };
