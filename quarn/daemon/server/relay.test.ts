@@ -90,6 +90,18 @@ test('requests go where they were meant to, with exactly what was given', async 
   expect(seen).toHaveLength(3);
 });
 
+test.each([
+  ['7', 7_000],
+  [new Date(Date.now() + 60_000).toUTCString(), 60_000],
+  ['soon', undefined],
+])('a busy cloud says when it wants to be asked again: %s', async (retryAfter, pause) => {
+  const { upstream } = await cloud((_, response) =>
+    response.writeHead(429, { 'retry-after': retryAfter }).end(),
+  );
+  const { retryAfterMs } = (await upstream.call({ path: '/x' })) as { retryAfterMs?: number };
+  expect(retryAfterMs && Math.round(retryAfterMs / 10_000)).toBe(pause && Math.round(pause / 10_000));
+});
+
 test('an unreachable cloud is named by its origin and nothing more', async () => {
   const local = await clientOf('http://localhost:1').call({ path: '/projects/p1?secret=x' });
   expect(local).toMatchObject({ status: 502, errorCode: 'not_connected' });
