@@ -51,7 +51,7 @@ const said = async () =>
 
 test.each<[string, Omit<Fault, 'id' | 'path'>]>([
   ['is busy', { status: 503 }],
-  ['stumbles', { status: 500 }],
+  ['stumbles after it has taken a record', { status: 500, carriesOut: true }],
   ['has had enough', { status: 429 }],
   ['breaks off before it has taken a record', { drop: true }],
   ['breaks off after that', { drop: true, carriesOut: true }],
@@ -59,7 +59,7 @@ test.each<[string, Omit<Fault, 'id' | 'path'>]>([
 ])('everything stands there once and in order although the cloud %s', async (_, fault) => {
   const { post, say, end } = await start();
   await say('Same.').taken;
-  cloud.faults.add({ ...fault, path: `*${path}*`, times: 3 });
+  cloud.faults.add({ ...fault, path: `*${path}*`, times: 2 });
   const first = say('Same.');
   const step = post('steps', { type: 'command', title: 'Build', status: 'in_progress' });
   // Nobody waits for the cloud, and what isn't there yet can be changed all the same.

@@ -202,7 +202,7 @@ export class Outbox {
       let result: UpstreamResult | undefined;
       if (waiting.isInDoubt) {
         const list = await call({ path, absolute, query, method: 'GET' });
-        if (mustWait(list)) return list;
+        if (mustWait(list) || list.status === 500) return list;
         const data = findArrived(list.data, body, { after: this.latest[path] ?? after, since: at });
         if (data) result = { ok: true, status: 200, data };
         // What comes after it in its lane was never sent either.

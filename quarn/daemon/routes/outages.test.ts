@@ -58,6 +58,8 @@ test('what an agent says and does stands in its talk once, whole and in order, w
     `/v1/tasks/${task.id}/run`,
     `/v1/project-channels/${channel.id}/turn`,
   ];
+  // The owner's own message meets a busy cloud, too.
+  cloud.faults.add({ method: 'POST', path: '*/messages', status: 503, times: 1 });
   const answers = await Promise.all(turns.map((path) => daemon.post(path, { ...body, messageId: asked.id })));
   expect(answers.map((answer) => answer.body.data.started)).toEqual([true, true, true]);
 
