@@ -159,6 +159,9 @@ test('what the team made shows under its task and beside the talk about the goal
   await page.getByRole('button', { name: 'Open the shop' }).click();
   const card = page.getByRole('region', { name: 'Open the shop' });
   await card.getByText('The preview').waitFor();
+  // It was moved to the working column, and nobody works on it.
+  await card.getByText('Stopped').waitFor();
+  await app.screenshot('goal-card');
   expect(reads(`${goal.id}/evidence`)).toBeGreaterThan(0);
   await card.getByRole('button', { name: 'Show the cart' }).click();
   await page.getByRole('heading', { name: 'Show the cart', level: 1 }).waitFor();

@@ -55,6 +55,7 @@ export function ChannelGoals({
       {goals.map((goal) => (
         <GoalCard
           key={goal.id}
+          projectId={projectId}
           goal={goal}
           cwd={cwd}
           onStartPart={onAsk && ((part) => onAsk(`Go on with “${goal.title}”: start the part “${part}”.`))}

@@ -4,7 +4,7 @@ import { Check } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { ArtifactDialog } from '@/src/components/files/artifact-dialog';
 import type { ArtifactOpeners } from '@/src/components/files/artifact-open';
@@ -24,9 +24,11 @@ import {
   checkSentence,
   type Goal,
   type GoalCriterion,
+  type GoalTask,
   goalNudge,
   goalSentence,
   isFinishedTask,
+  isUnderWay,
   joinEvidence,
   type PartState,
   type PartWithEvidence,
@@ -41,15 +43,15 @@ interface PartProps extends ArtifactOpeners {
 }
 
 interface GoalCardProps extends PartProps {
+  projectId: string;
   goal: Goal;
   /** Puts the team on a part. Missing while it has other things to do. */
   onStartPart?: (name: string) => unknown;
 }
 
 /** A goal with its parts: what done means, the work for it, and what the owner got. */
-export function GoalCard({ goal, onStartPart, ...handlers }: GoalCardProps) {
-  const { data } = useGoalEvidence(goal);
-  const parts = joinEvidence(goal, data);
+export function GoalCard({ projectId, goal, onStartPart, ...handlers }: GoalCardProps) {
+  const parts = joinEvidence(goal, useGoalEvidence(projectId, goal));
   const checked = checkSentence(goal);
   // Nothing chosen yet: the part that needs a look is open. Closed by hand, none is.
   const [chosen, setChosen] = useState<string | null>();
@@ -229,16 +231,9 @@ function Criterion({ criterion: { text, met, note, checkedAt } }: { criterion: G
   );
 }
 
-function TaskLine({
-  task,
-  onOpen,
-}: {
-  task: { title: string; status: string; role?: string | null };
-  onOpen?: () => void;
-}) {
-  const status = isFinishedTask(task) ? 'success' : task.status === 'working' ? 'working' : 'idle';
-  const state = STATUS_LABEL[task.status] ?? task.status;
-  const who = [roleMeta(task.role)?.label, state].filter(Boolean).join(' · ');
+function TaskLine({ task, onOpen }: { task: GoalTask; onOpen?: () => void }) {
+  const status = isFinishedTask(task) ? 'success' : isUnderWay(task) ? 'working' : 'idle';
+  const who = [roleMeta(task.role)?.label, statusWord(task)].filter(Boolean).join(' · ');
   return (
     <button
       type="button"

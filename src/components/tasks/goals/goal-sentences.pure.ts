@@ -1,3 +1,6 @@
+import { isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
+import type { TaskWork } from '@/common/tasks/task-work';
+
 /** Something a project wants, delivered in parts. */
 export interface Goal {
   id: string;
@@ -114,8 +117,16 @@ export function phaseJustFinished(
   return partsOf(after).find(finished) ?? null;
 }
 
+export interface GoalTask {
+  id: string;
+  title: string;
+  status: string;
+  role?: string | null;
+  work: TaskWork;
+}
+
 export interface GoalEvidence {
-  tasks: readonly { id: string; title: string; status: string; role?: string | null }[];
+  tasks: readonly GoalTask[];
   artifacts: readonly unknown[];
 }
 
@@ -126,7 +137,9 @@ export interface PartWithEvidence<E extends GoalEvidence = GoalEvidence> extends
 }
 
 const FINISHED = new Set(['done', 'ready', 'accepted', 'archived']);
-export const isFinishedTask = ({ status }: { status: string }) => FINISHED.has(status);
+export const isFinishedTask = ({ status }: Pick<GoalTask, 'status'>) => FINISHED.has(status);
+export const isUnderWay = (task: Pick<GoalTask, 'status' | 'work'>) =>
+  task.status === 'working' && !isLeftAlone(task);
 
 /** A goal's parts with what was done for each, and parts of their own for work that fits none. */
 export function joinEvidence<E extends GoalEvidence>(
@@ -137,13 +150,15 @@ export function joinEvidence<E extends GoalEvidence>(
   const parts: PartWithEvidence<E>[] = partsOf(goal).map((part) => {
     const own = rest.get(part.name) ?? null;
     rest.delete(part.name);
-    return { ...part, evidence: own };
+    // The goal only knows that it was begun.
+    const isLeft = part.state === 'working' && own && !own.tasks.some(isUnderWay);
+    return { ...part, state: isLeft ? 'waiting' : part.state, evidence: own };
   });
   for (const [name, own] of rest) {
     const { tasks, artifacts } = own;
     if (tasks.length + artifacts.length === 0) continue;
     const done = tasks.filter(isFinishedTask).length;
-    const working = tasks.some(({ status }) => status === 'working');
+    const working = tasks.some(isUnderWay);
     const state = done === tasks.length ? 'done' : working ? 'working' : 'waiting';
     parts.push({ name, index: null, state, total: tasks.length, done, evidence: own });
   }

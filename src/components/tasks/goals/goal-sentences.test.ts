@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { NO_WORK } from '@/common/tasks/task-work';
 import {
   checkSentence,
   type GoalPart,
@@ -74,12 +75,24 @@ it('suggests the next part only while nobody works', () => {
 });
 
 it('keeps work that fits no part, and opens what needs a look', () => {
-  const task = (status: string) => ({ id: status, title: 'x', status });
+  const worker = { stepId: null, role: 'web', agentType: 'codex', here: true };
+  const task = (status: string, workers = [worker]) => ({
+    id: status,
+    title: 'x',
+    status,
+    work: { ...NO_WORK, workers },
+  });
   const parts = joinEvidence(
-    { progress: [part('A', 0), part('B', 1, { criteria: [{ id: 'c', text: 'x', met: false }] })] },
+    {
+      progress: [
+        part('A', 0, { state: 'working' }),
+        part('B', 1, { criteria: [{ id: 'c', text: 'x', met: false }] }),
+      ],
+    },
     {
       A: { tasks: [task('ready')], artifacts: [] },
       Other: { tasks: [task('accepted'), task('working')], artifacts: [] },
+      Left: { tasks: [task('working', [])], artifacts: [] },
       Empty: { tasks: [], artifacts: [] },
     },
   );
@@ -87,6 +100,7 @@ it('keeps work that fits no part, and opens what needs a look', () => {
     ['A', 0, 'waiting'],
     ['B', 1, 'waiting'],
     ['Other', null, 'working'],
+    ['Left', null, 'waiting'],
   ]);
   expect([partToOpen(parts), partToOpen(parts.toSpliced(1, 1))]).toEqual(['B', 'Other']);
 });

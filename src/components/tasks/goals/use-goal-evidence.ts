@@ -1,4 +1,7 @@
+import { useMemo } from 'react';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { NO_WORK } from '@/common/tasks/task-work';
+import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { Goal, GoalEvidence } from './goal-sentences.pure';
 
@@ -7,8 +10,19 @@ export interface DeliveredEvidence extends GoalEvidence {
 }
 
 /** What was done and made for each part of a goal. */
-export function useGoalEvidence(goal: Pick<Goal, 'id'>) {
-  return useQuarnFetch<Record<string, DeliveredEvidence>>(
+export function useGoalEvidence(projectId: string, goal: Pick<Goal, 'id'>) {
+  const { data } = useQuarnFetch<Record<string, DeliveredEvidence>>(
     `/project-goals/${encodeURIComponent(goal.id)}/evidence`,
   );
+  const { tasks } = useBoardTasks(projectId);
+  return useMemo(() => {
+    // Without the tasks nobody knows who is at work.
+    if (!data || tasks.length === 0) return null;
+    const work = new Map(tasks.map((task) => [task.id, task.work]));
+    const parts = Object.entries(data).map(([name, part]) => [
+      name,
+      { ...part, tasks: part.tasks.map((task) => ({ ...task, work: work.get(task.id) ?? NO_WORK })) },
+    ]);
+    return Object.fromEntries(parts) as Record<string, DeliveredEvidence>;
+  }, [data, tasks]);
 }
