@@ -14,8 +14,9 @@ const account = await signUp(cloud.url, 'jane@example.com');
 afterAll(() => cloud.close());
 
 let user = 'jane';
+let isSignedIn = true;
 const upstream = new UpstreamClient({
-  getBridgeJwt: () => account.bridgeToken,
+  getBridgeJwt: () => (isSignedIn ? account.bridgeToken : undefined),
   getUserId: () => user,
   getCoreApiUrl: () => cloud.url,
 });
@@ -102,6 +103,17 @@ test('the next start goes on with what was left, in the name of its owner alone'
   expect((await account.page(`GET ${path}/steps`)).data).toMatchObject([{ status: 'completed' }]);
   await third.outbox.kept();
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test('what is said while the sign-in has run out follows once it is renewed', async () => {
+  const { say } = await start();
+  await say('Before.').taken;
+  isSignedIn = false;
+  const late = say('Meanwhile.');
+  expect(await late.answer).toBeUndefined();
+  isSignedIn = true;
+  await late.taken;
+  expect(await said()).toEqual(['Before.', 'Meanwhile.']);
 });
 
 test('what the cloud refuses for good goes where else it belongs, or is told', async () => {

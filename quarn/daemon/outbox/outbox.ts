@@ -86,6 +86,8 @@ export class Outbox {
   private readonly lanes = new Map<string, Lane>();
   /** Records that somebody knows by name. */
   private readonly named = new Map<string, { record?: string | null; taken?: Promise<unknown> }>();
+  /** Who was signed in last. */
+  private owner?: string;
   private readonly latest: NonNullable<Outcome['latest']> = {};
   /** What an earlier start has left. */
   private inherited: { account: string; taken: Promise<unknown> }[] = [];
@@ -96,7 +98,9 @@ export class Outbox {
   ) {}
 
   handOver(kind: string, lane: string, data: unknown, { isAsked = false }: HandOverOptions = {}): Handed {
-    const account = this.account();
+    // A sign-in that ran out is renewed while the agents of its owner work on.
+    const account = this.account() ?? this.owner;
+    this.owner = account;
     const name = `record~${randomUUID()}`;
     const { path, list = path } = recordOf(data);
     const after = this.latest[String(list)];
