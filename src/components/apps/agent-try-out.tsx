@@ -1,6 +1,6 @@
 'use client';
 
-import { ArrowUp, Bot, History, Wrench } from 'lucide-react';
+import { ArrowUp, Bot, History, Play, Wrench } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { AgentShapeAnswer } from '@/common/apps/agent-shape';
 import { isRecord, parseJson, textOf } from '@/common/daemon/json.pure';
@@ -97,12 +97,25 @@ const answerOf = ({ ok, status, durationMs, body, error, caveats, diff }: Channe
 });
 
 /** An agent app as it runs: its owner writes to it, directly or as a customer of a chat service would. */
-export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
+export function AgentTryOut({
+  appId,
+  name,
+  stopped,
+}: {
+  appId: string;
+  name: string;
+  /** It ran and doesn't now: why, if it wasn't its owner's doing, and the way back. */
+  stopped?: { why: string | null; isStarting: boolean; onRun: () => void };
+}) {
   const call = useQuarnAction();
   const path = `/apps/${encodeURIComponent(appId)}`;
   const { data: simulated } = useQuarnFetch<{ channels: string[] }>(`${path}/channel-sim`);
   const { data: shape } = useQuarnFetch<AgentShapeAnswer>(`${path}/agent-shape`);
   const { data: saved } = useQuarnFetch<{ replays: SavedMessage[] }>(`${path}/replays`);
+  const { data: found } = useQuarnFetch<{ health: { ok: boolean; message?: string } }>(
+    stopped ? null : '/agent-chat/health',
+    { query: { webAppId: appId } },
+  );
   const [channel, setChannel] = useState(DIRECT);
   const [text, setText] = useState('');
   const [talk, setTalk] = useState<Exchange[]>([]);
@@ -127,7 +140,7 @@ export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
   };
   const send = () => {
     const message = text.trim();
-    if (!message || thinking) return;
+    if (!message || thinking || stopped) return;
     setText('');
     if (channel === DIRECT) {
       void exchange({ text: message }, () =>
@@ -185,6 +198,19 @@ export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
             {one.answer ? <AnswerBubble answer={one.answer} /> : <Spinner label="Thinking…" />}
           </li>
         ))}
+        {stopped ? (
+          <li className="flex flex-col items-start gap-2">
+            {stopped.why ? <ErrorNote className="whitespace-pre-wrap" reason={stopped.why} /> : null}
+            <Button size="sm" disabled={stopped.isStarting} onClick={stopped.onRun}>
+              {stopped.isStarting ? <Spinner /> : <Play aria-hidden="true" />}
+              Run {name}
+            </Button>
+          </li>
+        ) : found?.health.ok === false && found.health.message ? (
+          <li>
+            <ErrorNote reason={found.health.message} />
+          </li>
+        ) : null}
         <li ref={end} aria-hidden="true" />
       </ol>
       <form
@@ -234,7 +260,7 @@ export function AgentTryOut({ appId, name }: { appId: string; name: string }) {
           size="icon-sm"
           title="Send"
           aria-label="Send"
-          disabled={!text.trim() || thinking}
+          disabled={!text.trim() || thinking || Boolean(stopped)}
         >
           <ArrowUp aria-hidden="true" />
         </Button>

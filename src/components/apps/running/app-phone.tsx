@@ -29,7 +29,11 @@ export function AppPhone({
         <ErrorNote className="whitespace-pre-wrap" reason={failure.message} />
       ) : null}
       {failure?.missingRuntime ? (
-        <RuntimeInstallCard projectId={projectId} runtime={failure.missingRuntime} />
+        <RuntimeInstallCard
+          projectId={projectId}
+          runtime={failure.missingRuntime}
+          tool={failure.missingTool}
+        />
       ) : null}
       <PhonePanel
         projectId={projectId}

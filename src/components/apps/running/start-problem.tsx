@@ -39,7 +39,11 @@ export function StartProblem({
     return (
       <>
         <ErrorNote className="w-full" reason={message} />
-        <RuntimeInstallCard projectId={projectId} runtime={failure.missingRuntime} />
+        <RuntimeInstallCard
+          projectId={projectId}
+          runtime={failure.missingRuntime}
+          tool={failure.missingTool}
+        />
       </>
     );
   }
@@ -86,15 +90,29 @@ const RUNTIMES: Record<MissingRuntime, { label: string; request: string }> = {
   },
 };
 
+const managerRequest = (tool: string) => ({
+  label: tool,
+  request: `This computer has Node.js but not ${tool}, which this app's packages are installed with, so its dev server can't run yet. Install ${tool} the way that suits this computer — e.g. \`corepack enable\` or \`npm install -g ${tool}\` — then confirm \`${tool} --version\` works.`,
+});
+
 /** Has an agent install what an app needs to run, and goes where it tells how that went. */
-export function RuntimeInstallCard({ projectId, runtime }: { projectId: string; runtime: MissingRuntime }) {
+export function RuntimeInstallCard({
+  projectId,
+  runtime,
+  tool,
+}: {
+  projectId: string;
+  runtime: MissingRuntime;
+  /** The package manager that is missing, where Node.js itself is there. */
+  tool?: string;
+}) {
   const call = useQuarnAction();
   const router = useRouter();
   const { agentType, model, effort } = usePmRunOn(projectId);
   const [picked, pick] = useState<string | null>(null);
   const [sending, setSending] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const { label, request } = RUNTIMES[runtime];
+  const { label, request } = tool ? managerRequest(tool) : RUNTIMES[runtime];
   const runOn = picked ?? (agentType ? localAgentModelValue(agentType, model, effort) : '');
 
   const send = async () => {

@@ -138,8 +138,17 @@ export function StudioPreview({
         <div className="min-h-0 flex-1 overflow-y-auto p-4">
           <AnalysisPanel key={app.id} appId={app.id} />
         </div>
-      ) : talks && address ? (
-        <AgentTryOut key={app.id} appId={app.id} name={app.name} />
+      ) : talks && (address || (isHere && dev.hasRun)) ? (
+        <AgentTryOut
+          key={app.id}
+          appId={app.id}
+          name={app.name}
+          stopped={
+            address
+              ? undefined
+              : { why: dev.error, isStarting: dev.busy === 'starting', onRun: () => void dev.start() }
+          }
+        />
       ) : framed ? (
         <PreviewFrame
           ref={setFrame}

@@ -1,8 +1,9 @@
 'use client';
 
-import { useEffect, useState } from 'react';
-import type { DevServer } from '@/common/apps/dev-server';
-import { recordOf } from '@/common/daemon/json.pure';
+import { useEffect } from 'react';
+import { create } from 'zustand';
+import type { DevServer, DevServerEnd } from '@/common/apps/dev-server';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 const LOOK_MS = 3_000;
@@ -13,8 +14,31 @@ interface Failure {
   message: string;
   /** The app needs it, and this computer lacks it. */
   missingRuntime?: MissingRuntime;
+  /** What of it is missing, where the rest is there. */
+  missingTool?: string;
   /** The app can only be reached from outside once a package is installed. */
   needsTunnelPackage?: boolean;
+}
+
+/** What the panels of a page have in common: a press in one of them shows in all. */
+interface Doing {
+  busy: 'starting' | 'stopping' | 'installing' | null;
+  failure: Failure | null;
+  /** It has run since the page was opened. */
+  hasRun: boolean;
+  /** It was started by itself. */
+  isTried: boolean;
+}
+
+const IDLE: Doing = { busy: null, failure: null, hasRun: false, isTried: false };
+const useDoings = create<Record<string, Doing>>(() => ({}));
+const note = (webAppId: string, doing: Partial<Doing>) =>
+  useDoings.setState((all) => ({ [webAppId]: { ...(all[webAppId] ?? IDLE), ...doing } }));
+
+interface Look {
+  server: DevServer | null;
+  output: string;
+  ended: DevServerEnd | null;
 }
 
 /**
@@ -28,70 +52,79 @@ export function useDevServer(
 ) {
   const call = useQuarnAction();
   const webAppId = app.id;
-  const { data, loading, reload } = useQuarnFetch<{ server: DevServer | null; output: string }>(
-    '/dev-server',
-    { query: { webAppId }, refreshMs: LOOK_MS },
-  );
-  const [busy, setBusy] = useState<'starting' | 'stopping' | 'installing' | null>(null);
-  const [failure, setFailure] = useState<Failure | null>(null);
+  const { data, loading, reload } = useQuarnFetch<Look>('/dev-server', {
+    query: { webAppId },
+    refreshMs: LOOK_MS,
+  });
+  const { busy, failure, hasRun, isTried } = useDoings((all) => all[webAppId] ?? IDLE);
   const server = data?.server ?? null;
   const runs = server !== null;
-  const [hasRun, setHasRun] = useState(false);
-  const [isTried, setTried] = useState(false);
   useEffect(() => {
-    if (!runs) return;
     // An agent may have got it to run in the meantime.
-    setFailure(null);
-    setHasRun(true);
-  }, [runs]);
+    if (runs) note(webAppId, { failure: null, hasRun: true });
+  }, [runs, webAppId]);
 
   /** With a tunnel, a phone in any network can open it. */
   const start = async ({ tunnel = false } = {}) => {
-    setBusy('starting');
-    setFailure(null);
+    note(webAppId, { busy: 'starting', failure: null });
     const body = { webAppId, projectId, kind: app.type ?? undefined, tunnel };
     const reply = await call<{ server?: DevServer }>({ path: '/dev-server', method: 'POST', body });
     if (!reply.ok) {
       const { code, message, details } = reply.error;
-      const { runtime } = recordOf(details);
-      setFailure({
+      const { runtime, tool } = recordOf(details);
+      const failure = {
         message: message || 'The app couldn’t be started. Try again.',
         missingRuntime: runtime === 'node' || runtime === 'python' ? runtime : undefined,
+        missingTool: textOf(tool),
         needsTunnelPackage: code === 'tunnel_dependency',
-      });
+      } as const;
+      note(webAppId, { failure });
     }
     reload();
-    setBusy(null);
+    note(webAppId, { busy: null });
   };
   const installTunnelPackage = async () => {
-    setBusy('installing');
+    note(webAppId, { busy: 'installing' });
     const path = '/dev-server/tunnel-dependency';
     const reply = await call({ path, method: 'POST', body: { webAppId, projectId } });
     if (reply.ok) return start({ tunnel: true });
-    setFailure({ message: reply.error.message || "Couldn't install @expo/ngrok." });
-    setBusy(null);
+    note(webAppId, {
+      busy: null,
+      failure: { message: reply.error.message || "Couldn't install @expo/ngrok." },
+    });
   };
   const stop = async () => {
-    setBusy('stopping');
+    note(webAppId, { busy: 'stopping' });
     const reply = await call({ path: '/dev-server', method: 'DELETE', query: { webAppId } });
-    if (!reply.ok) setFailure({ message: reply.error.message || 'The app couldn’t be stopped. Try again.' });
+    const problem = reply.ok ? null : reply.error.message || 'The app couldn’t be stopped. Try again.';
     reload();
-    setBusy(null);
+    note(webAppId, { busy: null, ...(problem && { failure: { message: problem } }) });
   };
   // What didn't start is tried again after the next change.
   useEffect(() => {
-    if (!autoStart) setTried(false);
-  }, [autoStart]);
-  const begins = autoStart && data !== null && busy === null && !runs && !hasRun && !isTried;
+    if (!autoStart) note(webAppId, { isTried: false });
+  }, [autoStart, webAppId]);
+  const ended = data?.ended ?? null;
+  const begins = autoStart && data !== null && busy === null && !runs && !hasRun && !isTried && !ended;
   // biome-ignore lint/correctness/useExhaustiveDependencies: how it is started doesn't matter to when
   useEffect(() => {
     if (!begins) return;
-    setTried(true);
+    note(webAppId, { isTried: true });
     void start();
   }, [begins]);
   const output = data?.output ?? '';
-  const error = failure?.message ?? null;
-  return { server, output, loading, busy, error, failure, start, installTunnelPackage, stop };
+  // One that died by itself has said why, and nobody else will.
+  const shown = failure ?? (ended && busy === null && !runs ? { message: endOf(ended) } : null);
+  const error = shown?.message ?? null;
+  return { server, output, loading, busy, hasRun, error, failure: shown, start, installTunnelPackage, stop };
+}
+
+const SHOWN_LINES = 20;
+
+function endOf({ exitCode, said }: DevServerEnd): string {
+  const what = `The app has stopped by itself${exitCode ? ` (exit code ${exitCode})` : ''}.`;
+  const last = said.split('\n').slice(-SHOWN_LINES).join('\n');
+  return last ? `${what} It said:\n${last}` : what;
 }
 
 export type DevServerHandle = ReturnType<typeof useDevServer>;
