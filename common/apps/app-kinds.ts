@@ -62,7 +62,7 @@ export interface AppKind {
   isClient: boolean;
   /** It answers requests, which can be tried out. */
   isApi: boolean;
-  /** Apps with a screen may need it to work for their users. */
+  /** It has an address that other apps call, so it has to be online before their users come. */
   isService: boolean;
 
   /** What its record says in place of an address. */
@@ -208,7 +208,7 @@ export const APP_TYPE_META = {
     notMadeBecause:
       'a background job is not an app — add a secret-guarded POST route to the API app that already exists',
     isApi: false,
-    isService: true,
+    isService: false,
     preview: 'schedule',
     triedAs: 'none',
     pictureHint: 'Runs on its own — open it to see when',
@@ -228,7 +228,7 @@ export const APP_TYPE_META = {
     notMadeBecause:
       'a scheduled job is not an app — add the route to the API app and a `crons` entry to its vercel.json',
     isApi: false,
-    isService: true,
+    isService: false,
     preview: 'schedule',
     triedAs: 'none',
     pictureHint: 'Runs on its own — open it to see when',

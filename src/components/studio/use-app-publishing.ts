@@ -17,9 +17,7 @@ export function useAppPublishing(
 ) {
   const [releasing, setReleasing] = useState(false);
   const hasCode = folder?.has_source === true;
-  // Some kinds of apps have no place online.
-  const webAppId = app && app.deployable !== false ? app.id : null;
-  const online = usePublishing(projectId, webAppId, hasCode ? (folder.local_path ?? null) : null);
+  const online = usePublishing(projectId, app?.id ?? null, hasCode ? (folder.local_path ?? null) : null);
   // The app gets its addresses with what is built, also from another computer.
   const ready = online.deployments?.find(({ status }) => isReadyStatus(status))?.id;
   useEffect(() => {
