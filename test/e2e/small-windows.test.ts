@@ -114,7 +114,8 @@ test('news for the owner show over other applications and lead into the command 
   await shortcut();
   expect(await shown(app, '/command-deck')).toBeUndefined();
 
-  await account.computer('POST /quarn/project-tasks', { title: 'Send letters' });
+  const next = await account.computer('POST /quarn/project-tasks', { title: 'Send letters' });
+  await account.computer('POST /quarn/project-tasks', { title: 'Write one', parentTaskId: next.id });
   await app.page.evaluate(() => quarnApi.console.refresh());
   await card.getByRole('button', { name: 'Review update' }).click();
   const center = app.page.getByRole('dialog', { name: 'Command center' });
