@@ -57,6 +57,9 @@ test('an owner publishes from the project’s dashboard, reads the build as it p
   const online = await computer(`GET /quarn/projects/${project}/env/SIGNING_KEY?webAppId=${webAppId}`);
   expect(online.value).toBe(pem);
   await page.getByRole('button', { name: 'Use here' }).click();
+  const question = await app.window('/approval-hud');
+  await question.getByText(/^Copy the values of all variables/).waitFor();
+  await question.getByRole('button', { name: 'Approve' }).click();
   await page.getByText(/^Synced \d+ variables to this computer/).waitFor();
   const settings = () => readFileSync(join(localPath, '.env.local'), 'utf8');
   expect(settings()).toContain(`SIGNING_KEY="${pem.replaceAll('\n', '\\n')}"`);
