@@ -40,6 +40,9 @@ export async function runManifestVerify(
   for (const spec of sorted) {
     if (signal?.aborted) break;
     const { id, kind } = spec;
+    const lack = lackOf(spec);
+    if (lack)
+      throw new Error(`The check "${id}" of this app's manifest has no ${lack}. Add it, then try again.`);
     if (kind === 'static') checks.push(checkCode(folder, spec));
     else if (kind === 'command') checks.push({ id, kind, ...(await runCheck(folder, spec, signal)) });
     else if (deployUrl) checks.push(await runLiveProbe(deployUrl, spec, signal));
@@ -53,6 +56,13 @@ export async function runManifestVerify(
     // An app that isn't deployed has not failed this; it hasn't been asked.
     ...(skipped > 0 && { note: `${skipped} live probe(s) skipped — the app isn't deployed yet.` }),
   };
+}
+
+/** A manifest can be written by hand. */
+function lackOf(spec: ManifestVerifySpec): string | undefined {
+  const given: Record<string, unknown> = { ...spec };
+  const wanted = { static: 'check', command: 'command', live: 'probe' }[spec.kind];
+  return !wanted || given[wanted] ? undefined : `"${wanted}"`;
 }
 
 function checkCode(

@@ -181,32 +181,53 @@ const STRINGS_AND_COMMENTS = {
   python: /"""[\s\S]*?"""|'''[\s\S]*?'''|("(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*')|#.*/g,
 };
 
-/** The text without its comments: a mention does nothing. */
-function codeOf(path: string): string {
+/**
+ * The text without its comments, and without what stands in strings but for the names that are looked for: a mention does
+ * nothing. What a string computes is code.
+ */
+function codeOf(path: string, names: readonly string[]): string {
   const grammar = extname(path) === '.py' ? 'python' : 'script';
-  return read(path).replace(STRINGS_AND_COMMENTS[grammar], (_, text?: string) => text ?? ' ');
+  const text = read(path);
+  return text.replace(STRINGS_AND_COMMENTS[grammar], (_, string?: string, ...more) => {
+    if (string === undefined) return ' ';
+    const [quote = '', said] = [string[0], string.slice(1, -1)];
+    if (names.includes(said)) return string;
+    const at = more.findLast((one) => typeof one === 'number') as number;
+    const computes =
+      quote === '`' ? /\$\{([^}]*)\}/g : /f/i.test(text[at - 1] ?? '') ? /\{([^}]*)\}/g : undefined;
+    const computed = computes ? [...said.matchAll(computes)].map(([, code]) => code) : [];
+    return computed.length > 0 ? `(${computed.join(', ')})` : `${quote}${quote}`;
+  });
 }
 
 function readsKeys(folder: string, keys: readonly string[]): StaticCheckResult {
   const missing = new Set(keys);
   for (const path of collectSourceFiles(folder).filter(isCode)) {
     if (missing.size === 0) break;
-    const code = codeOf(path);
-    for (const key of missing) if (envRead(key).test(code)) missing.delete(key);
+    const code = codeOf(path, keys);
+    const isOwn = OWN_ENV.test(code);
+    for (const key of missing) if (envRead(key, isOwn).test(code)) missing.delete(key);
   }
   return missing.size === 0
     ? passed(`The code reads ${keys.join(', ')}.`)
     : failed(`The code never reads ${[...missing].join(', ')} from its environment.`);
 }
 
-function envRead(key: string): RegExp {
+/** The code has an object of its own by that name. */
+const OWN_ENV =
+  /\b(?:const|let|var)\s+env\b(?!\s*(?::[^=\n]*)?=\s*(?:globalThis\.)?(?:process|import\.meta|Deno|Bun)\b)|\bimport\s*\{[^}]*\benv\b/;
+
+function envRead(key: string, isOwn: boolean): RegExp {
   const name = literal(key);
   const quoted = `['"\`]${name}['"\`]`;
+  const env = isOwn ? '(?<=\\.\\s*)env' : '\\benv';
+  // To write it is no use of it.
+  const isRead = '(?!\\s*(?:[?|&]{2})?=(?!=))';
   return new RegExp(
     [
-      `\\benv\\s*(?:\\?\\.|\\.)\\s*${name}(?![\\w$])`,
-      `\\benv(?:iron)?\\s*(?:\\?\\.)?\\[\\s*${quoted}`,
-      `\\b(?:getenv|environ\\.get|env\\.get)\\(\\s*${quoted}`,
+      `(?<!\\bdelete\\s+[\\w.]*)${env}\\s*(?:\\?\\.|\\.)\\s*${name}(?![\\w$])${isRead}`,
+      `(?:${env}|\\benviron)\\s*(?:\\?\\.)?\\[\\s*${quoted}\\s*\\]${isRead}`,
+      `(?:\\bgetenv|\\benviron\\.get|${env}\\.get)\\(\\s*${quoted}`,
       `\\{[^{}]*(?<![\\w$.])${name}(?![\\w$])[^{}]*\\}\\s*=\\s*(?:process|import\\.meta)\\.env\\b`,
     ].join('|'),
   );
@@ -224,12 +245,15 @@ function servesRoute(
   const file = collectSourceFiles(folder)
     .filter(isCode)
     .find((candidate) => {
-      const code = codeOf(candidate);
+      const code = codeOf(candidate, [path, path.replace(/^\/+/, ''), ...METHODS]);
       return declared.test(code) || (isRouteFile(nameIn(folder, candidate), path) && exported.test(code));
     });
   const route = `${method ? `${method.toUpperCase()} ` : ''}${path}`;
   return file ? passed(`${nameIn(folder, file)} serves ${route}.`) : failed(`Nothing serves ${route}.`);
 }
+
+/** Options alone make it a request; before something that answers they are the route's. */
+const ANSWERED = '(?!\\s*\\{(?:[^{}]|\\{[^{}]*\\})*\\}\\s*\\))';
 
 /** A call that hands a router the path and what answers it, or a handler marked with the path. */
 function routeDeclaration(path: string, methods: readonly string[]): RegExp {
@@ -241,7 +265,7 @@ function routeDeclaration(path: string, methods: readonly string[]): RegExp {
   return new RegExp(
     [
       // A request to a server is written the same way, but nothing answers in it.
-      `(?<!\\b(?:axios|got|ky|superagent|https?|\\w*[cC]lient)\\s*)\\.\\s*${verbs}\\(\\s*(['"\`])/${bare}\\1\\s*,`,
+      `(?<!\\b(?:axios|got|ky|superagent|https?|\\w*[cC]lient)\\s*)\\.\\s*${verbs}\\(\\s*(['"\`])/${bare}\\1\\s*,${ANSWERED}`,
       `@(?:\\w+\\.)*(?:${marks.join('|')})\\(\\s*(['"\`])/?${bare}\\2`,
       // A mark of any method, which answers GET unless it names others.
       `@\\w+\\.route\\(\\s*(['"])/${bare}\\3(?:${named}${unnamed})`,

@@ -66,6 +66,9 @@ test.each<[string, Files, string[]]>([
   expect(detectChecks(folder).map(({ command }) => command)).toEqual(commands);
 });
 
+const READS_KEY: StaticCheck = { rule: 'env-read', keys: ['KEY'] };
+const SERVES_PING: StaticCheck = { rule: 'route-exists', path: '/ping' };
+
 test('runs the lock file’s own tool, and tells checks of two languages apart', () => {
   lay({ 'uv.lock': '', '.venv/bin/python': '', ...scripts({ lint: 'x' }), ...RUFF });
   expect(pythonRunner(folder)).toBe('uv run ');
@@ -187,6 +190,24 @@ test('believes of an app’s code only what it sees', () => {
     true,
     false,
   ]);
+});
+
+test.each<[what: string, file: string, code: string, check: StaticCheck]>([
+  ['a name in an error text', 'a.ts', `throw new Error('Set process.env.KEY first')`, READS_KEY],
+  ['a value that a test sets', 'a.test.ts', `process.env.KEY = 'x'; delete process.env.KEY;`, READS_KEY],
+  ['an object of its own', 'a.ts', `const env = { KEY: 1 }; use(env.KEY, env['KEY']);`, READS_KEY],
+  ['code inside a string', 'a.ts', `const example = "app.get('/ping', answer)";`, SERVES_PING],
+  ['a request', 'a.ts', `await api.get('/ping', { timeout: 5, headers: { a: 1 } });`, SERVES_PING],
+])('%s is neither a setting that is read nor a route', (_, file, code, check) => {
+  const folder = mkdtempSync(join(tmpdir(), 'verify-'));
+  writeFileSync(join(folder, file), code);
+  expect(runStaticCheck(folder, check).ok).toBe(false);
+  const real = {
+    'env-read': `log(\`Key: \${process.env.KEY}\`);`,
+    'route-exists': `app.get('/ping', { schema: { a: 1 } }, answer);`,
+  };
+  writeFileSync(join(folder, 'real.ts'), real[check.rule as keyof typeof real]);
+  expect(runStaticCheck(folder, check).ok).toBe(true);
 });
 
 test('checks the code before it asks the deployed app, which may not be there yet', async () => {
