@@ -40,7 +40,7 @@ test('an owner renews an expired account, connects another with a key, and has a
   await expect.poll(() => accounts('notion')).toEqual(['ACTIVE']);
 
   await page.getByRole('button', { name: 'Connect an app' }).click();
-  await page.getByRole('textbox', { name: 'Search apps' }).fill('stri');
+  await page.getByRole('searchbox', { name: 'Search apps' }).fill('stri');
   await page.getByRole('button', { name: 'Stripe' }).press('Enter');
   await page.getByLabel('API key').fill('sk_test_7');
   await page.keyboard.press('Enter');
