@@ -184,10 +184,10 @@ const byPath = new Intl.Collator().compare;
 export async function listDirectoryFiles(path: string): Promise<WorkspaceFileEntry[]> {
   const folder = resolve(atHome(path));
   if (!isInside(workspaceRoot(), folder)) throw new Error(OUTSIDE_WORKSPACE);
-  const top = await stat(folder).catch(() => undefined);
-  if (!top?.isDirectory()) return [];
   const found: WorkspaceFileEntry[] = [];
-  await collect(folder, '', [], found);
+  await collect(folder, '', [], found).catch((error) => {
+    if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error;
+  });
   return found.sort(
     (a, b) => Number(b.isDirectory) - Number(a.isDirectory) || byPath(a.relativePath, b.relativePath),
   );

@@ -78,7 +78,8 @@ export function useAiTask(taskId: string) {
     ),
     error: task ? null : (head.error ?? named.error),
     steps: own,
-    stepsError: steps.data ? null : steps.error,
+    /** Why something of the thread isn't there at all. */
+    stepsError: (steps.data ? null : steps.error) ?? (thread.data ? null : thread.error),
     isLoadingSteps: steps.loading,
     artifacts,
     followUps,

@@ -86,7 +86,7 @@ export function StudioAssistant({
           router.push(page === 'business' ? '/quarn/business' : projectHref(projectId, page))
         }
         onLoadStepDetail={talk.loadStep}
-        empty={<FirstWords projectId={projectId} app={app} />}
+        empty={talk.error ? null : <FirstWords projectId={projectId} app={app} />}
       />
       <div className="shrink-0 space-y-2 px-3 pb-3">
         <NeedsYou
