@@ -12,7 +12,7 @@ import { buildProcess } from './scripts/tools/process-build.mjs';
  * Installers for macOS, Windows and Linux: `npm run package`, each on its own platform, because the
  * app brings programs along that were built for the machine. They land in `release/`.
  *
- * The process is one bundled file. What can't be bundled stands beside it in the app's resources:
+ * The process is bundled into a few files. What can't be bundled stands beside it in the app's resources:
  * the pages with their own server, the few packages that load files of their own, the `brimlet` tool, and
  * the program that Brimlet's own models run on.
  */
@@ -33,7 +33,7 @@ export default {
     homepage: process.env.NEXT_PUBLIC_BRIMLET_DOWNLOAD_URL || 'https://brimlet.invalid',
   },
   directories: { output: 'release', buildResources: 'resources/icons' },
-  files: ['package.json', 'dist/main/index.js', 'dist/main/preload.cjs', '!**/node_modules/**'],
+  files: ['package.json', 'dist/main/{index.js,index-part-*.js,preload.cjs}', '!**/node_modules/**'],
   extraResources: [
     { from: 'resources/config-template.json', to: 'config/config.template.json' },
     // What agents read in the folders of apps and of the workspace.
@@ -81,6 +81,8 @@ export default {
   },
 
   async beforePack() {
+    // Of earlier builds nothing goes along.
+    rmSync('dist/main', { recursive: true, force: true });
     await buildProcess();
     pages = await buildPages();
   },

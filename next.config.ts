@@ -49,6 +49,8 @@ const config: NextConfig = {
   },
   experimental: {
     agentUpgrade: false,
+    // All of them at once would keep the app busy while its first window waits.
+    preloadEntriesOnStart: false,
     // What the page server draws holds no data, only where the components stand: a window asks for it once.
     staleTimes: { static: 86_400, dynamic: 86_400 },
     // One token holds both its light and its dark value, and a dark island inside a light page takes one

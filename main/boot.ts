@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs';
+import modules from 'node:module';
 import { join } from 'node:path';
 import { appId } from '@/package.json';
 import { keepAppImageToItself, startAnewOnX11 } from './app-image';
@@ -31,6 +32,10 @@ function takeOwnFolder(): void {
 
 // The runtime shows packed applications as folders, and then can neither copy nor delete them. Agents build some.
 process.noAsar = true;
+
+/** What loads from here on is compiled only once, not at every start. Older runtimes can't keep it. */
+const { enableCompileCache } = modules as { enableCompileCache?(folder: string): unknown };
+enableCompileCache?.(join(app.getPath('userData'), 'compiled'));
 
 process.env.ELECTRON_DISABLE_SECURITY_WARNINGS = 'true';
 if (process.env.NODE_ENV === 'development') process.env.ELECTRON_ENABLE_LOGGING = 'true';

@@ -17,9 +17,10 @@ const DOCUMENTATION = process.env.NEXT_PUBLIC_BRIMLET_DOCS_URL;
 let mainWindow: BrowserWindow | undefined;
 let whenOpened: (window: BrowserWindow) => void = () => {};
 
-/** Called with every main window, before it loads: it can be closed and opened again. */
+/** Called with every main window, the one that is open and those after it: it can be closed and opened again. */
 export function onMainWindowOpened(callback: (window: BrowserWindow) => void): void {
   whenOpened = callback;
+  if (mainWindow) callback(mainWindow);
 }
 
 export function getMainWindow(): BrowserWindow | undefined {

@@ -1,11 +1,15 @@
-import { expect, test, vi } from 'vitest';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { PAGE_KEY_HEADER } from '@/common/session-cookie';
 import type { Session } from './desktop';
 
 vi.mock('./desktop', () => ({ net: {} }));
 const { interceptPages, pageKey } = await import('./page-interceptor');
 
-const url = 'http://localhost:51733/';
+const origin = 'http://localhost:51733';
+const url = `${origin}/`;
 
 test('only what shows the key asks as the signed-in user, and foreign requests go to the network', async () => {
   let answer!: (request: Request) => Promise<Response>;
@@ -35,7 +39,10 @@ test('only what shows the key asks as the signed-in user, and foreign requests g
       headers,
     });
   };
-  const stop = interceptPages(session as unknown as Session, 'http://localhost:51733', handle, 'static');
+  const stop = interceptPages(session as unknown as Session, origin, handle, {
+    built: 'none',
+    pictures: 'none',
+  });
 
   const ask = async (headers: HeadersInit) =>
     (await answer(new Request(url, { method: 'POST', headers }))).text();
@@ -52,4 +59,42 @@ test('only what shows the key asks as the signed-in user, and foreign requests g
   expect(await (await answer(new Request('http://localhost:5173/'))).text()).toBe('network');
   stop();
   expect(session.protocol.unhandle).toHaveBeenCalledWith('http');
+});
+
+test('a page that the build has drawn needs no page server, nor do its files', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'pages-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const files = [
+    '.next/server/app/index.html',
+    '.next/server/app/home.html',
+    '.next/static/a.js',
+    'public/b.png',
+  ];
+  for (const file of files) {
+    mkdirSync(dirname(join(folder, file)), { recursive: true });
+    writeFileSync(join(folder, file), file);
+  }
+  let answer!: (request: Request) => Promise<Response>;
+  const protocol = {
+    handle: (_scheme: string, handler: typeof answer) => {
+      answer = handler;
+    },
+  };
+  const folders = { built: join(folder, '.next'), pictures: join(folder, 'public') };
+  interceptPages({ protocol } as unknown as Session, origin, async () => new Response('server'), folders);
+  const ask = async (path: string, accept = '*/*') => {
+    const response = await answer(new Request(origin + path, { headers: { accept } }));
+    return [await response.text(), response.headers.get('content-type')];
+  };
+
+  const page = 'text/html,application/xhtml+xml';
+  expect(await ask('/?from=letter', page)).toEqual([files[0], 'text/html; charset=utf-8']);
+  expect(await ask('/home', page)).toEqual([files[1], 'text/html; charset=utf-8']);
+  expect(await ask('/_next/static/a.js')).toEqual([files[2], 'text/javascript; charset=utf-8']);
+  expect(await ask('/b.png')).toEqual([files[3], 'image/png']);
+  // The router asks for the same address and wants no page; others have no file.
+  for (const path of ['/home', '/projects/1/home', '/api/actions/read']) {
+    expect((await ask(path))[0]).toBe('server');
+  }
+  expect((await ask('/projects/1/home', page))[0]).toBe('server');
 });

@@ -10,6 +10,12 @@ import type { Session } from './desktop';
 /** Known to this process and, through their window objects, to the app's own pages. */
 export const pageKey = randomUUID();
 
+export interface PageFolders {
+  /** What the build made of the pages. */
+  built: string;
+  pictures: string;
+}
+
 /**
  * Answers a session's requests for the app's own pages and lets all others through to the network.
  * Returns the function that stops it.
@@ -18,8 +24,7 @@ export function interceptPages(
   session: Session,
   origin: string,
   handle: (request: Request) => Promise<Response>,
-  /** The folder with the pages' scripts, styles and fonts. */
-  built: string,
+  folders: PageFolders,
 ): () => void {
   session.protocol.handle('http', async (request) => {
     const url = new URL(request.url);
@@ -27,7 +32,7 @@ export function interceptPages(
       const forward = externalHttpForwarder();
       return forward ? forward(request) : session.fetch(request, { bypassCustomProtocolHandlers: true });
     }
-    const file = await builtFile(built, url.pathname);
+    const file = await readyFile(folders, request, url.pathname);
     if (file) return file;
     // Cookies and who asks are the network's business, which this request never reaches. Only what shows the key asks
     // as the signed-in user.
@@ -46,10 +51,21 @@ export function interceptPages(
 
 const BUILT = '/_next/static/';
 
-/** A window asks for dozens of these before it can show anything: they don't wait for cookies and page server. */
-async function builtFile(folder: string, path: string): Promise<Response | undefined> {
-  if (!path.startsWith(BUILT)) return undefined;
+/**
+ * What a window asks for before it can show anything: its page, as it was drawn by the build, and dozens of files. None of
+ * them waits for cookies or the page server, which draws only pages that have something of their address in them.
+ */
+async function readyFile(
+  { built, pictures }: PageFolders,
+  { method, headers }: Request,
+  path: string,
+): Promise<Response | undefined> {
+  if (method !== 'GET') return undefined;
+  const isPage = headers.get('accept')?.startsWith('text/html');
+  const name = isPage ? `${path === '/' ? '/index' : path}.html` : path;
+  const folder = isPage ? join(built, 'server/app') : pictures;
   // An address has no way up in it, and an escaped one isn't unescaped here.
-  const bytes = await readFile(join(folder, path.slice(BUILT.length))).catch(() => undefined);
-  return bytes && new Response(bytes, { headers: { 'content-type': contentTypeFor(path) } });
+  const file = path.startsWith(BUILT) ? join(built, 'static', path.slice(BUILT.length)) : join(folder, name);
+  const bytes = await readFile(file).catch(() => undefined);
+  return bytes && new Response(bytes, { headers: { 'content-type': contentTypeFor(name) } });
 }

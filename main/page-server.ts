@@ -14,7 +14,7 @@ export interface PageServerOptions {
   /** The standalone build's own folder name, relative to `directory`. */
   buildFolder: string;
   port: number;
-  /** Loading the page framework keeps this process busy for a while: nothing is loaded before this settles. */
+  /** Loading the page framework keeps this process busy for a while, so it waits for this. */
   after?: Promise<unknown>;
   /** A developer runs the page server outside the app: it is reached over the network, none is started. */
   external?: boolean;
@@ -62,7 +62,7 @@ export function createPageServer(options: PageServerOptions): PageServer {
     }
   });
 
-  const built = join(directory, buildFolder, 'static');
+  const folders = { built: join(directory, buildFolder), pictures: join(directory, 'public') };
   let framework: Framework | undefined;
   const ready = (async () => {
     if (development) await listen(server, port);
@@ -77,7 +77,7 @@ export function createPageServer(options: PageServerOptions): PageServer {
     ...byNetwork,
     ...(development
       ? {}
-      : { createInterceptor: (session) => interceptPages(session, localhostUrl, handle, built) }),
+      : { createInterceptor: (session) => interceptPages(session, localhostUrl, handle, folders) }),
     ready,
     async close() {
       server.close();

@@ -2,9 +2,13 @@ import { contextBridge, ipcRenderer, webUtils } from 'electron';
 import type { ChannelReply } from '@/common/channels/reply';
 import { buildWindowApi } from '@/common/channels/window-api';
 
+/** The first window shows before all that answers its pages has loaded. */
+const isUp = ipcRenderer.invoke('shell:is-up');
+
 /** Runs in every window before the page's own scripts and leaves it the three window objects. */
 const api = buildWindowApi({
   async request(channel, args) {
+    await isUp;
     const reply: ChannelReply = await ipcRenderer.invoke(channel, ...args);
     if ('failure' in reply) throw new Error(reply.failure);
     return reply.value;

@@ -36,7 +36,7 @@ import {
 import { configManager } from './config-manager';
 import { app, BrowserWindow, globalShortcut } from './desktop';
 import { registerDesktopAuthChannels } from './desktop-auth';
-import { createMainWindow, onMainWindowOpened, registerMainWindowChannels } from './main-window';
+import { onMainWindowOpened } from './main-window';
 import { registerDialogChannels } from './native-dialogs';
 import { registerNativeServiceChannels } from './native-services';
 import { createNotificationWindow } from './notification-window';
@@ -54,9 +54,8 @@ const NEWS = {
   handover: 'Finished work is handed over',
 } as const;
 
-/** The process's own channels, there before any page can ask. They are registered once for its life. */
-export function registerOwnChannels(localhostUrl: string): void {
-  registerMainWindowChannels();
+/** The process's own channels. They are registered once for its life. */
+function registerOwnChannels(localhostUrl: string): void {
   registerDialogChannels();
   registerNativeServiceChannels(localhostUrl);
   registerPermissionChannels();
@@ -73,10 +72,11 @@ export function registerOwnChannels(localhostUrl: string): void {
 let daemonStart: Promise<void> | undefined;
 
 /**
- * Brings the services up once the application is ready. Each step stands alone: one that fails is
- * logged, and the app still comes up. The window doesn't wait for the daemon, nor the daemon for it.
+ * Brings up what stands behind the pages, and answers as soon as they can ask it. Each step stands alone: one that fails
+ * is logged, and the app still comes up.
  */
 export async function startServices(localhostUrl: string): Promise<void> {
+  await step('Own channels', () => registerOwnChannels(localhostUrl));
   await step('Configuration', () => configManager.loadConfig());
   await step('Cloud bridge', async () => {
     const settings = configManager.cached!.bridge;
@@ -133,22 +133,20 @@ export async function startServices(localhostUrl: string): Promise<void> {
   });
   if (isQuitting()) return;
   daemonStart = step('Daemon', startQuarn);
-  void daemonStart.then(daemonIsUp);
-  await Promise.all([
-    daemonStart,
-    step('Main window', () => createMainWindow(localhostUrl)),
-    step('Updater', () => initAutoUpdater()),
-    step('Shortcuts', () => {
-      shortcut(DECK_SHORTCUT, () => void toggleCommandDeck(localhostUrl));
-      // Without a voice service, other applications keep these keys.
-      if (!process.env.ELEVENLABS_API_KEY) return;
-      shortcut(VOICE_SHORTCUT, () => {
-        for (const window of BrowserWindow.getAllWindows()) push(window, 'voice:toggle', undefined);
-      });
-    }),
-  ]);
-  // Nobody waits for it: it only tells the log what agents can use here.
-  void step('Capabilities', initializeCapabilities);
+  void daemonStart.then(() => {
+    daemonIsUp();
+    // It only tells the log what agents can use here.
+    void step('Capabilities', initializeCapabilities);
+  });
+  void step('Updater', () => initAutoUpdater());
+  await step('Shortcuts', () => {
+    shortcut(DECK_SHORTCUT, () => void toggleCommandDeck(localhostUrl));
+    // Without a voice service, other applications keep these keys.
+    if (!process.env.ELEVENLABS_API_KEY) return;
+    shortcut(VOICE_SHORTCUT, () => {
+      for (const window of BrowserWindow.getAllWindows()) push(window, 'voice:toggle', undefined);
+    });
+  });
 }
 
 /** What is taken down again, in this order. */

@@ -115,6 +115,8 @@ type Accepted = { ok: boolean };
 
 export interface ShellRequests {
   ping: () => string;
+  /** Answers once everything else here can be asked. */
+  'shell:is-up': () => void;
   /** Turns light into dark and back for all windows; answers whether it is dark now. */
   'dark-mode:toggle': () => boolean;
   /** Follows the system again. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { releaseSettings } from './release-settings.mjs';
 import { root } from './run.mjs';
@@ -35,6 +35,23 @@ const common = {
   write: false,
 };
 
+/**
+ * The desktop process loads in parts: the first window waits for the first one only. An app that runs from here may ask
+ * for another much later, so the parts of earlier builds stay for a while.
+ */
+const inParts = (name) => ({
+  outdir: 'dist/main',
+  splitting: true,
+  entryNames: name,
+  chunkNames: `${name}-part-[hash]`,
+});
+const KEPT_MS = 7 * 24 * 3600_000;
+
+/** As Electron does: all is ready once the program's own first statements are done. */
+const IN_BROWSER = `import { app } from 'electron';
+await import('./main/index.ts');
+app.launch();`;
+
 /** A release reads none of its settings from the computer that it runs on. */
 const settingsAsText = () =>
   Object.fromEntries(
@@ -49,11 +66,11 @@ export async function buildProcess() {
   const { build, stop } = await import('esbuild');
   const esm = { ...common, format: 'esm', banner: { js: SURROUNDINGS } };
   const jobs = [
-    { ...esm, entryPoints: ['main/index.ts'], outfile: 'dist/main/index.js', define: settingsAsText() },
+    { ...esm, ...inParts('index'), entryPoints: ['main/index.ts'], define: settingsAsText() },
     {
       ...esm,
-      entryPoints: ['main/index.ts'],
-      outfile: 'dist/main/in-browser.js',
+      ...inParts('in-browser'),
+      stdin: { contents: IN_BROWSER, resolveDir: root },
       alias: { electron: inRoot('stand-ins/desktop/index.ts') },
     },
     {
@@ -72,14 +89,22 @@ export async function buildProcess() {
       sourcemap: false,
     },
     { ...esm, entryPoints: ['stand-ins/cloud/main.ts'], outfile: 'dist/cloud/index.js' },
-  ].filter(({ entryPoints }) => entryPoints.every((entry) => existsSync(inRoot(entry))));
+  ];
   const built = await Promise.all(jobs.map((job) => build(job)));
   await stop();
-  for (const { path, contents } of built.flatMap(({ outputFiles }) => outputFiles)) {
+  const files = built.flatMap(({ outputFiles }) => outputFiles);
+  const isPart = ({ path }) => path.includes('-part-');
+  // What an entry asks for is there before it.
+  for (const { path, contents } of files.toSorted((a, b) => isPart(b) - isPart(a))) {
     mkdirSync(dirname(path), { recursive: true });
     // In one step, for an app that starts from here at this moment.
     const next = `${path}.${process.pid}`;
     writeFileSync(next, contents);
     renameSync(next, path);
+  }
+  for (const name of readdirSync(inRoot('dist/main'))) {
+    const path = inRoot('dist/main', name);
+    const age = Date.now() - (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0);
+    if (age > KEPT_MS) rmSync(path, { force: true });
   }
 }

@@ -72,6 +72,7 @@ beforeAll(async () => {
       return (error as Error).message;
     }
   });
+  desktop.app.launch();
   await desktop.app.whenReady();
   desktop.app.on('window-all-closed', () => {}); // Without it the program would quit.
   desktop.session.defaultSession.protocol.handle('http', serve);

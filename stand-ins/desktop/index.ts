@@ -54,5 +54,4 @@ export const net = {
 
 export { app };
 
-app.launch();
 listenToStarter();

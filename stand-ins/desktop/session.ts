@@ -1,49 +1,11 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
-import { lookup } from 'node:dns';
 import { EventEmitter } from 'node:events';
 import type { Session as RuntimeSession } from 'electron';
-import { Agent, DecoratorHandler, type Dispatcher, interceptors } from 'undici';
 import { Cookies } from './cookies';
 import { browser } from './runtime';
 import { type ResponseDetails, WebRequest } from './web-request';
 
 type Handler = (request: Request) => Response | Promise<Response>;
 type FetchOptions = RequestInit & { bypassCustomProtocolHandlers?: boolean };
-
-/** The header fields of one answer as they came over the network, name and value by turns. */
-type Received = string[];
-const received = new AsyncLocalStorage<Received>();
-
-/** Notes what the network answers. It stands below the cache, so a file from there leaves no trace. */
-const noteReceived: Dispatcher.DispatcherComposeInterceptor = (dispatch) => (options, handler) => {
-  const fields = received.getStore();
-  return dispatch(options, fields ? new Noting(handler, fields) : handler);
-};
-
-class Noting extends DecoratorHandler {
-  readonly #fields: Received;
-  constructor(handler: Dispatcher.DispatchHandler, fields: Received) {
-    super(handler);
-    this.#fields = fields;
-  }
-  onResponseStart(...told: Parameters<NonNullable<Dispatcher.DispatchHandler['onResponseStart']>>) {
-    const [, , headers] = told;
-    const fields = Object.entries(headers).flatMap(([name, values]) =>
-      [values ?? []].flat().flatMap((value) => [name, value]),
-    );
-    this.#fields.splice(0, Number.POSITIVE_INFINITY, ...fields);
-    // @ts-expect-error The types of the base class leave its methods out.
-    super.onResponseStart(...told);
-  }
-}
-
-/** Browsers find every name under "localhost" on this computer; the system may ask the network for it. */
-const connections = new Agent({
-  connect: {
-    lookup: (host, options, done) =>
-      lookup(host.endsWith('.localhost') ? 'localhost' : host, options, done as never),
-  },
-}).compose(noteReceived, interceptors.cache({ type: 'private' }));
 
 /** Who answers the requests of a scheme in place of the network. */
 class Protocols {
@@ -133,10 +95,9 @@ export class Session
     const { bypassCustomProtocolHandlers, ...init } = options;
     const request = new Request(input, init);
     const handler = bypassCustomProtocolHandlers ? undefined : this.protocol.handlerOf(request.url);
-    const rawHeaders: Received = [];
-    const response = await (handler
-      ? handler(request)
-      : received.run(rawHeaders, () => fetch(request, { dispatcher: connections } as RequestInit)));
+    const { response, rawHeaders } = handler
+      ? { response: await handler(request), rawHeaders: [] }
+      : await (await import('./network')).fetchNoting(request);
     const headers: Record<string, string[]> = {};
     for (const [name, value] of response.headers) headers[name] = [...(headers[name] ?? []), value];
     if (!this.webRequest.has('onHeadersReceived')) return { response, rawHeaders, headers };

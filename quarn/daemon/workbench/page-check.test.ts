@@ -40,6 +40,7 @@ beforeAll(async () => {
   vi.stubEnv('DESKTOP_HEADLESS', '1');
   vi.stubEnv('DESKTOP_BROWSER', await ensureBrowser());
   desktop = await import('@/stand-ins/desktop');
+  desktop.app.launch();
   await desktop.app.whenReady();
   desktop.app.on('window-all-closed', () => {});
   await new Promise<void>((done) => server.listen(0, 'localhost', done));
