@@ -87,8 +87,9 @@ function start(): void {
   });
   const up = app.whenReady().then(async () => {
     await firstPage(createMainWindow(pages.localhostUrl));
+    const loaded = await import('./startup');
     if (isQuitting()) return;
-    services = await import('./startup');
+    services = loaded;
     await services.startServices(pages.localhostUrl);
   });
   pageChannels().handle('shell:is-up', () => up);

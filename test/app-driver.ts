@@ -169,6 +169,8 @@ export class App {
     }
     this.#browser = await chromium.connectOverCDP(await this.desktop.debugger());
     this.page = await this.window('/');
+    // It shows before shortcuts, tray and daemon are there.
+    await this.page.waitForFunction(() => window.versions?.ping());
   }
 
   /** The window whose address begins with `path`, as soon as there is one. */

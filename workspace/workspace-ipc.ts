@@ -1,4 +1,5 @@
 import { validateReadPath } from '@/collab/access-roots';
+import { announceChange } from '@/quarn/daemon/server/changes';
 import { pageChannels } from '@/system/page-channels';
 import * as files from './agent-files';
 import { CronScheduler, type SchedulePorts } from './cron-scheduler';
@@ -8,11 +9,21 @@ import * as agents from './sub-agents';
 
 const DONE = { success: true } as const;
 
+/** Every window that shows the workspace hears of what a page changes there. */
+const WRITES = /:(?:write|save|delete|install|uninstall|initializeSubAgent|copy|updateGoalStatus)/;
+
 let scheduler: CronScheduler | undefined;
 
 /** How pages reach the local workspace, and the clock of its standing work. */
 export async function setupWorkspaceIPC(ports: Omit<SchedulePorts, 'emitToRenderers'>): Promise<void> {
-  const { handle, broadcast } = pageChannels();
+  const { handle: answer, broadcast } = pageChannels();
+  const handle: typeof answer = (channel, act) =>
+    answer(channel, (page, ...args) => {
+      const done = act(page, ...args);
+      const tell = () => announceChange({ kind: 'workspace', projectId: String(args[0]) });
+      if (WRITES.test(channel)) void Promise.resolve(done).then(tell, () => {});
+      return done;
+    });
   const clock = new CronScheduler({ ...ports, emitToRenderers: broadcast });
   scheduler = clock;
   const ofProject = files.workspaceProjectFolder;

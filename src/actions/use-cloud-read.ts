@@ -1,6 +1,6 @@
 'use client';
 
-import { type RefreshMs, useSharedRead } from '@/src/quarn-client/shared-read';
+import { type ReadOptions, useSharedRead } from '@/src/quarn-client/shared-read';
 import type { CloudError } from './cloud-error';
 
 /**
@@ -8,12 +8,7 @@ import type { CloudError } from './cloud-error';
  * like an address: it begins with the family of the actions that change what is read, and names all that the answer
  * depends on. Null: nothing to read now.
  */
-export function useCloudRead<T>(
-  key: string | null,
-  read: () => Promise<T>,
-  refreshMs?: RefreshMs<T>,
-  alsoHidden?: boolean,
-) {
+export function useCloudRead<T>(key: string | null, read: () => Promise<T>, options?: ReadOptions<T>) {
   return useSharedRead<T, CloudError>(
     key,
     async () => {
@@ -23,6 +18,6 @@ export function useCloudRead<T>(
         return { ok: false, error: error as CloudError };
       }
     },
-    { refreshMs, alsoHidden },
+    options,
   );
 }

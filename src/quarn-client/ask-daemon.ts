@@ -1,6 +1,7 @@
 import { changeBy } from '@/common/daemon/change.pure';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { failureInWords, messageOf } from '@/common/text/error-message.pure';
+import { CloudError } from '@/src/actions/cloud-error';
 import { quarnApi } from './desktop-api';
 import { localWorkItemRequest, shouldUseLocalWorkItems } from './local-board';
 import { renewReads } from './reads';
@@ -23,6 +24,16 @@ export async function askDaemon<T>(request: ApiFetchRequest): Promise<ApiFetchRe
   if (answer.ok) return answer as ApiFetchResult<T>;
   const { code = 'internal', message = 'Request failed', ...more } = answer.error ?? {};
   return { ...answer, error: { ...more, code, message: failureInWords(message) } } as ApiFetchResult<T>;
+}
+
+/** Reads from the local daemon, or fails with the reason. */
+export async function readDaemon<T = unknown>(
+  path: string,
+  query?: Record<string, unknown>,
+): Promise<T | null> {
+  const { ok, status, data, error } = await askDaemon<T>({ path, query });
+  if (!ok) throw new CloudError(error.message, status);
+  return data ?? null;
 }
 
 const lost = (error: unknown): ApiFetchResult => ({

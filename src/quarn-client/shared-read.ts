@@ -1,19 +1,23 @@
 'use client';
 
 import { useQuery } from '@tanstack/react-query';
-import { useCallback, useEffect, useEffectEvent } from 'react';
+import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import { type Change, isOldAfter, subjectOf } from '@/common/daemon/change.pure';
 import { isUnanswered } from '@/src/actions/cloud-error';
 import { type ReadMeta, readAgain, readOf, reads } from './reads';
 
 /** What a read came to. A failure keeps the last good `data`. */
-export interface Reading<T, E> {
+interface Reading<T, E> {
   data: T | null;
   error: E | null;
-  /** The first request is under way and there is nothing to show yet. */
+  /** The first request is under way. */
   loading: boolean;
   /** A later one is. */
   refreshing: boolean;
+  /** Answers nothing: an effect may end with it. */
+  reload: () => void;
+  /** For what this page knows before the next reading. */
+  change: (how: (known: T) => T) => void;
 }
 
 /** How often to read again; it may depend on the last answer, such as on whether something in it is under way. */
@@ -28,6 +32,8 @@ export interface ReadOptions<T> {
   refreshMs?: RefreshMs<T>;
   /** Goes on while nobody sees the window. */
   alsoHidden?: boolean;
+  /** A longer list or its next page is another read. Until it is there, the last answer stays. */
+  keepsLast?: boolean;
   /**
    * Each answer is the last one with more in it: what stayed the same is the same object already, and what took many
    * requests to read is kept for longer.
@@ -55,6 +61,10 @@ export function changeKept<T>(key: string, change: (known: T) => T): void {
   );
 }
 
+/** Reads again, and answers when that is done. */
+export const useReload = (key: string | null) =>
+  useCallback(() => readAgain(key === null ? undefined : readOf(key)), [key]);
+
 /** For a read that one component does by itself: while it fails, it is done again and again. */
 export function useRetry(failed: boolean, retry: () => void): void {
   const again = useEffectEvent(retry);
@@ -72,8 +82,8 @@ export function useRetry(failed: boolean, retry: () => void): void {
 export function useSharedRead<T, E = Error>(
   key: string | null,
   load: () => Promise<ReadOutcome<T, E>>,
-  { about, refreshMs, alsoHidden, isGrown }: ReadOptions<T> = {},
-): Reading<T, E> & { reload: () => void } {
+  { about, refreshMs, alsoHidden, keepsLast, isGrown }: ReadOptions<T> = {},
+): Reading<T, E> {
   const queryKey = [key];
   const subject = about ?? subjectOf(key ?? '');
   const meta: ReadMeta = { isOldAfter: (change) => isOldAfter(change, subject) };
@@ -97,14 +107,22 @@ export function useSharedRead<T, E = Error>(
     },
     reads,
   );
-  const reload = useCallback(() => {
-    if (key !== null) void readAgain(readOf(key));
-  }, [key]);
+  const again = useReload(key);
+  const reload = useCallback(() => void again(), [again]);
+  const change = useCallback(
+    (how: (known: T) => T) => {
+      if (key !== null) changeKept<T>(key, how);
+    },
+    [key],
+  );
+  const last = useRef<T | null>(null);
+  last.current = kept?.data ?? (keepsLast && key !== null ? last.current : null);
   return {
-    data: kept?.data ?? null,
+    data: last.current,
     error: kept?.error ?? null,
     loading: isFetching && !kept,
     refreshing: isFetching && kept !== undefined,
     reload,
+    change,
   };
 }

@@ -1,8 +1,7 @@
 'use client';
 
 import { useCallback } from 'react';
-import { readAgain, readOf } from './reads';
-import { changeKept, keptData, type RefreshMs, useSharedRead } from './shared-read';
+import { changeKept, keptData, type RefreshMs, useReload, useSharedRead } from './shared-read';
 
 /** A talk, which is read from its end and then only added to. */
 export interface Log<T> {
@@ -31,8 +30,6 @@ export function useLog<T extends object>(key: string | null, log: Log<T> | null,
     isGrown: true,
     refreshMs,
   });
-  /** For what this page knows before the next reading. */
-  const change = useCallback((how: (known: T) => T) => key && changeKept<T>(key, how), [key]);
   /** Answers whether there were older records. */
   const loadEarlier = useCallback(async () => {
     const known = key && keptData<T>(key);
@@ -50,9 +47,7 @@ export function useLog<T extends object>(key: string | null, log: Log<T> | null,
     },
     [key, loadEarlier],
   );
-  /** Answers when it was read. */
-  const reload = useCallback(() => readAgain(key === null ? undefined : readOf(key)), [key]);
-  return { ...read, reload, change, loadUntil, loadEarlier };
+  return { ...read, reload: useReload(key), loadUntil, loadEarlier };
 }
 
 /** Both lists as one in order. Rows that say the same as before stay the objects they were. */

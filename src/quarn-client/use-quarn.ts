@@ -11,16 +11,14 @@ import {
 import { askDaemon } from './ask-daemon';
 import { quarnApi } from './desktop-api';
 import { shouldUseLocalWorkItems } from './local-board';
-import { type RefreshMs, useSharedRead } from './shared-read';
+import { type ReadOptions, useSharedRead } from './shared-read';
 
-export interface QuarnFetchOptions<T = unknown> {
+export interface QuarnFetchOptions<T = unknown> extends Pick<ReadOptions<T>, 'refreshMs' | 'keepsLast'> {
   /** False: read nothing now. */
   enabled?: boolean;
   method?: string;
   body?: unknown;
   query?: Record<string, unknown>;
-  /** Reads again after this time, while the window is visible. Only for what changes without a write of ours. */
-  refreshMs?: RefreshMs<T>;
 }
 
 export interface QuarnFetchState<T> {
@@ -39,7 +37,7 @@ export function useQuarnFetch<T = unknown>(
   path: string | null,
   options: QuarnFetchOptions<T> = {},
 ): QuarnFetchState<T> {
-  const { enabled = true, refreshMs, ...request } = options;
+  const { enabled = true, refreshMs, keepsLast, ...request } = options;
   const available = useQuarnAvailable();
   const reads = path && enabled && (available || shouldUseLocalWorkItems(path));
   const { error, ...state } = useSharedRead<T, QuarnError & { status?: number }>(
@@ -48,7 +46,7 @@ export function useQuarnFetch<T = unknown>(
       const { ok, status, data, error: failure } = await askDaemon<T>({ path: path!, ...request });
       return ok ? { ok, data: data ?? null } : { ok, error: { ...failure, status } };
     },
-    { about: subjectOf(path ?? '', request.query), refreshMs },
+    { about: subjectOf(path ?? '', request.query), refreshMs, keepsLast },
   );
   const awaitingApproval = error ? isAwaitingApproval({ status: error.status, error }) : false;
   return { ...state, error, awaitingApproval };

@@ -145,7 +145,7 @@ function useProjectTasks(projectId: string, limit: number) {
   const first = useCloudRead(key, read);
   // Only work that goes on can change by itself.
   const live = first.data?.some(({ status }) => LIVE.includes(status)) ?? false;
-  useCloudRead(live ? key : null, read, 10_000);
+  useCloudRead(live ? key : null, read, { refreshMs: 10_000 });
   useCountedEnds(first.data);
   return useMemo(
     () => ({

@@ -31,7 +31,7 @@ function Connections({ projectId }: { projectId: string }) {
   const { data, error, loading, reload } = useCloudRead(
     `composio/connections?project=${projectId}`,
     () => getAllUserConnections(projectId),
-    accountsRefreshMs,
+    { refreshMs: accountsRefreshMs },
   );
   const [connecting, setConnecting] = useState<{ toolkit?: string; renews?: string } | null>(null);
   const [removing, setRemoving] = useState<ConnectedAccount | null>(null);

@@ -35,8 +35,8 @@ async function readThread(taskId: string) {
 
 /** A read that looks more often while work goes on. */
 function useKept<T>(key: string, read: () => Promise<T>, live: (data: T | null) => boolean) {
-  const kept = useCloudRead(key, read, RESTING_MS);
-  useCloudRead(live(kept.data) ? key : null, read, LIVE_MS);
+  const kept = useCloudRead(key, read, { refreshMs: RESTING_MS });
+  useCloudRead(live(kept.data) ? key : null, read, { refreshMs: LIVE_MS });
   return kept;
 }
 

@@ -47,11 +47,13 @@ export function ProjectCard({
   returnTo?: string;
 }) {
   const userId = useBrimletUserStore(({ id }) => id);
-  const { data, loading } = useCloudRead(userId ? `ai-agent-tasks/card?project=${project.id}` : null, () =>
-    Promise.all([
-      getAiAgentTasksByProjectId(project.id, true, { limit: 5, sort: 'desc' }).catch(() => []),
-      getAiAutomationsByProjectId(project.id).catch(() => []),
-    ]),
+  const { data, loading, error } = useCloudRead(
+    userId ? `ai-agent-tasks/card?project=${project.id}` : null,
+    () =>
+      Promise.all([
+        getAiAgentTasksByProjectId(project.id, true, { limit: 5, sort: 'desc' }),
+        getAiAutomationsByProjectId(project.id),
+      ]),
   );
   const [tasks = [], automations = []] = data ?? [];
   return (
@@ -85,6 +87,11 @@ export function ProjectCard({
       </div>
       <CardApps apps={apps} loading={appsLoading} allowLive={allowLive} />
       {loading ? <Skeleton className="mt-4 h-3.5 w-40" /> : null}
+      {error && !data ? (
+        <p className="mt-4 text-muted-foreground text-xs">
+          Its tasks and automations can’t be read right now.
+        </p>
+      ) : null}
       {automations.length > 0 ? (
         <CardList title="AI Automations" count={automations.length}>
           {automations.slice(0, MOST_AUTOMATIONS).map(({ id, name, status, image_url }) => (

@@ -23,8 +23,7 @@ export function RequestNotices() {
   const { data } = useCloudRead(
     onDesktop && projectId ? `ai-requests?project=${projectId}` : null,
     () => getAiRequestsByProjectId(projectId, 'pending'),
-    EVERY_MS,
-    true,
+    { refreshMs: EVERY_MS, alsoHidden: true },
   );
   useAiRequestNotifications(data ?? NONE, ({ task_id }) => router.push(aiTaskHref(task_id)));
   return null;

@@ -36,7 +36,7 @@ export function useProjectWork(projectId: string) {
 
 /** Rows that come newest first and by the page: the first page is kept fresh, what lies behind it is read once. */
 function useLongList<T extends { id: string }>(key: string, read: (offset: number) => Promise<T[]>) {
-  const first = useCloudRead(key || null, () => read(0), POLL_MS);
+  const first = useCloudRead(key || null, () => read(0), { refreshMs: POLL_MS });
   const more = first.data?.length === PAGE;
   const older = useCloudRead(more ? `${key} older` : null, async () => {
     const rows: T[] = [];

@@ -1,6 +1,6 @@
 'use client';
 
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import { durationLabel } from '@/common/text/duration.pure';
 import { getAiUsageLogs } from '@/src/actions/usage';
 import { cn, SegmentedTabs } from '@/src/components/kit';
@@ -37,16 +37,16 @@ export function AiCallLogPanel({ organizationId }: { organizationId: string }) {
   const [filter, setFilter] = useState(EVERY);
   /** Where each page begins that was reached; the last one is shown. */
   const [cursors, setCursors] = useState<(string | undefined)[]>([undefined]);
-  const read = useMemo(() => {
-    if (!open || !organizationId) return null;
-    return async () =>
+  const cursor = cursors.at(-1);
+  const { data, loading, failed, retry } = useUsageRead(
+    open && organizationId ? `logs ${organizationId} ${window} ${filter} ${cursor}` : null,
+    async () =>
       (await getAiUsageLogs(organizationId, {
         ...rangeOf(window, 7),
-        cursor: cursors.at(-1),
+        cursor,
         finish_reason: filter === EVERY ? undefined : filter,
-      })) as LogPage | null;
-  }, [open, organizationId, window, filter, cursors]);
-  const { data, loading, failed, retry } = useUsageRead(read);
+      })) as LogPage | null,
+  );
 
   const choose = (set: (value: string) => void) => (value: string) => {
     set(value);

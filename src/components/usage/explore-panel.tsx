@@ -1,6 +1,6 @@
 'use client';
 
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import { getAiUsageExplore } from '@/src/actions/usage';
 import { cn, Select } from '@/src/components/kit';
 import { colourOf, FoldedPanel, ModelLabel, NUMBER, ReadState, TABLE, TrendLine } from './chart-pieces';
@@ -28,18 +28,17 @@ export function ExplorePanel({ organizationId }: { organizationId: string }) {
   const [group, setGroup] = useState('model');
   const [split, setSplit] = useState(NO_SPLIT);
   const [window, setWindow] = useState('30d');
-  const read = useMemo(() => {
-    if (!open || !organizationId) return null;
-    const subgroup = split === NO_SPLIT ? undefined : split;
-    return async () =>
+  const subgroup = split === NO_SPLIT ? undefined : split;
+  const { data, loading, failed, retry } = useUsageRead(
+    open && organizationId ? `explore ${organizationId} ${metric} ${group} ${split} ${window}` : null,
+    async () =>
       (await getAiUsageExplore(organizationId, {
         ...rangeOf(window, 30),
         metric,
         group,
         subgroup,
-      })) as AiUsageExploreResult | null;
-  }, [open, organizationId, metric, group, split, window]);
-  const { data, loading, failed, retry } = useUsageRead(read);
+      })) as AiUsageExploreResult | null,
+  );
 
   const chooseGroup = (chosen: string) => {
     setGroup(chosen);

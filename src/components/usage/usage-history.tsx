@@ -2,12 +2,12 @@
 
 import { CircleCheck, CircleX, Clock, LoaderCircle } from 'lucide-react';
 import Link from 'next/link';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useState } from 'react';
 import { titleCase } from '@/common/text/title-case.pure';
 import { type CreditRow, getCreditUsageDetail, getCreditUsageHistory } from '@/src/actions/usage';
-import { cn, Modal, Spinner, StatusPill, type Tone } from '@/src/components/kit';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { cn, ErrorNote, Modal, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type ChargedTask, readChargedTask } from './charged-task';
 import { ModelLabel, NUMBER, PANEL, Pager, ReadState, TABLE } from './chart-pieces';
 import { useUsageRead } from './use-usage-read';
@@ -15,18 +15,15 @@ import { useUsageRead } from './use-usage-read';
 const PAGE = 15;
 const COLUMNS = 'grid grid-cols-[1.5fr_1fr_1fr_1fr_90px] items-center gap-3';
 
-type Tasks = ReadonlyMap<string, ChargedTask | null>;
-
 /** What was taken from the credit, charge by charge, with the agent that spent it. */
 export function UsageHistory({ organizationId }: { organizationId: string }) {
   const [page, setPage] = useState(1);
   const [chosen, setChosen] = useState<CreditRow | null>(null);
-  const read = useMemo(
-    () => (organizationId ? () => getCreditUsageHistory({ organizationId, page, limit: PAGE }) : null),
-    [organizationId, page],
+  const { data, loading, failed, retry } = useUsageRead(
+    organizationId ? `charges ${organizationId} ${page}` : null,
+    () => getCreditUsageHistory({ organizationId, page, limit: PAGE }),
+    { keepsLast: true },
   );
-  const { data, loading, failed, retry } = useUsageRead(read);
-  const { tasks, readTask } = useTaskCache(data?.rows);
 
   return (
     <section aria-label="Credit history" className={cn(PANEL, 'px-5 py-4')}>
@@ -49,11 +46,7 @@ export function UsageHistory({ organizationId }: { organizationId: string }) {
         <ul className="divide-y border-t">
           {data?.rows.map((row) => (
             <li key={row.id}>
-              <UsageHistoryRow
-                row={row}
-                task={row.task_id ? tasks.get(row.task_id) : null}
-                onOpen={() => setChosen(row)}
-              />
+              <UsageHistoryRow row={row} onOpen={() => setChosen(row)} />
             </li>
           ))}
         </ul>
@@ -70,7 +63,6 @@ export function UsageHistory({ organizationId }: { organizationId: string }) {
           key={chosen.id}
           organizationId={organizationId}
           row={chosen}
-          readTask={readTask}
           onClose={() => setChosen(null)}
         />
       ) : null}
@@ -89,15 +81,11 @@ const dateOf = (at: string) =>
 const amountOf = ({ credit_amount }: Pick<CreditRow, 'credit_amount'>) =>
   `-${(Number(credit_amount) || 0).toFixed(2)}`;
 
-function UsageHistoryRow({
-  row,
-  task,
-  onOpen,
-}: {
-  row: CreditRow;
-  task: ChargedTask | null | undefined;
-  onOpen: () => void;
-}) {
+function UsageHistoryRow({ row, onOpen }: { row: CreditRow; onOpen: () => void }) {
+  const { task_id } = row;
+  const { data: task } = useCloudRead(task_id && `ai-agent-tasks/${task_id}/charged`, () =>
+    readChargedTask(task_id!),
+  );
   return (
     <button
       type="button"
@@ -126,32 +114,6 @@ function Agent({ agent }: { agent: ChargedTask['agent'] | undefined }) {
   );
 }
 
-/** Each task is read once for as long as the page is open. Those of the charges that are shown are read ahead. */
-function useTaskCache(rows: readonly CreditRow[] | undefined) {
-  const call = useQuarnAction();
-  const reads = useRef(new Map<string, Promise<ChargedTask | null>>());
-  const [tasks, setTasks] = useState<Tasks>(new Map());
-  const readTask = useCallback(
-    (taskId: string) => {
-      const known = reads.current.get(taskId);
-      if (known) return known;
-      const reading = readChargedTask(taskId, call).catch(() => null);
-      reads.current.set(taskId, reading);
-      void reading.then((task) => {
-        // One that couldn't be read may be there the next time.
-        if (!task) reads.current.delete(taskId);
-        setTasks((before) => new Map(before).set(taskId, task));
-      });
-      return reading;
-    },
-    [call],
-  );
-  useEffect(() => {
-    for (const { task_id } of rows ?? []) if (task_id) void readTask(task_id);
-  }, [rows, readTask]);
-  return { tasks, readTask };
-}
-
 interface Charge {
   id: string;
   created_at: string;
@@ -163,27 +125,21 @@ interface Charge {
 function ChargeDialog({
   organizationId,
   row,
-  readTask,
   onClose,
 }: {
   organizationId: string;
   row: CreditRow;
-  readTask: (taskId: string) => Promise<ChargedTask | null>;
   onClose: () => void;
 }) {
   const { task_id } = row;
-  const read = useMemo(
-    () => async () => {
-      if (!task_id) return { charges: [], task: null };
-      const [detail, task] = await Promise.all([
-        getCreditUsageDetail(organizationId, task_id).catch(() => null),
-        readTask(task_id),
-      ]);
-      return { charges: Array.isArray(detail?.charges) ? (detail.charges as Charge[]) : [], task };
-    },
-    [organizationId, task_id, readTask],
-  );
-  const { data } = useUsageRead(read);
+  const { data, error, reload } = useCloudRead(`usage/charge ${organizationId} ${task_id}`, async () => {
+    if (!task_id) return { charges: [], task: null };
+    const [{ charges }, task] = await Promise.all([
+      getCreditUsageDetail(organizationId, task_id),
+      readChargedTask(task_id),
+    ]);
+    return { charges: Array.isArray(charges) ? (charges as Charge[]) : [], task };
+  });
   const task = data?.task;
   return (
     <Modal title={task?.title ?? row.remark ?? 'Charge'} onClose={onClose}>
@@ -237,6 +193,8 @@ function ChargeDialog({
             </p>
           )}
         </div>
+      ) : error ? (
+        <ErrorNote reason={error.message} onRetry={reload} />
       ) : (
         <Spinner label="Reading the task…" />
       )}

@@ -1,7 +1,7 @@
 'use client';
 
 import { TrendingDown, TrendingUp } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import { getAiUsageExplore, getAiUsageSummary } from '@/src/actions/usage';
 import { cn, SegmentedTabs } from '@/src/components/kit';
 import {
@@ -43,21 +43,18 @@ import { useUsageRead } from './use-usage-read';
 export function UsageStatsPanel({ organizationId }: { organizationId: string }) {
   const [window, setWindow] = useState('30d');
   const [grouping, setGrouping] = useState('surface');
-  const read = useMemo(() => {
-    if (!organizationId) return null;
-    return async () => {
-      const range = rangeOf(window, 30);
-      const [summary, stacked] = await Promise.all([
-        getAiUsageSummary(organizationId, { ...range, group_by: grouping }),
-        // The page also does without it.
-        getAiUsageExplore(organizationId, { ...range, metric: 'credits', group: grouping }).catch(() => null),
-      ]);
-      if (!summary) return null;
-      const rows = (stacked as AiUsageExploreResult | null)?.rows ?? [];
-      return { summary: summary as unknown as AiUsageSummary, stack: buildStack(rows) };
-    };
-  }, [organizationId, window, grouping]);
-  const { data, loading, failed, retry } = useUsageRead(read);
+  const key = organizationId && `stats ${organizationId} ${window} ${grouping}`;
+  const { data, loading, failed, retry } = useUsageRead(key || null, async () => {
+    const range = rangeOf(window, 30);
+    const [summary, stacked] = await Promise.all([
+      getAiUsageSummary(organizationId, { ...range, group_by: grouping }),
+      // The page also does without it.
+      getAiUsageExplore(organizationId, { ...range, metric: 'credits', group: grouping }).catch(() => null),
+    ]);
+    if (!summary) return null;
+    const rows = (stacked as AiUsageExploreResult | null)?.rows ?? [];
+    return { summary: summary as unknown as AiUsageSummary, stack: buildStack(rows) };
+  });
 
   return (
     <section aria-label="Usage Stats" className={cn(PANEL, 'px-5 py-4')}>

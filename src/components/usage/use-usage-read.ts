@@ -1,33 +1,14 @@
 'use client';
 
-import { useCallback, useEffect, useState } from 'react';
-import { useRetry } from '@/src/quarn-client/shared-read';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
+import type { ReadOptions } from '@/src/quarn-client/shared-read';
 
-/**
- * Reads whenever `read` changes; null reads nothing. Of several reads under way only the latest counts. No answer is a
- * failure.
- */
-export function useUsageRead<T>(read: (() => Promise<T | null>) | null) {
-  const [state, setState] = useState<{ data: T | null; loading: boolean; failed: boolean }>({
-    data: null,
-    loading: true,
-    failed: false,
-  });
-  const [again, setAgain] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a retry is the same read once more
-  useEffect(() => {
-    if (!read) return;
-    let latest = true;
-    // What went wrong stays on screen until the new answer tells.
-    setState((before) => ({ ...before, loading: !before.failed }));
-    read()
-      .catch(() => null)
-      .then((data) => latest && setState({ data, loading: false, failed: data === null }));
-    return () => {
-      latest = false;
-    };
-  }, [read, again]);
-  const retry = useCallback(() => setAgain((count) => count + 1), []);
-  useRetry(state.failed, retry);
-  return { ...state, retry };
+/** What an organization's AI work costs. An answer without it is a failure, too. */
+export function useUsageRead<T>(
+  key: string | null,
+  read: () => Promise<T | null>,
+  options?: Pick<ReadOptions<T | null>, 'keepsLast'>,
+) {
+  const { data, loading, reload } = useCloudRead(key && `usage/${key}`, read, options);
+  return { data, loading, failed: data === null && !loading && key !== null, retry: reload };
 }

@@ -1,6 +1,5 @@
 'use client';
 
-import { useRef } from 'react';
 import {
   getAiAgentTaskArtifacts,
   getAiAgentTaskById,
@@ -43,9 +42,6 @@ export function useVoiceTasks(ids: readonly string[]): readonly VoiceTask[] {
   };
   const refreshMs = (tasks: readonly VoiceTask[] | null) =>
     !tasks || tasks.some(({ task }) => isWorking(task)) ? LIVE_MS : undefined;
-  const { data } = useCloudRead(key, read, refreshMs, true);
-  // One more task asks for a new list; what was there stays until that has come.
-  const shown = useRef(NONE);
-  shown.current = key ? (data ?? shown.current) : NONE;
-  return shown.current;
+  const { data } = useCloudRead(key, read, { refreshMs, alsoHidden: true, keepsLast: true });
+  return data ?? NONE;
 }

@@ -260,12 +260,10 @@ function useNews(
 ): void {
   // Agents on this computer are asked task by task.
   const asked = [host.projectId, ...tasks.map(({ task }) => task.id)].join(' ');
-  const { data: requests } = useCloudRead(
-    talking ? `ai-requests ${asked}` : null,
-    host.readRequests,
-    ASKED_EVERY_MS,
-    true,
-  );
+  const { data: requests } = useCloudRead(talking ? `ai-requests ${asked}` : null, host.readRequests, {
+    refreshMs: ASKED_EVERY_MS,
+    alsoHidden: true,
+  });
   const known = useRef<{ projectId: string; ids: ReadonlySet<string> } | null>(null);
   const tell = useEffectEvent(() => {
     if (!talking) known.current = null;

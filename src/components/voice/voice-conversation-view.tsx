@@ -26,7 +26,7 @@ export function VoiceConversationView({ conversationId }: { conversationId: stri
   const { data, error, reload } = useCloudRead(
     `voice/conversations/${conversationId}`,
     () => getVoiceConversation(conversationId),
-    REFRESH_MS,
+    { refreshMs: REFRESH_MS },
   );
   const tasks = useVoiceTasks(data?.tasks.map(({ id }) => id) ?? []);
   if (!data) {

@@ -15,7 +15,7 @@ export function useVoiceConversations(projectId: string, where: { is_collab?: bo
   return useCloudRead(
     projectId ? `voice/conversations?project=${projectId} ${JSON.stringify(where)}` : null,
     () => getVoiceConversations(projectId, { ...where, limit: MOST }),
-    REFRESH_MS,
+    { refreshMs: REFRESH_MS },
   );
 }
 

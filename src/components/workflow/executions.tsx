@@ -5,6 +5,7 @@ import { Dialog as Primitive } from 'radix-ui';
 import { useEffect, useState } from 'react';
 import { formatDuration } from '@/common/text/duration.pure';
 import { titleCase } from '@/common/text/title-case.pure';
+import { isUnanswered } from '@/src/actions/cloud-error';
 import {
   Button,
   cn,
@@ -17,12 +18,7 @@ import {
 } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { isLive } from './workflow-badges.pure';
-import {
-  getExecutionNodes,
-  getWorkflowExecutionById,
-  type NodeRun,
-  type WorkflowExecution,
-} from './workflow-daemon-client';
+import type { NodeRun, WorkflowExecution } from './workflow-daemon-client';
 
 const POLL_MS = 3_000;
 const MOST = 50;
@@ -125,29 +121,14 @@ export function ExecutionHistory({
 
 /** Follows one run until it is over. */
 export function ExecutionOverlay({ executionId, onClose }: { executionId: string; onClose: () => void }) {
-  const [execution, setExecution] = useState<WorkflowExecution | null>(null);
-  const [loading, setLoading] = useState(true);
-
-  useEffect(() => {
-    let current = true;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const read = async (known: boolean) => {
-      const found = await getWorkflowExecutionById(executionId);
-      if (!current) return;
-      if (found) setExecution(found);
-      setLoading(false);
-      // A read that fails on the way says nothing about the run.
-      if (found ? isLive(found) : known) timer = setTimeout(() => void read(true), POLL_MS);
-    };
-    setExecution(null);
-    setLoading(true);
-    void read(false);
-    return () => {
-      current = false;
-      clearTimeout(timer);
-    };
-  }, [executionId]);
-
+  const {
+    data: execution,
+    error,
+    loading,
+    reload,
+  } = useQuarnFetch<WorkflowExecution>(`/executions/${executionId}`, {
+    refreshMs: (run) => (run && isLive(run) ? POLL_MS : undefined),
+  });
   const live = execution ? isLive(execution) : false;
   return (
     <Primitive.Root open onOpenChange={(open) => !open && onClose()}>
@@ -166,7 +147,9 @@ export function ExecutionOverlay({ executionId, onClose }: { executionId: string
                     ? 'Execution'
                     : execution
                       ? `Execution ${shortId(execution.id)}`
-                      : 'Execution not found'}
+                      : isUnanswered(error)
+                        ? 'Execution'
+                        : 'Execution not found'}
                   {execution ? (
                     <StatusPill
                       label={titleCase(execution.status)}
@@ -195,7 +178,7 @@ export function ExecutionOverlay({ executionId, onClose }: { executionId: string
               ) : execution ? (
                 <ExecutionDetail execution={execution} />
               ) : (
-                <p className="py-16 text-center text-muted-foreground">Could not load execution details.</p>
+                <ErrorNote reason="Could not load execution details." onRetry={reload} />
               )}
             </div>
           </Primitive.Content>
@@ -207,31 +190,27 @@ export function ExecutionOverlay({ executionId, onClose }: { executionId: string
 
 /** What a run was started with, what each of its nodes did, and what came out of it. */
 export function ExecutionDetail({ execution }: { execution: WorkflowExecution }) {
-  const { id, status, error, input, output } = execution;
+  const { id, error, input, output } = execution;
   const live = isLive(execution);
-  const [runs, setRuns] = useState<NodeRun[] | null>(null);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once more when the run has ended
-  useEffect(() => {
-    let current = true;
-    const read = async () => {
-      const found = await getExecutionNodes(id);
-      if (current) setRuns(found.sort((a, b) => a.execution_order - b.execution_order));
-    };
-    void read();
-    const timer = live ? setInterval(read, POLL_MS) : undefined;
-    return () => {
-      current = false;
-      clearInterval(timer);
-    };
-  }, [id, live, status]);
+  const {
+    data,
+    error: unread,
+    reload,
+  } = useQuarnFetch<NodeRun[]>(`/executions/${id}`, {
+    query: { includeNodes: 'true' },
+    refreshMs: live ? POLL_MS : undefined,
+  });
+  // Once more when the run has ended.
+  useEffect(() => (live ? reload : undefined), [live, reload]);
+  const runs = data?.toSorted((a, b) => a.execution_order - b.execution_order);
 
   return (
     <div className="space-y-4">
       {error ? <ErrorNote reason={error} /> : null}
       <section>
         <h3 className="mb-1.5 font-medium text-sm">Nodes</h3>
-        {runs === null ? <Spinner /> : null}
+        {!runs && unread ? <ErrorNote reason={unread.message} onRetry={reload} /> : null}
+        {!runs && !unread ? <Spinner /> : null}
         {runs?.length === 0 ? (
           <p className="text-muted-foreground text-sm">
             {live ? 'No node has started yet.' : 'No node ran.'}

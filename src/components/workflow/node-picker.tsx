@@ -1,7 +1,7 @@
 'use client';
 
 import { ArrowLeft } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import {
   getNodeColors,
   getNodeIcon,
@@ -10,10 +10,8 @@ import {
   nodeCategory,
 } from '@/src/components/connections/node-types';
 import { Button, cn, ErrorNote, IconRenderer, Input, Modal, Spinner } from '@/src/components/kit';
-import { getAllNodeTypes, type NodeType } from './workflow-daemon-client';
-
-/** Read once; a failed read is tried again at the next opening. */
-let known: NodeType[] = [];
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { NodeType } from './workflow-daemon-client';
 
 const placeOf = (id: string) => NODE_CATEGORIES.findIndex((category) => category.id === id);
 
@@ -40,24 +38,10 @@ export function NodePicker({
 }
 
 function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeType) => void }) {
-  const [types, setTypes] = useState(known);
-  const [loading, setLoading] = useState(known.length === 0);
+  const { data, loading, reload } = useQuarnFetch<NodeType[]>('/workflows/node-types/all');
+  const types = data ?? [];
   const [search, setSearch] = useState('');
   const [category, setCategory] = useState<string | null>(null);
-
-  useEffect(() => {
-    if (!loading) return;
-    let current = true;
-    void getAllNodeTypes().then((found) => {
-      known = found;
-      if (!current) return;
-      setTypes(found);
-      setLoading(false);
-    });
-    return () => {
-      current = false;
-    };
-  }, [loading]);
 
   const categories = [...new Set(types.flatMap((type) => type.category || []))].sort(
     (a, b) => placeOf(a) - placeOf(b),
@@ -108,7 +92,7 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
         ) : types.length === 0 ? (
           <ErrorNote
             reason="The kinds of nodes couldn’t be loaded. Check your connection."
-            onRetry={() => setLoading(true)}
+            onRetry={reload}
           />
         ) : !listing ? (
           categories.map((id) => {

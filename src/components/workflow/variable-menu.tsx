@@ -37,7 +37,7 @@ import {
   VARIABLE_REFERENCE_CATALOGUE,
   type VariableField,
 } from './variable-fields.pure';
-import { getNodeTypeByName, getWorkflowById } from './workflow-daemon-client';
+import type { NodeType, Workflow } from './workflow-daemon-client';
 
 export interface VariableMenuProps {
   nodes?: CanvasNode[];
@@ -53,10 +53,7 @@ interface TriggerFindings {
   query?: unknown;
 }
 
-async function findTrigger(workflowId: string): Promise<TriggerFindings | null> {
-  const workflow = await getWorkflowById(workflowId);
-  if (!workflow) return null;
-  const triggers = workflow.triggers ?? [];
+function triggerOf({ triggers = [] }: Pick<Workflow, 'triggers'>): TriggerFindings {
   const webhook = triggers.find(({ type }) => type === 'webhook');
   if (!webhook) return { kind: triggers.some(({ type }) => type === 'app_event') ? 'app_event' : null };
   const { body, query } = triggerConfiguration(webhook).webhook ?? {};
@@ -101,7 +98,6 @@ function Choices({
   workflowId,
   onSelect,
 }: VariableMenuProps & { onSelect: (text: string) => void }) {
-  const [trigger, setTrigger] = useState<TriggerFindings>({ kind: null });
   const [node, setNode] = useState<CanvasNode | null>(null);
   const [input, setInput] = useState<'body' | 'query' | null>(null);
   const { data: variables } = useQuarnFetch<{ key: string; isSecret: boolean }[]>(
@@ -109,13 +105,10 @@ function Choices({
   );
   const upstream = upstreamNodes(nodes, edges, currentNodeId);
 
-  useEffect(() => {
-    let current = true;
-    if (workflowId) void findTrigger(workflowId).then((found) => current && found && setTrigger(found));
-    return () => {
-      current = false;
-    };
-  }, [workflowId]);
+  const { data: workflow } = useQuarnFetch<Workflow>(workflowId ? `/workflows/${workflowId}` : null, {
+    query: { includeDetails: 'true' },
+  });
+  const trigger = triggerOf(workflow ?? {});
 
   if (input) {
     const prefix = `$input.${input}`;
@@ -199,16 +192,8 @@ function NodeOutput({
   onSelect: (text: string) => void;
 }) {
   const { nodeType = 'default', label } = node.data;
-  const [fields, setFields] = useState<VariableField[] | null>(null);
-  useEffect(() => {
-    let current = true;
-    void getNodeTypeByName(nodeType).then(
-      (type) => current && setFields(schemaToVariableFields(type?.output_schema)),
-    );
-    return () => {
-      current = false;
-    };
-  }, [nodeType]);
+  const { data: type, loading } = useQuarnFetch<NodeType>(`/node-types/${encodeURIComponent(nodeType)}`);
+  const fields = loading ? null : schemaToVariableFields(type?.output_schema);
   const name = label || node.id;
   return (
     <Fields

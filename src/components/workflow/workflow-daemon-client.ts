@@ -139,17 +139,6 @@ export const addNode = ({ workflowId, payload }: { workflowId: string; payload: 
 export const updateNode = ({ nodeId, payload }: { nodeId: string; payload: Payload<WorkflowNode> }) =>
   call<WorkflowNode>({ path: `/workflows/nodes/${nodeId}`, method: 'PATCH', body: payload });
 
-export function getAllNodeTypes(filters: { category?: string; provider?: string; search?: string } = {}) {
-  const given = Object.entries(filters).filter(([, value]) => value);
-  return read<NodeType>(
-    '/workflows/node-types/all',
-    given.length > 0 ? Object.fromEntries(given) : undefined,
-  );
-}
-
-export const getNodeTypeByName = (name: string) =>
-  call<NodeType>({ path: `/node-types/${encodeURIComponent(name)}` });
-
 export const createWorkflowTrigger = (trigger: { workflowId: string; payload: Payload<WorkflowTrigger> }) =>
   call<WorkflowTrigger>({
     path: `/workflows/${trigger.workflowId}/triggers`,
@@ -168,12 +157,6 @@ export const updateWorkflowTrigger = (trigger: { triggerId: string; payload: Pay
   });
 
 export const deleteWorkflowTrigger = (triggerId: string) => remove(`/workflows/triggers/${triggerId}`);
-
-export const getWorkflowExecutionById = (executionId: string) =>
-  call<WorkflowExecution>({ path: `/executions/${executionId}` });
-
-export const getExecutionNodes = (executionId: string) =>
-  read<NodeRun>(`/executions/${executionId}`, { includeNodes: 'true' });
 
 /** Runs a workflow. With `wait` the answer comes when the run is over, else as soon as it has started. */
 export const triggerWorkflowExecution = ({

@@ -1,14 +1,14 @@
 'use client';
 
 import { Trash2 } from 'lucide-react';
-import { Activity, useCallback, useEffect, useState } from 'react';
+import { Activity, useState } from 'react';
 import type { WorkspaceSkill } from '@/common/channels/workspace';
-import { messageOf } from '@/common/text/error-message.pure';
 import { Button, ErrorNote, SegmentedTabs, Skeleton, Spinner } from '@/src/components/kit';
 import { CustomSkillForm } from './custom-skill-form';
 import { NodeRequiredBanner } from './node-required-banner';
 import { SkillRegistryBrowser } from './skill-registry-browser';
 import { listSkills, type SkillTarget, uninstallSkill } from './skill-target';
+import { useWorkspaceRead } from './use-workspace-read';
 
 /** The installer knows a skill by its folder; the name that it gives itself can be any text. */
 const folderName = ({ path }: WorkspaceSkill) => path.split(/[\\/]/).pop() ?? '';
@@ -22,20 +22,16 @@ const VIEWS = [
 /** The skills that one agent has of its own, and the ways to more. */
 export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: string }) {
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('installed');
-  const [skills, setSkills] = useState<WorkspaceSkill[] | null>(null);
+  const {
+    data: skills,
+    error: unread,
+    reload,
+  } = useWorkspaceRead(`skills/${agentId ?? ''}?projectId=${projectId}`, () =>
+    listSkills({ projectId, agentId }),
+  );
   /** The folder of the skill that is being removed. */
   const [removing, setRemoving] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
-
-  const reload = useCallback(async () => {
-    try {
-      setSkills(await listSkills({ projectId, agentId }));
-    } catch (failure) {
-      console.error('Failed to load installed skills:', failure);
-      setError(`The skills of this agent couldn’t be read. Open the page again. ${messageOf(failure)}`);
-    }
-  }, [projectId, agentId]);
-  useEffect(() => void reload(), [reload]);
 
   const remove = async (installed: WorkspaceSkill) => {
     setRemoving(installed.path);
@@ -59,6 +55,9 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
         <SegmentedTabs size="sm" label="Skills to show" value={view} onChange={setView} options={VIEWS} />
       </header>
       {error ? <ErrorNote reason={error} /> : null}
+      {unread ? (
+        <ErrorNote reason={`The skills of this agent couldn’t be read. ${unread.message}`} onRetry={reload} />
+      ) : null}
       {view === 'installed' ? null : <NodeRequiredBanner />}
       {/* An installation goes on, and says what came of it, while its owner looks at another view. */}
       <Activity mode={view === 'registry' ? 'visible' : 'hidden'}>
@@ -68,7 +67,7 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
         <CustomSkillForm {...ways} />
       </Activity>
       {view !== 'installed' ? null : skills === null ? (
-        error ? null : (
+        unread ? null : (
           <Skeleton className="h-10" />
         )
       ) : skills.length === 0 ? (

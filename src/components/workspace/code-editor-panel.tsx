@@ -1,7 +1,7 @@
 'use client';
 
 import { FileText, X } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
@@ -9,7 +9,7 @@ import { getFileIcon } from '@/src/components/files/file-icons';
 import { buildFileTree, type FileTreeNode } from '@/src/components/files/file-tree';
 import { cn, EmptyState, ErrorNote, FoldMark, IconButton, Mono, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { useSharedRead } from '@/src/quarn-client/shared-read';
+import { useWorkspaceRead } from './use-workspace-read';
 
 const HIDDEN = ['node_modules', '.git'];
 
@@ -33,13 +33,18 @@ export function CodeEditorPanel({
     data: entries,
     error,
     reload,
-  } = useSharedRead<FileTreeEntry[]>(`workspace-files ${rootPath}`, async () => ({
-    ok: true,
-    data: (await desktopApi()?.workspaceListDirectoryFiles(rootPath)) ?? [],
-  }));
+  } = useWorkspaceRead<FileTreeEntry[]>(
+    `folder ${rootPath}`,
+    async () => (await desktopApi()?.workspaceListDirectoryFiles(rootPath)) ?? [],
+  );
   const [chosen, setChosen] = useState<{ rootPath: string; entry: FileTreeEntry } | null>(null);
   const selected = chosen?.rootPath === rootPath ? chosen.entry : (entries?.find(opensFirst) ?? null);
-  const text = useFileText(selected && `${rootPath}/${selected.relativePath}`);
+  const file = selected && `${rootPath}/${selected.relativePath}`;
+  const content = useWorkspaceRead(
+    file && `file ${file}`,
+    async () => (await desktopApi()?.workspaceReadFileContent(file!)) ?? '',
+  );
+  const text = content.data ?? (content.error ? '// Failed to read file' : null);
   const tree = useMemo(() => buildFileTree(entries ?? [], HIDDEN), [entries]);
 
   return (
@@ -95,30 +100,6 @@ export function CodeEditorPanel({
       </div>
     </div>
   );
-}
-
-/** Null while it is being read. */
-function useFileText(path: string | null): string | null {
-  const [text, setText] = useState<string | null>(null);
-  useEffect(() => {
-    setText(null);
-    if (!path) return;
-    let current = true;
-    const read = async () => {
-      const found = await desktopApi()
-        ?.workspaceReadFileContent(path)
-        .catch((error) => {
-          console.error('Failed to read file:', error);
-          return '// Failed to read file';
-        });
-      if (current) setText(found ?? '');
-    };
-    void read();
-    return () => {
-      current = false;
-    };
-  }, [path]);
-  return text;
 }
 
 function TreeRow({

@@ -1,11 +1,11 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEffect } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
-import { messageOf } from '@/common/text/error-message.pure';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { startAiTask } from '@/src/components/ai-tasks/start-ai-task';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useWorkspaceRead } from './use-workspace-read';
 
 /** Goals and jobs lie in the project's workspace; this computer begins their tasks when they are due. */
 export function workspace() {
@@ -16,25 +16,10 @@ export function workspace() {
 }
 
 /** A list of this project that is read again whenever this computer did something for it. */
-function useWork<T>(read: (projectId: string) => Promise<T[]>, projectId: string) {
-  const [items, setItems] = useState<T[] | null>(null);
-  const [error, setError] = useState<string | null>(null);
+function useWork<T>(kind: string, read: (projectId: string) => Promise<T[]>, projectId: string) {
+  const { data, error, reload } = useWorkspaceRead(`${kind}?projectId=${projectId}`, () => read(projectId));
   const { reloadTasks } = useRecentWork();
-  const latest = useRef(0);
-  const reload = useCallback(async () => {
-    // An earlier read that takes longer would bring back what was there before.
-    const turn = ++latest.current;
-    try {
-      const found = await read(projectId);
-      if (turn !== latest.current) return;
-      setItems(found);
-      setError(null);
-    } catch (failure) {
-      if (turn === latest.current) setError(`The list couldn’t be read. ${messageOf(failure)}`);
-    }
-  }, [read, projectId]);
   useEffect(() => {
-    void reload();
     const desktop = desktopApi();
     const done = () => {
       void reload();
@@ -45,13 +30,13 @@ function useWork<T>(read: (projectId: string) => Promise<T[]>, projectId: string
       for (const stop of stops) stop?.();
     };
   }, [reload, reloadTasks]);
-  return { items, error, reload };
+  return { items: data, error: error && `The list couldn’t be read. ${error.message}`, reload };
 }
 
 const readGoals = async (projectId: string) => workspace().workspaceListGoals(projectId);
 const readJobs = async (projectId: string) => workspace().workspaceListCronJobs(projectId);
-export const useGoals = (projectId: string) => useWork<WorkspaceGoal>(readGoals, projectId);
-export const useCronJobs = (projectId: string) => useWork<WorkspaceCronJob>(readJobs, projectId);
+export const useGoals = (projectId: string) => useWork<WorkspaceGoal>('goals', readGoals, projectId);
+export const useCronJobs = (projectId: string) => useWork<WorkspaceCronJob>('jobs', readJobs, projectId);
 
 export type GoalDraft = Pick<
   WorkspaceGoal,

@@ -1,7 +1,7 @@
 'use client';
 
 import { Bot, Plus, Trash2 } from 'lucide-react';
-import { Fragment, useCallback, useEffect, useState } from 'react';
+import { Fragment, useState } from 'react';
 import { toast } from 'sonner';
 import type { WorkspaceSubAgent } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -24,6 +24,7 @@ import { NewSubAgentDialog } from './new-sub-agent-dialog';
 import { SubAgentAvatar } from './sub-agent-fields';
 import { SubAgentForm } from './sub-agent-form';
 import { deleteSubAgent, listSubAgents, saveSubAgent } from './sub-agents';
+import { useWorkspaceRead } from './use-workspace-read';
 import { WorkspaceGate } from './workspace-gate';
 
 /** The specialists that work in the open project's workspace on this computer. */
@@ -37,26 +38,19 @@ export function WorkspaceAgentsPage() {
 }
 
 function SubAgents({ projectId }: { projectId: string }) {
-  const [agents, setAgents] = useState<WorkspaceSubAgent[] | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const {
+    data: agents,
+    error,
+    reload,
+    change,
+  } = useWorkspaceRead(`agents?projectId=${projectId}`, () => listSubAgents(projectId));
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [creating, setCreating] = useState(false);
   const [deleting, setDeleting] = useState<WorkspaceSubAgent | null>(null);
   const selected = agents?.find(({ id }) => id === selectedId);
 
-  const reload = useCallback(async () => {
-    try {
-      setAgents(await listSubAgents(projectId));
-      setError(null);
-    } catch (failure) {
-      console.error('Failed to load sub-agents:', failure);
-      setError(`The project’s agents couldn’t be read. ${messageOf(failure)}`);
-    }
-  }, [projectId]);
-  useEffect(() => void reload(), [reload]);
-
   const enable = async (agent: WorkspaceSubAgent, enabled: boolean) => {
-    setAgents((known) => known?.map((entry) => (entry === agent ? { ...agent, enabled } : entry)) ?? null);
+    change((known) => known.map((entry) => (entry.id === agent.id ? { ...agent, enabled } : entry)));
     await saveSubAgent(agent, { enabled }).catch((failure) => {
       console.error('Failed to save agent config:', failure);
       toast.error(`${agent.name} couldn’t be switched ${enabled ? 'on' : 'off'}. Try again.`);
@@ -81,7 +75,13 @@ function SubAgents({ projectId }: { projectId: string }) {
         </div>
         {agents ? create : null}
       </header>
-      {error ? <ErrorNote reason={error} onRetry={reload} className="mx-6 mb-4" /> : null}
+      {error ? (
+        <ErrorNote
+          reason={`The project’s agents couldn’t be read. ${error.message}`}
+          onRetry={reload}
+          className="mx-6 mb-4"
+        />
+      ) : null}
       {agents === null ? (
         error ? null : (
           <div className="space-y-2 px-6">

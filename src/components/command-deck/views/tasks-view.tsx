@@ -1,7 +1,7 @@
 'use client';
 
 import { ArrowLeft } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
@@ -116,12 +116,9 @@ function useTasks(projectId: string | null, limit: number) {
   const { data, loading, error, reload } = useQuarnFetch<unknown[]>(projectId ? '/project-tasks' : null, {
     query: { project: projectId, includeArchived: 'false', limit },
     refreshMs: REFRESH_MS,
+    keepsLast: true,
   });
-  // A longer list is another read; until it is there, the shorter one stays.
-  const last = useRef<unknown[]>([]);
-  if (data) last.current = data;
-  const rows = data ?? last.current;
-  const tasks = useMemo(() => rows.flatMap((row) => readProjectTask(row) ?? []), [rows]);
+  const tasks = useMemo(() => (data ?? []).flatMap((row) => readProjectTask(row) ?? []), [data]);
   return { tasks, loading: loading && tasks.length === 0, error, reload };
 }
 

@@ -8,7 +8,7 @@ import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
 import { isWorkflowsEnabled } from '@/src/constants/features';
-import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { readDaemon } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type MentionItem, type MentionSources, NO_SOURCES } from './mention-filter.pure';
 
@@ -50,14 +50,13 @@ export interface OfferedSkill {
   description: string;
 }
 
-/** The skills of the project and of its sub-agents, each once. What can't be read is left out. */
+/** The skills of the project and of its sub-agents, each once. An agent whose folder can't be read is left out. */
 export async function readSkills(projectId: string | undefined): Promise<OfferedSkill[]> {
   const desktop = desktopApi();
   if (!projectId || !desktop) return [];
-  const nothing = () => [];
   const [own, agents] = await Promise.all([
-    desktop.workspaceListLocalSkills(projectId).catch(nothing),
-    desktop.workspaceListSubAgents(projectId).catch(nothing),
+    desktop.workspaceListLocalSkills(projectId),
+    desktop.workspaceListSubAgents(projectId),
   ]);
   const skills = own.map((skill): OfferedSkill => {
     const value = skill.path || skill.name;
@@ -66,7 +65,7 @@ export async function readSkills(projectId: string | undefined): Promise<Offered
   });
   const enabled = agents.filter((agent) => agent.enabled !== false);
   const lists = await Promise.all(
-    enabled.map(({ id }) => desktop.workspaceListSubAgentLocalSkills(projectId, id).catch(nothing)),
+    enabled.map(({ id }) => desktop.workspaceListSubAgentLocalSkills(projectId, id).catch(() => [])),
   );
   enabled.forEach((agent, index) => {
     for (const skill of lists[index] ?? []) {
@@ -125,16 +124,16 @@ async function readWorkflows(projectId: string | undefined): Promise<MentionItem
 async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
   const query = projectId ? { project: projectId } : undefined;
   const [apps, folders] = await Promise.all([
-    askDaemon({ path: '/apps', query }),
-    askDaemon({ path: '/app-folders', query }),
+    readDaemon('/apps', query),
+    readDaemon('/app-folders', query).catch(() => null),
   ]);
-  if (!apps.ok || !Array.isArray(apps.data)) return [];
-  const rows = Array.isArray(folders.data) ? folders.data.filter(isRecord) : [];
+  if (!Array.isArray(apps)) return [];
+  const rows = Array.isArray(folders) ? folders.filter(isRecord) : [];
   const folderOf = (appId: string) => {
     const row = rows.find(({ web_app_id, local_path }) => web_app_id === appId && local_path);
     return String(row?.local_path ?? '');
   };
-  return apps.data.filter(isRecord).flatMap((app): MentionItem[] => {
+  return apps.filter(isRecord).flatMap((app): MentionItem[] => {
     const id = String(app.id ?? '');
     if (!id) return [];
     const folder = folderOf(id);
@@ -155,9 +154,10 @@ async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
 }
 
 async function readWorkspaces(projectId: string | undefined): Promise<MentionItem[]> {
-  const path = `/projects/${encodeURIComponent(projectId ?? '')}/creative/workspaces`;
-  const reply = projectId ? await askDaemon({ path }) : undefined;
-  const { workspaces } = recordOf(reply?.data);
+  if (!projectId) return [];
+  const { workspaces } = recordOf(
+    await readDaemon(`/projects/${encodeURIComponent(projectId)}/creative/workspaces`),
+  );
   return (Array.isArray(workspaces) ? workspaces.map(recordOf) : []).flatMap((workspace): MentionItem[] => {
     const [id, name, value] = [workspace.id, workspace.name, workspace.local_path].map(textOf);
     if (!id || !name || !value || !workspace.onThisComputer) return [];

@@ -6,7 +6,7 @@ import {
   respondToAiRequest,
 } from '@/src/actions/ai-requests';
 import type { SendCall } from '@/src/components/composer/task-send';
-import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { readDaemon } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { isSettled } from './request-lifecycle.pure';
 
@@ -55,8 +55,7 @@ export const cancelRequest = (call: SendCall, id: string) =>
 /** What is and was asked for an AI task, by the cloud's agents and by those on this computer. */
 export async function readTaskRequests(taskId: string): Promise<AiRequest[]> {
   // A plain browser has no agents of its own.
-  const here = quarnApi() && askDaemon<{ asks?: AiRequest[] }>({ path: '/asks', query: { taskId } });
+  const here = quarnApi() && readDaemon<{ asks?: AiRequest[] }>('/asks', { taskId });
   const [inCloud, local] = await Promise.all([getAiRequestsByTaskId(taskId), here]);
-  if (local && !local.ok) throw new Error(local.error.message);
-  return [...inCloud, ...(local?.data?.asks ?? [])];
+  return [...inCloud, ...(local?.asks ?? [])];
 }
