@@ -4,6 +4,7 @@ import { command, type Desk, type Group, type Input, misuse } from '@/cli/comman
 import { lines, table } from '@/cli/print';
 import { refuseToShip } from '@/cli/role-limits';
 import { isFailedStatus, isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
+import { withoutAddress } from '@/common/apps/without-address.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { type App, needProject } from './project';
 
@@ -13,6 +14,7 @@ interface Deployment {
   environment?: string;
   version?: number;
   url?: string | null;
+  web_app_id?: string;
   webAppName?: string;
   /** Why it failed. */
   message?: string | null;
@@ -24,6 +26,8 @@ interface Published extends Deployment {
   skipped?: boolean;
   /** The end of its build log, when the build failed. */
   log?: string;
+  /** Where the app reaches its people, when it has no address. */
+  note?: string;
 }
 
 interface BuildLog {
@@ -64,6 +68,13 @@ async function follow(desk: Desk, sent: Published, until: number): Promise<Publi
   }
 }
 
+/** That a build went well doesn't tell that nobody can open it. */
+async function noteOn({ place, get }: Desk, { status, url, web_app_id: id = place.appId }: Published) {
+  if (url || !isReadyStatus(status)) return undefined;
+  const apps = await get<App[]>('/apps', { project: needProject(place) }).catch(() => []);
+  return withoutAddress(apps.find((app) => app.id === id)?.type).words;
+}
+
 /** What an agent puts on the test site is a result that the owner wants to see. */
 async function handOver({ place, post }: Desk, { status, url, webAppName }: Published): Promise<void> {
   if (!place.runId || !url || !isReadyStatus(status)) return;
@@ -99,15 +110,17 @@ asked, and it exits with 5 when the owner has not allowed it.`,
         const patience = input.has('watch') ? Number.POSITIVE_INFINITY : PATIENCE_MS;
         const published = await follow(desk, sent, Date.now() + patience);
         if (!prod) await handOver(desk, published);
-        return published;
+        const note = await noteOn(desk, published);
+        return { ...published, ...(note && { note }) };
       },
-      print: ({ status, url, message, log, skipped, warn }) =>
+      print: ({ status, url, note, message, log, skipped, warn }) =>
         lines(
           isReadyStatus(status)
             ? `${skipped ? 'Nothing has changed since it was published' : 'Published'}${url ? `: ${url}` : '.'}`
             : isFinalStatus(status)
               ? log || message || 'It was not published.'
               : 'It is still being built. `brimlet deployments` tells when it is online.',
+          note,
           warn,
         ),
       exitCode: ({ status }) => (isFinalStatus(status) && !isReadyStatus(status) ? 1 : 0),

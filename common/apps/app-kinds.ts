@@ -69,6 +69,8 @@ export interface AppKind {
   preview: 'endpoint' | 'schedule' | 'artifact' | 'none';
   /** How it can be tried out, where the cloud doesn't say. */
   triedAs: 'url' | 'chat' | 'none';
+  /** The panel from which it reaches its people, when what was published has no address. */
+  reachedUnder?: KindPanel;
   /** Below its mark, while there is no picture. */
   pictureHint: string;
   /** Above its tab beside a task that changes it. */
@@ -155,6 +157,7 @@ export const APP_TYPE_META = {
     isClient: true,
     preview: 'artifact',
     triedAs: 'none',
+    reachedUnder: 'phones',
     pictureHint: NO_PICTURE,
     caption: 'Mobile app — tap through it here, or send a test build to your phone.',
     panels: ['phone', 'phones', 'walkthrough', 'options'],
@@ -294,6 +297,7 @@ export const APP_TYPE_META = {
     isService: false,
     preview: 'artifact',
     triedAs: 'none',
+    reachedUnder: 'installers',
     pictureHint: NO_PICTURE,
     caption: NO_CAPTION,
     panels: ['installers'],

@@ -55,7 +55,7 @@ const fieldWords = (name: string) =>
 
 export function serviceSummary(
   service: ApiCatalogService | undefined,
-  { running, failed }: { running: boolean; failed: boolean },
+  { status, failed }: { status: string | undefined; failed: boolean },
 ): AppSummary {
   const operations = service?.operations ?? [];
   const analyses = service?.framework === 'fastapi' || service?.appType === 'api-python';
@@ -76,7 +76,7 @@ export function serviceSummary(
     : 'Provides shared business capabilities to the other apps in this project.';
   const told = firstWords(service?.description, ...operations.map(({ description }) => description));
   return {
-    state: appStatusWord(running ? 'running' : null, operations.length > 0),
+    state: appStatusWord(status, operations.length > 0),
     description: chips ? (told ?? purpose) : none,
     chips: chips ?? [],
     facts:

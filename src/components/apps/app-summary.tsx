@@ -8,6 +8,7 @@ import { kindNamed } from '@/common/apps/app-kinds';
 import type { ConsoleApp } from '@/common/daemon/console';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { Chip, InlineStatus, Skeleton } from '@/src/components/kit';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type AppSummary, analysisSummary, serviceSummary } from './app-summary.pure';
 
@@ -21,7 +22,7 @@ export const hasSummary = (type: string | null) =>
 /** What an app without a page does, and what came of it last; null while that is read. Nothing of it changes by the second. */
 export function useAppSummary(
   projectId: string,
-  { appId, type, running }: { appId: string; type: string | null; running: boolean },
+  { appId, type, status }: { appId: string; type: string | null; status: string | undefined },
 ): AppSummary | null {
   const isAnalysis = type === 'python-script-flow';
   const runs = useQuarnFetch<{ runs: AnalysisRunRecord[] }>(
@@ -33,16 +34,18 @@ export function useAppSummary(
   );
   if (runs.loading || catalog.loading) return null;
   if (isAnalysis) return analysisSummary(runs.data?.runs[0]);
-  return serviceSummary(catalog.data?.services[0], { running, failed: catalog.error !== null });
+  return serviceSummary(catalog.data?.services[0], { status, failed: catalog.error !== null });
 }
 
 export function AppSummaryNote({ projectId, app }: { projectId: string; app: ConsoleApp }) {
-  const { appId, type, server } = app;
-  const summary = useAppSummary(projectId, { appId, type, running: server !== null });
-  if (summary) return <Note href={quarnAppHref(appId, { projectId })} summary={summary} />;
-  return (
-    <Reading label={type === 'python-script-flow' ? 'Reading analysis results' : 'Reading API reference'} />
-  );
+  const { appId, type } = app;
+  const { apps } = useProjectApps(projectId);
+  const status = apps.find(({ id }) => id === appId)?.status;
+  const summary = useAppSummary(projectId, { appId, type, status });
+  const isAnalysis = type === 'python-script-flow';
+  if (!summary) return <Reading label={isAnalysis ? 'Reading analysis results' : 'Reading API reference'} />;
+  const panel = isAnalysis ? undefined : 'requests';
+  return <Note href={quarnAppHref(appId, { projectId, panel })} summary={summary} />;
 }
 
 function Reading({ label }: { label: string }) {

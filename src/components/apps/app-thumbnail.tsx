@@ -37,8 +37,7 @@ export function AppThumbnail({ app, allowLive, className }: AppThumbnailProps) {
 
 function Summary({ app, projectId, className }: { app: AppRecord; projectId: string; className: string }) {
   const { id: appId, type, framework, status, description } = app;
-  const running = status === 'live' || status === 'running';
-  const summary = useAppSummary(projectId, { appId, type, running });
+  const summary = useAppSummary(projectId, { appId, type, status });
   return (
     <div
       className={cn(

@@ -106,3 +106,12 @@ export interface StudioPlace {
   area: AreaId;
   panel: PanelId;
 }
+
+/** The part with that panel, which an address can name. */
+export function placeOf(panel: string | undefined): StudioPlace | undefined {
+  for (const { id: area, panels } of LIFECYCLE) {
+    const found = panels.find(({ id }) => id === panel);
+    if (found) return { area, panel: found.id };
+  }
+  return undefined;
+}

@@ -7,12 +7,15 @@ import { ageLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Mono, Spinner, StatusPill } from '@/src/components/kit';
 import { useDeployProgress } from '@/src/quarn-client/use-progress';
-import { type DeploymentRow, useDeployments } from '@/src/quarn-client/use-publishing';
+import { type DeploymentRow, useProjectDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useMakeLive } from './published/use-make-live';
-import { previewOf, shortRef, type VersionRow, versionTitle } from './versions.pure';
+import { previewOf, shortRef, type VersionRow, versionTitle, wasPublished } from './versions.pure';
 
-/** The saved versions of an app, of a cloud agent's workspace, or of the whole project, and which one is live. */
+/** Among as many saved ones, those that were published are looked for. */
+const READ = 200;
+
+/** What was published of an app or of the whole project, or the versions of a cloud agent's workspace, and which one is live. */
 export function VersionsPanel({
   projectId,
   appId,
@@ -23,16 +26,17 @@ export function VersionsPanel({
   agentId?: string;
 }) {
   const path = projectId && `/projects/${encodeURIComponent(projectId)}/versions`;
-  const query = agentId ? { agentId } : { webAppId: appId };
+  const query = agentId ? { agentId } : { webAppId: appId, limit: READ };
   const { data, error, loading, reload } = useQuarnFetch<VersionRow[]>(path, { query });
   const status = useDeployProgress(projectId)?.status.toLowerCase();
   useEffect(() => {
     if (isFinalStatus(status)) reload();
   }, [status, reload]);
 
-  const deployments = useDeployments(projectId ?? '', agentId ? null : projectId && appId);
+  const deployments = useProjectDeployments(agentId ? null : projectId, { webAppId: appId });
   const builds = deployments.data?.deployments ?? [];
-  const live = builds.find((row) => row.environment === 'production' && isReadyStatus(row.status));
+  const versions = data?.filter((version) => agentId || wasPublished(version, builds));
+  const live = appId && builds.find((row) => row.environment === 'production' && isReadyStatus(row.status));
   const { asking, makeLive } = useMakeLive(projectId ?? '', () => {
     reload();
     deployments.reload();
@@ -45,20 +49,20 @@ export function VersionsPanel({
         Versions
         <span className="font-normal text-faint">— every deploy, kept by Brimlet</span>
       </h3>
-      {data?.length ? (
+      {versions?.length ? (
         <ol className="mt-2 divide-y">
-          {data.map((version) => (
+          {versions.map((version) => (
             <VersionEntry
               key={`${version.ref} ${version.createdAt}`}
               version={version}
               build={previewOf(version, builds)}
-              live={live}
+              live={live || undefined}
               asking={asking?.version}
               onMakeLive={({ version }) => makeLive({ webAppId: appId ?? '', version })}
             />
           ))}
         </ol>
-      ) : loading ? (
+      ) : loading || deployments.loading ? (
         <Spinner className="mt-3" label="Loading versions…" />
       ) : error ? (
         <ErrorNote

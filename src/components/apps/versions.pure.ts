@@ -23,6 +23,10 @@ export const previewOf = ({ ref, url }: VersionRow, deployments: readonly Deploy
       (row.git_sha === ref || Boolean(url && row.url === url)),
   );
 
+/** An agent's turns save versions, too. Only some of them were ever put online. */
+export const wasPublished = (version: VersionRow, deployments: readonly DeploymentRow[]): boolean =>
+  Boolean(version.deployed || version.url || previewOf(version, deployments));
+
 /** What the app itself writes when it saves a version to publish it. */
 const SAVED_TO_PUBLISH = /^Brimlet Quarn deploy\b/;
 

@@ -1,9 +1,10 @@
 'use client';
 
 import { ExternalLink, Eye, Rocket } from 'lucide-react';
-import { toStage } from '@/common/apps/deploy-status.pure';
+import { isReadyStatus, toStage } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/build-status';
+import { NoAddress } from '@/src/components/apps/published/no-address';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Card, CopyButton, ErrorNote, Mono, Spinner } from '@/src/components/kit';
 import { useDeployProgress } from '@/src/quarn-client/use-progress';
@@ -33,6 +34,8 @@ export function DeployStatus({
   const stage = toStage(status);
   const logs = useBuildLog(projectId, appId, build);
   const Icon = environment === 'production' ? Rocket : Eye;
+  const url = resolvePublicUrl(app, environment ?? build?.environment);
+  const isUnreachable = app && build && isReadyStatus(build.status) && !build.url && !url;
   const failed = [search, read].find(({ error }) => error);
 
   return (
@@ -49,7 +52,8 @@ export function DeployStatus({
           <DeployStageBar stage={stage} environment={build?.environment} />
           {phase ? <p className="text-muted-foreground text-sm">{phase}</p> : null}
           {reason ? <ErrorNote className="whitespace-pre-wrap" reason={reason} /> : null}
-          <DeployUrlRow url={resolvePublicUrl(app, environment ?? build?.environment)} />
+          <DeployUrlRow url={url} />
+          {isUnreachable ? <NoAddress projectId={projectId} app={app} /> : null}
         </>
       ) : loading || findingApp ? (
         <Spinner label="Loading…" />

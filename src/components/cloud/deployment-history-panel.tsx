@@ -32,12 +32,15 @@ const ENVIRONMENTS = [
 export function DeploymentHistoryPanel({
   projectId,
   webAppId,
+  onApp,
   mode = 'simple',
   controls,
 }: {
   projectId: string;
   /** Shown first; another one can be chosen. */
   webAppId?: string;
+  /** Where the page is about one app: it goes along, so that nobody reads of one app and publishes another. */
+  onApp?: (id: string) => void;
   mode?: Mode;
   /** What the page adds to the head. */
   controls?: ReactNode;
@@ -100,7 +103,10 @@ export function DeploymentHistoryPanel({
                 label: isPrimary ? `${name} (primary)` : name,
               })),
             ]}
-            onSelect={setAppId}
+            onSelect={(id) => {
+              setAppId(id);
+              if (id !== ALL) onApp?.(id);
+            }}
           />
         ) : null}
         {advanced ? (

@@ -57,9 +57,12 @@ export function channelAppHref(
   return `${channelHref(projectId, channelId)}${query({ app: appId, appName, appType })}`;
 }
 
-/** The app's own page. */
-export function quarnAppHref(appId: string, { projectId }: { projectId: string }): string {
-  return `/quarn/studio${query({ project: projectId, webApp: appId })}`;
+/** The app's own page, at one of its panels when that is named. */
+export function quarnAppHref(
+  appId: string,
+  { projectId, panel }: { projectId: string; panel?: string },
+): string {
+  return `/quarn/studio${query({ project: projectId, webApp: appId, panel })}`;
 }
 
 /** The channel a path shows, if it is one of that project. */

@@ -101,10 +101,10 @@ test('an app without a page says what it does: what it gives back, else what its
     tags: ['default'],
     outputFields: ['avgOrderValue'],
   };
-  const told = (service: object) =>
+  const told = (service: object, status = 'not_deployed') =>
     serviceSummary(
       { tags: [], note: null, description: null, operations: [operation, operation], ...service } as never,
-      { running: false, failed: false },
+      { status, failed: false },
     );
   expect(told({ framework: 'fastapi' })).toMatchObject({
     chips: ['Avg Order Value'],
@@ -113,6 +113,7 @@ test('an app without a page says what it does: what it gives back, else what its
   });
   expect(told({ tags: [{ name: 'Orders' }, { name: 'orders' }, { name: 'API' }] }).chips).toEqual(['Orders']);
   expect(told({}).chips).toEqual(['List orders']);
+  expect(told({}, 'error').state.label).toBe('Needs attention');
   expect(told({ operations: [], note: 'The app code is not on this computer.' })).toMatchObject({
     description: 'The app code is not on this computer.',
     state: { label: 'Needs setup' },

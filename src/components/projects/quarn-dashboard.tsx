@@ -56,12 +56,16 @@ interface ProjectSectionProps {
 interface AppSectionProps {
   projectId: string;
   app: AppRecord;
+  /** Chooses another one. */
+  onApp: (id: string) => void;
 }
 
 /** Sections about one app, which is chosen above them. A new panel needs one line here, or with the project's. */
 const OF_APP = {
   deploy: Publish,
-  domains: ({ projectId, app }: AppSectionProps) => <DomainsPanel projectId={projectId} appId={app.id} />,
+  domains: ({ projectId, app }: AppSectionProps) => (
+    <DomainsPanel key={app.id} projectId={projectId} appId={app.id} />
+  ),
   env: Keys,
 } satisfies Sections<AppSectionProps>;
 
@@ -157,7 +161,7 @@ function Dashboard({ projectId, section }: { projectId: string; section: Section
           </div>
         ) : null}
         {OfProject ? <OfProject projectId={projectId} onNewApp={onNewApp} /> : null}
-        {OfApp && app ? <OfApp key={app.id} projectId={projectId} app={app} /> : null}
+        {OfApp && app ? <OfApp projectId={projectId} app={app} onApp={choose} /> : null}
         {OfApp && !app ? <NoApps projectId={projectId} onNewApp={onNewApp} /> : null}
       </TabsContent>
       {/* Here, because what offers it goes as soon as there is an app, also one whose code is still to come. */}
@@ -266,17 +270,18 @@ const MODES = [
   { value: 'advanced', label: 'Advanced' },
 ] as const;
 
-function Publish({ projectId, app }: AppSectionProps) {
+function Publish({ projectId, app, onApp }: AppSectionProps) {
   const [mode, setMode] = useState<'simple' | 'advanced'>('simple');
   return (
     <div className="space-y-4">
-      <div className="grid items-start gap-4 lg:grid-cols-2">
+      <div key={app.id} className="grid items-start gap-4 lg:grid-cols-2">
         <DeployActions projectId={projectId} webAppId={app.id} />
         <DeployStatus projectId={projectId} webAppId={app.id} />
       </div>
       <DeploymentHistoryPanel
         projectId={projectId}
         webAppId={app.id}
+        onApp={onApp}
         mode={mode}
         controls={<SegmentedTabs size="sm" label="Details" value={mode} onChange={setMode} options={MODES} />}
       />
@@ -286,7 +291,7 @@ function Publish({ projectId, app }: AppSectionProps) {
 
 function Keys({ projectId, app }: AppSectionProps) {
   return (
-    <div className="grid items-start gap-4 lg:grid-cols-2">
+    <div key={app.id} className="grid items-start gap-4 lg:grid-cols-2">
       <AppEnvPanel projectId={projectId} webAppId={app.id} />
       <LocalEnvPanel webAppId={app.id} />
     </div>

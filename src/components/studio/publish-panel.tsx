@@ -2,8 +2,9 @@
 
 import { Hammer, Rocket, Upload } from 'lucide-react';
 import type { AppRecord } from '@/common/apps/app-record';
-import { toStage } from '@/common/apps/deploy-status.pure';
+import { isReadyStatus, toStage } from '@/common/apps/deploy-status.pure';
 import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/build-status';
+import { NoAddress } from '@/src/components/apps/published/no-address';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { AddressLink, ShipLadder } from '@/src/components/apps/ship-ladder';
 import { Button, ErrorNote, PanelCaption, PrimaryAction } from '@/src/components/kit';
@@ -83,6 +84,8 @@ export function PublishPanel({
   const { moving = null, build, failure, canPublish = false } = state ?? {};
   const shown = build ?? failure?.deployment;
   const logs = useBuildLog(projectId, app.id, shown);
+  const latest = publishing.deployments?.find(({ status }) => isReadyStatus(status));
+  const isUnreachable = latest && !latest.url && !app.previewUrl && !app.productionUrl;
   const stage = moving ? (build ? toStage(build.status) : 'queued') : failure?.deployment ? 'failed' : null;
 
   if (error) {
@@ -126,6 +129,7 @@ export function PublishPanel({
         ) : moving ? null : (
           <NotCompared app={app} isOnline={Boolean(publishing.deployments?.length)} canPublish={canPublish} />
         )}
+        {isUnreachable ? <NoAddress projectId={projectId} app={app} /> : null}
         {failure ? null : <Steps state={state} onStep={onStep} />}
       </div>
     </div>

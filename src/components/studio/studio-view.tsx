@@ -4,7 +4,7 @@ import { AppWindow } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useEffect, useState } from 'react';
 import { track } from '@/src/analytics/analytics';
-import type { StudioPlace } from '@/src/components/apps/lifecycle.pure';
+import { placeOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { NewApp } from '@/src/components/apps/new-app';
 import { useAppFolder } from '@/src/components/apps/running/use-app-folder';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
@@ -23,7 +23,15 @@ import { useAdvanced } from './use-advanced';
 import { useAppPublishing } from './use-app-publishing';
 
 /** One app of a project at a time: how it looks, and the agent that works on it. */
-export function StudioPage({ projectId, webAppId }: { projectId?: string; webAppId?: string }) {
+export function StudioPage({
+  projectId,
+  webAppId,
+  panel,
+}: {
+  projectId?: string;
+  webAppId?: string;
+  panel?: string;
+}) {
   const open = useProjectStore(({ id }) => id);
   const id = projectId || open;
   if (!id) {
@@ -35,13 +43,21 @@ export function StudioPage({ projectId, webAppId }: { projectId?: string; webApp
   }
   return (
     <ProjectOfPath projectId={id}>
-      <StudioView key={id} projectId={id} webAppId={webAppId} />
+      <StudioView key={id} projectId={id} webAppId={webAppId} panel={panel} />
     </ProjectOfPath>
   );
 }
 
-/** The address says which app is shown, so that links from anywhere lead to theirs. */
-function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: string }) {
+/** The address says which app is shown, and can say which panel, so that links from anywhere lead to theirs. */
+function StudioView({
+  projectId,
+  webAppId,
+  panel,
+}: {
+  projectId: string;
+  webAppId?: string;
+  panel?: string;
+}) {
   const router = useRouter();
   const connected = useQuarnAvailable();
   const { apps, loading, refreshing, error, reload } = useProjectApps(projectId);
@@ -49,6 +65,11 @@ function StudioView({ projectId, webAppId }: { projectId: string; webAppId?: str
   const [adding, setAdding] = useState(false);
   const [isAdvanced, setAdvanced] = useAdvanced();
   const [place, setPlace] = useState<StudioPlace>({ area: 'build', panel: 'preview' });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a link to another app names its panel anew
+  useEffect(() => {
+    const named = placeOf(panel);
+    if (named) setPlace(named);
+  }, [panel, webAppId]);
   useEffect(() => {
     if (window.innerWidth < NARROW) setAssistantOpen(false);
   }, []);
