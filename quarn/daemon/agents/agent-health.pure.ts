@@ -82,8 +82,12 @@ export function refusalIn(output: unknown): string | undefined {
   }
   if (!isRecord(output)) return undefined;
   if (output.type === 'system' && output.subtype === 'api_retry') {
+    // Without a status nobody answered, and the rest of the line says "unknown".
+    if (output.error_status === null) return 'Connection error';
     return `${numberIn(output.error_status) ?? ''} ${textIn(output.error) ?? ''}`.trim() || undefined;
   }
+  // Codex, which waits for a network as long as it takes.
+  if (output.type === 'error') return textIn(output.message);
   if (output.type === 'model.call_failure') {
     const { statusCode, errorMessage } = recordOf(output.data);
     const sentence = /"message"\s*:\s*"((?:[^"\\]|\\.)*)"/.exec(textIn(errorMessage) ?? '')?.[1];
@@ -91,6 +95,12 @@ export function refusalIn(output: unknown): string | undefined {
   }
   return undefined;
 }
+
+/** The provider answers again, if only with thoughts that nobody is shown. */
+export const isAnswering = (output: unknown): boolean =>
+  isRecord(output) &&
+  (String(output.type).startsWith('item.') ||
+    (output.type === 'assistant' && output.is_api_error_message !== true));
 
 type Rule = readonly [when: (text: string) => boolean, verdict: (id: string, name: string) => HealthVerdict];
 
@@ -120,7 +130,7 @@ const RULES: readonly Rule[] = [
   ],
   [
     says(
-      /IneligibleTier|no longer supported|not (available|included|eligible|entitled)\b.{0,30}\b(plan|tier|subscription|account)|(active|valid) subscription|subscription (required|expired)|requires? an? .{0,20}(plan|subscription)/i,
+      /IneligibleTier|no longer supported|not (available|included|eligible|entitled)\b.{0,30}\b(plan|tier|subscription|account)|(active|valid) subscription|(plan|subscription) (is |has |was )?(required|expired|ended)|requires? an? .{0,20}(plan|subscription)/i,
     ),
     (_id, name) => ({
       code: 'not_entitled',
@@ -132,7 +142,7 @@ const RULES: readonly Rule[] = [
   ],
   [
     says(
-      /rate[ _-]?limit|\b429\b|too many requests|quota|\b(usage|spend(ing)?|session|hourly|daily|weekly|monthly|credit) limit|limit (was |has been )?(reached|exceeded)|hit your .{0,20}limit|out of (credits|extra usage)|insufficient.{0,12}(credits|balance|funds)/i,
+      /rate[ _-]?limit|\b429\b|too many requests|quota|\b(usage|spend(ing)?|session|hourly|daily|weekly|monthly|credit) limit|limit (was |has been )?(reached|exceeded)|hit your .{0,20}limit|out of (credits|extra usage)|insufficient.{0,12}(credits|balance|funds)|credit balance|\b402\b|payment required/i,
     ),
     (_id, name) => ({
       code: 'rate_limited',
@@ -184,7 +194,7 @@ const RULES: readonly Rule[] = [
   ],
   [
     says(
-      /ECONNREFUSED|ECONNRESET|ENOTFOUND|ETIMEDOUT|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|fetch failed|(can(not|'t)|unable to|could(n't| not)|failed to) (connect|reach)|network (error|is unreachable)|connection (refused|reset|error|closed|timed out)/i,
+      /ECONNREFUSED|ECONNRESET|ENOTFOUND|ETIMEDOUT|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|fetch failed|(can(not|'t)|unable to|could(n't| not)|failed to) (connect|reach)|network (error|is unreachable)|connection (refused|reset|error|failed|closed|timed out)/i,
     ),
     (_id, name) => ({
       code: 'network_error',

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { type FakeAgents, type FakeTool, fakeAgents, hang, say, stderr } from '@/test/fake-agents';
 import { checkAgentHealth, classify, meaningfulError } from './agent-health';
+import { refusalIn } from './agent-health.pure';
 
 const home = mkdtempSync(join(tmpdir(), 'health-'));
 beforeAll(() => {
@@ -122,6 +123,9 @@ describe('the words of a failure', () => {
     ['429 rate limit exceeded', 'rate_limited'],
     ['RESOURCE_EXHAUSTED: Quota exceeded', 'rate_limited'],
     ['ConnectError: [resource_exhausted] Error', 'no_capacity'],
+    ['Credit balance is too low', 'rate_limited'],
+    ['402 Payment Required', 'rate_limited'],
+    ['Your plan has ended.', 'not_entitled'],
     ['401 Unauthorized', 'not_signed_in'],
     ['invalid api key', 'not_signed_in'],
     ['Error: not logged in. Run `opencode auth login`.', 'not_signed_in'],
@@ -135,6 +139,20 @@ describe('the words of a failure', () => {
     ["Cannot find module '../build/Release/keytar.node'", 'broken_install'],
   ])('%s: %s', (text, code) => {
     expect(classify('claude', text).code).toBe(code);
+  });
+
+  it.each([
+    [{ type: 'system', subtype: 'api_retry', error_status: null, error: 'unknown' }, 'network_error'],
+    [{ type: 'system', subtype: 'api_retry', error_status: 529, error: 'overloaded' }, 'upstream_error'],
+    [
+      {
+        type: 'error',
+        message: 'Reconnecting... waiting for network (Connection failed: error sending request)',
+      },
+      'network_error',
+    ],
+  ])('a tool that tries again says why: %j', (line, code) => {
+    expect(classify('claude', refusalIn(line) ?? '').code).toBe(code);
   });
 
   it('points to the file that refused a command only where there is one', () => {

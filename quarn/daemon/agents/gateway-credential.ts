@@ -44,6 +44,8 @@ export type { GatewayCallStats } from './pending-settlements';
 /** Where the agent program publishes the schema of its configuration. */
 export const OPENCODE_CONFIG_SCHEMA = 'https://opencode.ai/config.json';
 
+/** The turn's agent waits for it. */
+const CREDENTIAL_LIMIT_MS = 30_000;
 const SETTLE_RETRY_DELAYS_MS = [0, 2_000, 8_000];
 
 /** Before anybody signed in there is no client; that is an ordinary "not now". */
@@ -57,11 +59,15 @@ async function call(request: UpstreamRequest): Promise<UpstreamResult | undefine
 
 const nonEmpty = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
-/** Asks for one turn's key. A refusal is read only from inside a successful answer. */
-export async function fetchGatewayCredential(model: string): Promise<GatewayCredential | GatewayDenial> {
+/** Asks for one turn's key, until `stop`. A refusal is read only from inside a successful answer. */
+export async function fetchGatewayCredential(
+  model: string,
+  stop?: AbortSignal,
+): Promise<GatewayCredential | GatewayDenial> {
+  const signal = AbortSignal.any([AbortSignal.timeout(CREDENTIAL_LIMIT_MS), ...(stop ? [stop] : [])]);
   const [result, owner] = await Promise.all([
-    call({ path: '/agent-gateway/credential', method: 'POST', body: { model } }),
-    signedIn(),
+    call({ path: '/agent-gateway/credential', method: 'POST', body: { model }, signal }),
+    signedIn(signal),
   ]);
   if (!result?.ok) return { ok: false, code: 'not_connected' };
   const answer = isRecord(result.data) ? result.data : {};
@@ -86,8 +92,8 @@ export async function checkpointGatewayTurn(model: string, costUsd: number): Pro
   return { continue: false, ...(typeof answer.message === 'string' && { message: answer.message }) };
 }
 
-async function signedIn(): Promise<SettlementOwner | undefined> {
-  const result = await call({ path: '/whoami' });
+async function signedIn(signal?: AbortSignal): Promise<SettlementOwner | undefined> {
+  const result = await call({ path: '/whoami', signal });
   const answer = result?.ok && isRecord(result.data) ? result.data : {};
   const userId = isRecord(answer.user) ? answer.user.id : undefined;
   const organizationId = isRecord(answer.organization) ? answer.organization.id : undefined;
@@ -151,14 +157,17 @@ export function flushPendingSettlements(): Promise<{ sent: number; kept: number 
 }
 
 /**
- * The agent child's inline configuration: the key, and nothing else of ours. The program's own list often lacks the
- * free form of a model, so that is named. A paid one never is: without a price there it would seem to cost nothing.
+ * The agent child's inline configuration: the key, and the one provider it belongs to, whichever the owner has switched on
+ * or off for other work. The program's own list often lacks the free form of a model, so that is named. A paid one never
+ * is: without a price there it would seem to cost nothing.
  */
 export function buildGatewayConfigContent({ provider, apiKey }: GatewayCredential, model: string): string {
   const isFree = model.endsWith(':free');
   const models = isFree ? { [model.slice(provider.length + 1)]: {} } : undefined;
   return JSON.stringify({
     $schema: OPENCODE_CONFIG_SCHEMA,
+    enabled_providers: [provider],
+    disabled_providers: [],
     provider: { [provider]: { options: { apiKey }, models } },
   });
 }

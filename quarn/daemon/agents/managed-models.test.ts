@@ -111,6 +111,11 @@ describe('the lent key', () => {
     const configFor = (model: string) => JSON.parse(buildGatewayConfigContent(granted as never, model));
     const options = { apiKey: 'sk-or-lent' };
     expect(configFor('openrouter/a/b').provider).toEqual({ openrouter: { options } });
+    // The owner may have switched it off for other work.
+    expect(configFor('openrouter/a/b')).toMatchObject({
+      enabled_providers: ['openrouter'],
+      disabled_providers: [],
+    });
     expect(configFor('openrouter/a/b:free').provider).toEqual({
       openrouter: { options, models: { 'a/b:free': {} } },
     });

@@ -179,6 +179,9 @@ const rest = (taskId: string, context: DispatchContext): Promise<void> =>
     if (task?.status === 'working' && isStill) await restPlan(taskId, context.projectId);
   });
 
+/** Whoever presses "Approve" or "Start" waits for the answer. */
+const GATE_LIMIT_MS = 30_000;
+
 /** Why nothing of the task may start at all, if so. */
 async function passGates(task: TaskDetail, context: DispatchContext): Promise<HeldStep | undefined> {
   const { upstream } = context;
@@ -186,6 +189,7 @@ async function passGates(task: TaskDetail, context: DispatchContext): Promise<He
   const gate = await upstream.call({
     path: upstreamPath('project-tasks', task.id, 'dispatch-check'),
     method: 'POST',
+    signal: AbortSignal.timeout(GATE_LIMIT_MS),
   });
   if (!gate.ok && (gate.status >= 500 || gate.status === 401))
     return hold('unreachable', HOLD_REASONS.unreachable);

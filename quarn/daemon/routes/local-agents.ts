@@ -67,6 +67,9 @@ async function agentModels(id: string, force: boolean) {
   return { models, diagnostic: models ? null : modelListDiagnostic(id) };
 }
 
+/** Pages wait for this list. */
+const REPORT_LIMIT_MS = 10_000;
+
 /**
  * What is installed here, with what the account knows of it. The account hears of this computer first; it
  * takes the device from the credential, so none is named. Its refusal never hides what is installed.
@@ -85,6 +88,7 @@ async function localAgents({ upstream }: RouteContext) {
       })),
       devicePlatform: process.platform,
     },
+    signal: AbortSignal.timeout(REPORT_LIMIT_MS),
   });
   if (!result.ok) {
     return {

@@ -36,7 +36,9 @@ export interface AttemptSettings {
   wiring?: McpWiring;
 }
 
-export interface AttemptResult extends Pick<AttemptRecord, 'sessionId' | 'hadOutput' | 'worked' | 'reply'> {
+export interface AttemptResult
+  extends Pick<AttemptRecord, 'sessionId' | 'hadOutput' | 'worked' | 'reply'>,
+    Partial<Pick<AttemptRecord, 'finished'>> {
   /** -1 when no process ran, nothing when a signal ended it. */
   exitCode?: number;
   /** Why it failed. */
@@ -185,8 +187,8 @@ async function follow(
     turn.managed?.took(Date.now() - started, firstWordAt && firstWordAt - started);
   }
 
-  const { sessionId, hadOutput, worked, reply } = record;
-  const result = { sessionId, hadOutput, worked, reply, exitCode: code ?? undefined };
+  const { sessionId, hadOutput, worked, finished, reply } = record;
+  const result = { sessionId, hadOutput, worked, finished, reply, exitCode: code ?? undefined };
   if (startError) {
     console.error(`[Brimlet Code] Could not start ${adapter.binary}: ${redact(startError.message)}`);
     const report = `Could not run ${adapter.binary}: ${startError.message}. Is its CLI installed and on PATH?`;

@@ -2,7 +2,7 @@ import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import type { Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentAdapter, ParsedEvent } from '@/quarn/daemon/agents/adapter-types';
-import { refusalIn } from '@/quarn/daemon/agents/agent-health.pure';
+import { isAnswering, refusalIn } from '@/quarn/daemon/agents/agent-health.pure';
 import { eachEvent, eachLine } from '@/quarn/daemon/agents/agent-output';
 import { keepTail } from './run-errors.pure';
 
@@ -28,7 +28,7 @@ export class AttemptOutput {
     });
     const events = eachEvent(child.stdout, adapter, (event, value) => {
       if (!this.isOpen) return undefined;
-      const goesOn = event.assistantText || event.toolCall;
+      const goesOn = event.assistantText || event.toolCall || isAnswering(value);
       this.refusal = goesOn ? undefined : (refusalIn(value) ?? this.refusal);
       return onEvent(event);
     });

@@ -7,6 +7,7 @@ import { appsOnDisk, resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getUpstream, type UpstreamLike, upstreamUntil } from '@/quarn/daemon/server/upstream';
+import { whenAborted } from '@/system/when-aborted';
 import { type LiveTurn, tellEnd } from './live-turn';
 import { errorCardBlock } from './run-errors.pure';
 import { type SyncTarget, turnServices } from './turn-services';
@@ -28,14 +29,10 @@ export function autoSyncFolder(turn: LiveTurn, phase: 'pull' | 'push'): Promise<
   const isFirst = phase === 'pull' && !hasAppSource(turn.opts.cwd ?? '');
   const patience = AbortSignal.timeout(isFirst ? FIRST_CODE_MS : PATIENCE_MS);
   const signal = AbortSignal.any([patience, turn.control.abort.signal]);
-  const late = new Promise<void>((done) => {
-    if (signal.aborted) done();
-    signal.addEventListener('abort', () => done(), { once: true });
-  });
   const work = syncFolders(turn, phase, signal).catch((error) => {
     console.warn(`[Brimlet Code] auto-${phase} failed (turn continues):`, error);
   });
-  return Promise.race([work, late]);
+  return Promise.race([work, whenAborted(signal)]);
 }
 
 async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: AbortSignal): Promise<void> {

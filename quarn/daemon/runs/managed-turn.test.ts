@@ -6,7 +6,7 @@ import { resetOpencodeBinCache } from '@/quarn/daemon/agents/opencode-bin';
 import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
 import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
-import { runStructuredTurn } from './structured-turn';
+import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 
 const MODEL = 'openrouter/deepseek/deepseek-v4-pro';
 let home: string;
@@ -107,4 +107,21 @@ it('never starts an agent without credit or without a model it offers', async ()
   expect(unknown.texts).toEqual([expect.stringContaining("isn't one of Brimlet's managed models")]);
   expect(agents.calls('opencode').filter(({ input }) => input !== '')).toEqual([]);
   expect(unknown.sent('settle')).toEqual([]);
+});
+
+it('is stopped at once while the cloud keeps its key waiting', async () => {
+  const waiting = vi.fn();
+  initUpstream({
+    call: ({ path, signal }: UpstreamRequest) =>
+      path === '/agent-gateway/credential'
+        ? new Promise((done) => {
+            waiting();
+            signal?.addEventListener('abort', () => done({ ok: false, status: 502 }));
+          })
+        : Promise.resolve({ ok: true, status: 200, data: answers[path] ?? { id: 'row' } }),
+  } as never);
+  const running = turn();
+  await vi.waitFor(() => expect(waiting).toHaveBeenCalled());
+  stopStructuredTurn('t');
+  expect((await running).end).toEqual({ outcome: 'cancelled' });
 });

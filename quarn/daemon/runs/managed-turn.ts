@@ -16,6 +16,7 @@ import {
   ensureGatewayModelsFresh,
   isGatewayModel,
 } from '@/quarn/daemon/agents/gateway-model';
+import { whenAborted } from '@/system/when-aborted';
 import { endAgent, isHalted } from './active-runs';
 import { chargedTask, type LiveTurn, type ManagedAccount, tellEnd } from './live-turn';
 import { errorCardBlock, type FinishReason } from './run-errors.pure';
@@ -28,7 +29,8 @@ export type ManagedStart = { ok: true; model: string; config: string } | { ok: f
 
 /** Borrows the key for one attempt on a managed model, and opens the turn's account. */
 export async function startManaged(turn: LiveTurn, wanted: string | undefined): Promise<ManagedStart> {
-  await ensureGatewayModelsFresh();
+  const { signal } = turn.control.abort;
+  await Promise.race([ensureGatewayModelsFresh(), whenAborted(signal)]);
   const model = wanted || defaultGatewayModel();
   if (!model) {
     const refusal =
@@ -39,7 +41,7 @@ export async function startManaged(turn: LiveTurn, wanted: string | undefined): 
     const refusal = `"${model}" isn't one of Brimlet's managed models. Pick another model for this turn.`;
     return { ok: false, refusal };
   }
-  const credential = await fetchGatewayCredential(model);
+  const credential = await fetchGatewayCredential(model, signal);
   if (!credential.ok) return { ok: false, refusal: describeGatewayDenial(credential) };
   void flushPendingSettlements();
   turn.managed ??= new ManagedTurn(model, chargedTask(turn.opts), credential.owner);

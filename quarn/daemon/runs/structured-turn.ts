@@ -176,8 +176,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   await takeStock(turn);
   if (!isCancelled) await autoSyncFolder(turn, 'push');
   // What was done shows where it broke off; tasks and steps of a plan have a state of their own.
-  else if (!turn.worked && !opts.subtaskId && !opts.taskId)
-    await tellEnd(turn, 'Stopped before anything was done.');
+  else if (!turn.worked && !opts.subtaskId && !opts.taskId) await tellEnd(turn, 'Stopped.');
   if (turn.managed) {
     const reason = settleFinishReason({ stopped: control.stopped, errorText: error, code: 0 });
     void turn.managed.settle(reason);

@@ -5,8 +5,10 @@ import { wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { isHalted } from './active-runs';
 import { type AttemptResult, runOnce } from './agent-attempt';
+import { addDiffs, diffStat } from './change-summary';
 import { type LiveTurn, tell } from './live-turn';
 import { type AgentSlot, type Briefing, slotFor } from './turn-briefing';
+import { turnServices } from './turn-services';
 
 /**
  * The agent of one turn, whichever it turns out to be. An agent that can't start, or that ends without having done
@@ -45,6 +47,7 @@ export class TurnAgent {
     for (;;) {
       const result = await this.attempt(turn.opts.prompt);
       if (isHalted(turn.control) || result.exitCode === 0 || result.hadOutput || result.worked) return result;
+      if (await this.brokeOff(result)) return result;
       if (mayStartAfresh && result.exitCode !== -1) {
         await tell(turn, "The last session couldn't be continued, so I'm starting a fresh session.");
         this.session = undefined;
@@ -78,9 +81,21 @@ export class TurnAgent {
     }
   }
 
+  /**
+   * It crashed in the middle of something: some tools report a command only when it has ended. Whatever gives a reason or
+   * closes its turn has said all there is.
+   */
+  private async brokeOff({ exitCode, error, finished }: AttemptResult): Promise<boolean> {
+    if (exitCode === -1 || error?.detail || finished) return false;
+    const diffs = await Promise.all(this.turn.before.map(({ folder, point }) => diffStat(folder, point.ref)));
+    return addDiffs(diffs).files > 0;
+  }
+
   private async failOver(error?: RunError): Promise<void> {
     const { backup, turn } = this;
     if (!backup) return;
+    // Whoever hit a limit isn't asked again for the next step.
+    turnServices.noteAgentRun?.(this.slot.agentId, 'failed', error);
     const detail = error?.detail ? `\nDetails: ${error.detail}` : '';
     await tell(
       turn,

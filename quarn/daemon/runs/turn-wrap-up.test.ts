@@ -8,7 +8,7 @@ import type { RunArtifact, RunMessage, RunStep } from '@/common/steps/run-record
 import { readJournal } from '@/quarn/daemon/context/run-journal';
 import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { markRestorePoint } from '@/quarn/daemon/shipping/undo';
-import { type FakeAgents, fakeAgents, run, say, write } from '@/test/fake-agents';
+import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 import { provideTurnServices, type TurnServices } from './turn-services';
 import { sendAgain, whyUnsent } from './unsent-work';
@@ -83,6 +83,28 @@ async function turn(opts: object = {}) {
   const summary = steps.find(({ refType }) => refType === 'change_summary');
   return { end, steps, artifacts, messages, summary };
 }
+
+it('leaves no work to the backup that a crashed agent may have done already', async () => {
+  // It reports a command only when that has ended.
+  agents.turn('opencode', [run('echo x > made.txt; kill -9 $PPID')]);
+  const who = { agentType: 'opencode', model: 'a/b', backupAgentType: 'codex' };
+  expect((await turn(who)).end?.outcome).toBe('failed');
+  expect(existsSync(join(app, 'made.txt'))).toBe(true);
+  const asked = () => agents.calls('codex').filter(({ input }) => input);
+  expect(asked()).toHaveLength(0);
+
+  // One that says why it can't work has done nothing, and isn't asked for the next step.
+  const noteAgentRun = vi.fn();
+  provideTurnServices({ noteAgentRun });
+  agents.script('claude', [run('echo y > made.txt'), stderr('429 rate limit exceeded')], { exitCode: 1 });
+  expect((await turn({ backupAgentType: 'codex' })).end?.outcome).toBe('completed');
+  expect(asked()).toHaveLength(1);
+  const limit = expect.objectContaining({ code: 'rate_limited' });
+  expect(noteAgentRun.mock.calls).toEqual([
+    ['claude_code', 'failed', limit],
+    ['codex', 'completed', undefined],
+  ]);
+});
 
 it('measures what a turn has changed against the moment before it, and leaves what is staged', async () => {
   await markRestorePoint(app, 'an earlier turn');
