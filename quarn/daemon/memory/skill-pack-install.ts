@@ -64,7 +64,8 @@ async function install(own: PackProgress, wanted: readonly PackEntry[]): Promise
     if (entry.state === 'present') continue;
     await brokenOff.note(join(cwd, skill), true);
     const result = await installSkill({ repo, skill, cwd, global: false });
-    if (result.success) await brokenOff.note(join(cwd, skill), false);
+    // One that failed has copied nothing; what is there later, somebody else has brought.
+    await brokenOff.note(join(cwd, skill), false);
     entry.state = result.success ? 'installed' : 'failed';
     if (!result.success) {
       entry.error = result.error || result.output.slice(0, MAX_ERROR_CHARS) || 'Install failed.';
