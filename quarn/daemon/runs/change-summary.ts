@@ -1,4 +1,5 @@
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
+import type { ChangedFile } from '@/common/steps/changed-file';
 import { plural } from '@/common/text/title-case.pure';
 import { ownFiles } from '@/quarn/daemon/shipping/own-files';
 import { runGit } from '@/quarn/daemon/shipping/run-git';
@@ -16,38 +17,38 @@ export interface DiffStat {
   deletions: number;
 }
 
-const NO_CHANGE: DiffStat = { files: 0, insertions: 0, deletions: 0 };
-
-/** How a folder differs from one of its commits, new files included. */
-export async function diffStat(folder: string, ref: string): Promise<DiffStat> {
+/** How a folder differs from one of its commits, file by file, new ones included. */
+export async function changedFiles(folder: string, ref: string): Promise<ChangedFile[]> {
   const now = await filesNow(folder);
-  if (!now) return NO_CHANGE;
-  const diff = await runGit(folder, ['diff', '--numstat', ref, now, ...ownFiles(folder)]);
-  return diff.ok ? sumOf(diff.stdout) : NO_CHANGE;
+  if (!now) return [];
+  const args = ['-c', 'core.quotePath=false', 'diff', '--raw', '--numstat', '--relative'];
+  const diff = await runGit(folder, [...args, ref, now, ...ownFiles(folder)]);
+  return diff.ok ? readDiff(diff.stdout) : [];
 }
 
-function sumOf(numstat: string): DiffStat {
-  const sum = { ...NO_CHANGE };
-  for (const line of numstat.split('\n')) {
-    if (line.trim() === '') continue;
-    const [added = '', removed = ''] = line.split('\t');
-    sum.files++;
-    // A picture has no lines to count.
-    sum.insertions += Number.parseInt(added, 10) || 0;
-    sum.deletions += Number.parseInt(removed, 10) || 0;
-  }
-  return sum;
+const STATUS: Readonly<Record<string, string>> = { A: 'added', D: 'deleted', R: 'renamed' };
+
+/** Git tells first what became of each file, then the lines of each, in the same order. */
+function readDiff(output: string): ChangedFile[] {
+  const lines = output.split('\n').filter(Boolean);
+  const lineCounts = lines.filter((line) => !line.startsWith(':'));
+  return lines
+    .filter((line) => line.startsWith(':'))
+    .map((line, index) => {
+      const [facts = '', ...paths] = line.split('\t');
+      const letter = facts.split(' ').at(-1)?.[0] ?? '';
+      const file = { path: paths.at(-1) ?? '', status: STATUS[letter] ?? 'modified' };
+      const [additions, deletions] = (lineCounts[index] ?? '').split('\t').map(Number);
+      // A picture has no lines to count.
+      return Number.isInteger(additions) ? { ...file, additions, deletions } : file;
+    });
 }
 
-export const addDiffs = (diffs: readonly DiffStat[]): DiffStat =>
-  diffs.reduce(
-    (sum, { files, insertions, deletions }) => ({
-      files: sum.files + files,
-      insertions: sum.insertions + insertions,
-      deletions: sum.deletions + deletions,
-    }),
-    NO_CHANGE,
-  );
+export const diffStat = (files: readonly ChangedFile[]): DiffStat => ({
+  files: files.length,
+  insertions: files.reduce((sum, { additions = 0 }) => sum + additions, 0),
+  deletions: files.reduce((sum, { deletions = 0 }) => sum + deletions, 0),
+});
 
 function changeTitle({ files, insertions, deletions }: DiffStat): string {
   const counted = [`${plural(files, 'file')} changed`];
@@ -65,19 +66,23 @@ export function toCardPageCheck(page: PageCheckResult | undefined) {
 
 export interface ChangeRecord {
   point: RestorePoint;
-  diff: DiffStat;
+  files: readonly ChangedFile[];
   /** Absent when this turn was to run no checks. */
   verify?: VerifyResult;
   page?: PageCheckResult;
   decision?: { id: string; title: string };
 }
 
+/** A new app can have thousands of files, which nobody reads one by one. */
+const MOST_LISTED = 500;
+
 /** Writes the summary as a step, and as a card when there is something to show on it. */
 export async function recordChangeSummary(
   sink: RunSink,
   folder: string,
-  { point, diff, verify, page, decision }: ChangeRecord,
+  { point, files, verify, page, decision }: ChangeRecord,
 ): Promise<void> {
+  const diff = diffStat(files);
   const pageCheck = toCardPageCheck(page);
   const isFine = (verify?.ok ?? true) && (pageCheck?.ok ?? true);
   await sink.createStep({
@@ -90,6 +95,7 @@ export async function recordChangeSummary(
     output: {
       verify: verify ?? { ok: true, cwd: folder, checks: [], ran: false },
       diff,
+      changedFiles: files.slice(0, MOST_LISTED),
       restorePoint: { ref: point.ref, label: point.label },
       ...(decision && { decisionRef: decision }),
       ...(pageCheck && { pageCheck }),

@@ -119,7 +119,14 @@ it('measures what a turn has changed against the moment before it, and leaves wh
   expect(summary).toMatchObject({
     status: 'completed',
     messageId: 'm1',
-    output: { diff: { files: 2, insertions: 3, deletions: 1 }, restorePoint: { label: 'Change the page' } },
+    output: {
+      diff: { files: 2, insertions: 3, deletions: 1 },
+      changedFiles: [
+        { path: 'new.css', status: 'added', additions: 1, deletions: 0 },
+        { path: 'page.html', status: 'modified', additions: 2, deletions: 1 },
+      ],
+      restorePoint: { label: 'Change the page' },
+    },
   });
   expect(artifacts.find(({ refType }) => refType === 'change_summary')).toMatchObject({
     title: '2 files changed, 3 added, 1 removed',
@@ -139,7 +146,9 @@ it('keeps an app below a project apart, and never makes a repository of somebody
   const project = marked(join(home, 'brimlet/org/shop'), '.brimlet-project', { projectId: 'p' });
   agents.turn('claude', [run('echo new > web-1/page.html; echo plan > plan.md'), say('Done.')]);
   const { summary } = await turn({ cwd: project, webAppId: undefined });
-  expect(summary).toMatchObject({ output: { diff: { files: 2 } } });
+  expect(summary).toMatchObject({
+    output: { changedFiles: [{ path: 'plan.md' }, { path: 'web-1/page.html', status: 'modified' }] },
+  });
   expect(git(project, 'ls-files').trim()).toBe('.brimlet-project');
   const other = join(home, 'Documents');
   mkdirSync(other);

@@ -1,5 +1,7 @@
+import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
+import type { ChangedFile } from '@/common/steps/changed-file';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
@@ -9,7 +11,7 @@ import { managedFolder, markRestorePoint } from '@/quarn/daemon/shipping/undo';
 import { describeIssues } from '@/quarn/daemon/workbench/page-check';
 import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
 import { isHalted } from './active-runs';
-import { addDiffs, type DiffStat, diffStat, recordChangeSummary, toCardPageCheck } from './change-summary';
+import { changedFiles, recordChangeSummary, toCardPageCheck } from './change-summary';
 import { autoSyncFolder } from './folder-sync';
 import { type LiveTurn, type Restorable, tell } from './live-turn';
 import type { TurnAgent } from './turn-attempts';
@@ -45,7 +47,7 @@ export async function closeFolder(
   const { before } = turn;
   await takeStock(turn);
   let change = await measure(before);
-  const touched = before.length > 0 ? change.diff.files > 0 : turn.edited;
+  const touched = before.length > 0 ? change.files.length > 0 : turn.edited;
   const gate = touched && isChecked(turn) ? await runGate(turn, agent) : undefined;
   if (turn.control.stopped) return {};
   if (gate?.fixes) change = await measure(before);
@@ -172,21 +174,27 @@ function fixPrompt(verify: VerifyResult, page: PageCheckResult | undefined): str
 }
 
 interface Change {
-  diff: DiffStat;
+  files: ChangedFile[];
   /** The most changed repository stands for the turn: it is the one that undo is wanted for. */
   main?: Restorable;
 }
 
 async function measure(before: readonly Restorable[]): Promise<Change> {
-  const diffs = await Promise.all(before.map(({ folder, point }) => diffStat(folder, point.ref)));
-  const most = diffs.reduce((best, { files }, i) => (files > (diffs[best]?.files ?? 0) ? i : best), 0);
-  return { diff: addDiffs(diffs), main: before[most] };
+  const changes = await Promise.all(before.map(({ folder, point }) => changedFiles(folder, point.ref)));
+  const most = changes.reduce((best, { length }, i) => (length > (changes[best]?.length ?? 0) ? i : best), 0);
+  const [root] = before;
+  // Two apps have files of the same name.
+  const files = changes.flatMap((changed, i) => {
+    const folder = before[i] === root ? '' : basename(before[i]!.folder);
+    return changed.map((file) => ({ ...file, path: join(folder, file.path) }));
+  });
+  return { files, main: before[most] };
 }
 
 async function emitChangeSummary(
   turn: LiveTurn,
   agent: TurnAgent,
-  { diff, main }: Change,
+  { files, main }: Change,
   gate: Gate | undefined,
 ): Promise<void> {
   const { opts, run, sink } = turn;
@@ -199,9 +207,11 @@ async function emitChangeSummary(
           sleep(DECISION_MS, undefined, { ref: false }),
         ])
       : undefined;
-    await recordChangeSummary(sink, main.folder, { point: main.point, diff, verify, page, decision });
+    await recordChangeSummary(sink, main.folder, { point: main.point, files, verify, page, decision });
   }
-  if (opts.cwd && main && (diff.files > 0 || opts.subtaskId)) await remember(turn, opts.cwd, diff, gate);
+  if (opts.cwd && main && (files.length > 0 || opts.subtaskId)) {
+    await remember(turn, opts.cwd, files.length, gate);
+  }
   await recordRun({
     at: Date.now(),
     preamble: agent.fingerprint(),
@@ -216,14 +226,14 @@ async function emitChangeSummary(
   });
 }
 
-async function remember({ opts }: LiveTurn, folder: string, diff: DiffStat, gate: Gate | undefined) {
+async function remember({ opts }: LiveTurn, folder: string, files: number, gate: Gate | undefined) {
   const word = gateWord(gate);
   await rememberStepOutcome(folder, {
     title: opts.stepTitle || 'A change',
     role: opts.role || 'pm',
     app: opts.appName,
     outcome: word === 'failed' || word === 'unproven' ? word : 'done',
-    files: diff.files,
+    files,
   });
   if (gate) {
     await rememberChecks(

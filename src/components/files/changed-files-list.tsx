@@ -1,14 +1,8 @@
 'use client';
 
 import { useState } from 'react';
+import type { ChangedFile } from '@/common/steps/changed-file';
 import { Button, cn } from '@/src/components/kit';
-
-export interface ChangedFile {
-  path: string;
-  status: string;
-  additions?: number;
-  deletions?: number;
-}
 
 const SHOWN = 8;
 

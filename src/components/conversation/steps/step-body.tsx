@@ -104,7 +104,7 @@ function StepContent({ step, cwd }: { step: ConversationStep; cwd?: string | nul
 
 /** What Brimlet's own look at the work found. */
 function foundIn(step: ConversationStep): ReactNode {
-  if (step.ref_type === 'change_summary') return <OutcomeView outcome={stepOutcome(step)} />;
+  if (step.ref_type === 'change_summary') return <OutcomeView whole outcome={stepOutcome(step)} />;
   const view = step.ref_type === 'verify' && verifyViewOf(step.output);
   if (view) return <VerifyResultView view={view} />;
   const page = step.ref_type === 'page_check' && pageLookOfStep(step);

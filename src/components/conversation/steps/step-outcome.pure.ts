@@ -1,11 +1,13 @@
 import type { VerifyResult } from '@/common/apps/verify-result';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { ChangedFile } from '@/common/steps/changed-file';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 
 /** What Brimlet found out about a turn after its agent said that it was done. */
 export interface StepOutcome {
   verify: Pick<VerifyResult, 'ok' | 'checks' | 'ran' | 'unverifiable' | 'note'> | null;
   diff: { files: number; insertions: number; deletions: number } | null;
+  changedFiles: ChangedFile[];
   pageCheck: PageLook | null;
 }
 
@@ -17,11 +19,12 @@ export interface PageLook {
 
 /** Reads a turn's change summary. What isn't well formed is left out, and the rest still counts. */
 export function stepOutcome({ output }: Pick<ConversationStep, 'output'>): StepOutcome {
-  const { verify, diff, pageCheck } = output ?? {};
+  const { verify, diff, changedFiles, pageCheck } = output ?? {};
   const isVerify = isRecord(verify) && typeof verify.ok === 'boolean' && Array.isArray(verify.checks);
   return {
     verify: isVerify ? (verify as unknown as StepOutcome['verify']) : null,
     diff: isRecord(diff) && typeof diff.files === 'number' ? (diff as unknown as StepOutcome['diff']) : null,
+    changedFiles: Array.isArray(changedFiles) ? changedFiles : [],
     pageCheck: pageLook(pageCheck),
   };
 }

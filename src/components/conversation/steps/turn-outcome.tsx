@@ -6,6 +6,7 @@ import type { ConversationStep } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
 import { useKeptState } from '@/src/components/common/kept-state';
 import { openArtifact } from '@/src/components/files/artifact-open';
+import { ChangedFilesList } from '@/src/components/files/changed-files-list';
 import { useLocalMedia } from '@/src/components/files/local-thumbnail';
 import { cn, FoldMark, Skeleton } from '@/src/components/kit';
 import { checkedSummary, type PageLook, type StepOutcome, stepOutcome } from './step-outcome.pure';
@@ -56,14 +57,28 @@ function inWords({ verify }: StepOutcome): string {
 
 const isJudged = ({ verify }: StepOutcome) => Boolean(verify?.ran || verify?.unverifiable);
 
-export function OutcomeView({ outcome }: { outcome: StepOutcome }) {
-  const { verify, diff, pageCheck } = outcome;
+export function OutcomeView({ outcome, whole = false }: { outcome: StepOutcome; whole?: boolean }) {
+  const { verify, diff, changedFiles, pageCheck } = outcome;
+  const [open, setOpen] = useState(whole);
   return (
     <section aria-label="Outcome" className="mt-2 max-w-[40rem] space-y-2 text-sm">
       <div className="flex flex-wrap items-center gap-x-4 gap-y-1">
         {verify && isJudged(outcome) ? <VerifyPill verify={verify} /> : null}
-        {diff ? <ChangeStat diff={diff} /> : null}
+        {diff && changedFiles.length > 0 ? (
+          <button
+            type="button"
+            aria-expanded={open}
+            onClick={() => setOpen(!open)}
+            className="bm-focus flex items-center gap-1 rounded-sm hover:text-foreground"
+          >
+            <ChangeStat diff={diff} />
+            <FoldMark open={open} className="size-3 text-muted-foreground" />
+          </button>
+        ) : diff ? (
+          <ChangeStat diff={diff} />
+        ) : null}
       </div>
+      {open && changedFiles.length > 0 ? <ChangedFilesList files={changedFiles} /> : null}
       {pageCheck ? <PageCheckView pageCheck={pageCheck} /> : null}
     </section>
   );
