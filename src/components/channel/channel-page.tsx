@@ -143,7 +143,9 @@ function ChannelView({
           onPin={pin}
           onOpenApp={openApp}
           onOpenProjectTab={openProjectTab}
-          onOpenEntity={(type, id) => router.push(memoryHref(projectId, type === 'docs' ? id : undefined))}
+          onOpenEntity={(type, id) =>
+            router.push(memoryHref(projectId, type === 'docs' ? { document: id } : { decision: id }))
+          }
           renderTask={(taskId) => (
             <ChannelTaskCard key={taskId} projectId={projectId} channelId={channelId} taskId={taskId} />
           )}

@@ -13,9 +13,9 @@ export function projectHref(projectId: string, surface = 'home'): string {
 /** At the end of an address: opens what waits for the owner over its page. */
 export const COMMAND_CENTER = '#command-center';
 
-/** What the project's team works by; with a document, at that one. */
-export const memoryHref = (projectId: string, document?: string) =>
-  `${projectHref(projectId, 'memory')}${query({ document })}`;
+/** What the project's team works by; with a record, at that one. */
+export const memoryHref = (projectId: string, record: { document?: string; decision?: string } = {}) =>
+  `${projectHref(projectId, 'memory')}${query(record)}`;
 
 /** A task on its own page. */
 export function taskHref(task: { id: string }, projectId: string): string {

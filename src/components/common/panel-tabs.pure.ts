@@ -9,10 +9,18 @@ export interface PanelTab {
   title: string;
   /** Of a tab that shows a local page. */
   pagePath?: string;
+  /** Of a tab that shows files of this computer, one at a time. */
+  files?: readonly PanelFile[];
   /** Of a tab about something that the task changes. */
   target?: TaskTarget;
-  /** What of a list to open first. */
+  /** What of a list, or of the files, to open first. */
   record?: string;
+}
+
+export interface PanelFile {
+  id: string;
+  title: string;
+  path: string;
 }
 
 export interface PanelTabs {
@@ -122,4 +130,17 @@ export const pageTab = (path: string, title: string): PanelTab => ({
   kind: 'page',
   pagePath: path,
   title,
+});
+
+export const filesTab = (
+  set: string,
+  title: string,
+  files: readonly PanelFile[],
+  record?: string,
+): PanelTab => ({
+  id: `set:${set}`,
+  kind: 'set',
+  title,
+  files,
+  record,
 });

@@ -26,11 +26,16 @@ const PREVIEWS: Partial<Record<ArtifactPreviewKind, ComponentType<PreviewProps>>
   pptx: PresentationPreview,
 };
 
+const isPresentation = ({ name, mime_type }: PreviewedFile) =>
+  /\.pptx$/i.test(name) || /presentationml/i.test(mime_type ?? '');
+
 /** What shows a file; nothing for one that only its own program can open. */
 export function previewOf(file: PreviewedFile): ComponentType<PreviewProps> | undefined {
   const kind = previewKindOf(file);
   // Old Word files and workbooks are no text and no packed folder either.
   if (/\.(?:doc|xls|ppt)$/i.test(file.name)) return undefined;
+  // The media types of presentations name a document, too.
+  if (kind === 'document' && isPresentation(file)) return PresentationPreview;
   if (kind !== 'generic') return PREVIEWS[kind];
   const named = getFilePreviewType(file.name);
   return { code: CodePreview, csv: SpreadsheetPreview, image: ImagePreview }[named as string];

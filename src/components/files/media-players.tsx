@@ -163,10 +163,11 @@ const SkipButton = ({ player, by, className }: { player: Player; by: number; cla
   </Control>
 );
 
-const Volume = ({ player, width }: { player: Player; width: string }) => {
+/** The slider unfolds on the side that has room, so the button stays under the mouse. */
+const Volume = ({ player, width, className }: { player: Player; width: string; className?: string }) => {
   const silent = player.muted || player.volume === 0;
   return (
-    <div className="group/volume flex items-center">
+    <div className={cn('group/volume flex items-center', className)}>
       <Control label={player.muted ? 'Unmute' : 'Mute'} onClick={() => player.mute(!player.muted)}>
         {silent ? <VolumeX /> : <Volume2 />}
       </Control>
@@ -335,7 +336,11 @@ export function AudioPlayer({
           <SkipButton player={player} by={SKIP} />
           <Times player={player} />
           <span className="flex-1" />
-          <Volume player={player} width="focus-visible:w-16 group-hover/volume:w-16" />
+          <Volume
+            player={player}
+            width="focus-visible:w-16 group-hover/volume:w-16"
+            className="flex-row-reverse"
+          />
         </div>
       </div>
     </div>

@@ -1,13 +1,7 @@
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { PanelFile } from '@/src/components/common/panel-tabs.pure';
 
 export type RecordsPage = 'memory' | 'boards' | 'business';
-
-/** A local file in a set that a viewer beside the conversation can step through. */
-interface ArtifactSetEntry {
-  id: string;
-  title: string;
-  path: string;
-}
 
 /**
  * Where things open that lie outside the conversation. What is left out is not offered: a page without a
@@ -18,7 +12,13 @@ export interface Openers {
   onOpenTab?: (tab: string) => void;
   /** Shows a local page in a tab beside the conversation. */
   onOpenPage?: (address: string, title: string) => void;
-  onOpenArtifactSet?: (setId: string, title: string, entries: ArtifactSetEntry[], activeId?: string) => void;
+  /** Shows files of this computer in one tab beside the conversation, to leaf through. */
+  onOpenArtifactSet?: (
+    setId: string,
+    title: string,
+    entries: readonly PanelFile[],
+    activeId?: string,
+  ) => void;
   onOpenApp?: (appId: string, name: string, kind?: string, options?: { focus: boolean }) => void;
   /** A part of the project's view: "design", "cloud", "agent-cloud", "console", "files", "team", "work". */
   onOpenProjectTab?: (kind: string, label: string, options?: { focus: boolean }) => void;

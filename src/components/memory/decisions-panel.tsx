@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ArchitectureDecisionRow } from '@/common/memory/records';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DecisionDetail } from './decision-detail';
 import { DecisionForm } from './decision-form';
 import { DeleteDecisionDialog } from './delete-decision-dialog';
@@ -21,7 +21,14 @@ import { countLabel, formatWhen, isUnfiltered, openingLine } from './record-pagi
 import { useRecordSearch } from './use-record-search';
 
 /** Why the project is built the way it is. Every agent that works on it is given these records. */
-export function DecisionsPanel({ projectId }: { projectId: string }) {
+export function DecisionsPanel({
+  projectId,
+  first = null,
+}: {
+  projectId: string;
+  /** The decision to open with. */
+  first?: string | null;
+}) {
   const path = `/projects/${encodeURIComponent(projectId)}/architecture-decisions`;
   const call = useQuarnAction();
   // What is recorded here also becomes a file in it.
@@ -30,10 +37,15 @@ export function DecisionsPanel({ projectId }: { projectId: string }) {
     useRecordSearch<ArchitectureDecisionRow>(projectId, path);
   const { rows } = list.paging;
   const [writing, setWriting] = useState(false);
-  const [openId, setOpenId] = useState<string | null>(null);
+  const [openId, setOpenId] = useState(first);
   const [asked, setAsked] = useState<ArchitectureDecisionRow | null>(null);
   const [busy, setBusy] = useState<string | null>(null);
-  const open = rows.find(({ id }) => id === openId);
+  const listed = rows.find(({ id }) => id === openId);
+  // An older one is in no list yet.
+  const single = useQuarnFetch<ArchitectureDecisionRow>(
+    openId && !listed ? `${path}/${encodeURIComponent(openId)}` : null,
+  );
+  const open = listed ?? (openId ? single.data : null);
 
   const settle = async ({ id }: ArchitectureDecisionRow, how: 'delete' | 'retire') => {
     setAsked(null);

@@ -14,10 +14,12 @@ const VIEWS = [
 export function ProjectMemory({
   projectId,
   document,
+  decision,
 }: {
   projectId: string;
-  /** The one that is opened first. */
+  /** The record that is opened first. */
   document?: string;
+  decision?: string;
 }) {
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>(document ? 'documents' : 'decisions');
   return (
@@ -30,7 +32,7 @@ export function ProjectMemory({
         className="mb-5"
       />
       {view === 'decisions' ? (
-        <DecisionsPanel projectId={projectId} />
+        <DecisionsPanel projectId={projectId} first={decision} />
       ) : (
         <DocsPanel projectId={projectId} first={document} />
       )}

@@ -12,7 +12,13 @@ import { appsOf, isParked, type ProjectTask, primaryApp, type TaskDetail } from 
 import { isBeingPlanned, NO_WORK, type TaskWork } from '@/common/tasks/task-work';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
-import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
+import {
+  filesTab,
+  isPanelTab,
+  type PanelFile,
+  type PanelTab,
+  pageTab,
+} from '@/src/components/common/panel-tabs.pure';
 import { AutonomyPicker } from '@/src/components/composer/autonomy-picker';
 import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
 import {
@@ -54,7 +60,7 @@ import { useCheckSteps, useTaskAttempts, useTaskDetail } from '@/src/components/
 import { useTeammates } from '@/src/components/tasks/use-teammates';
 import { useViewer } from '@/src/components/tasks/use-viewer';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
-import { type PageRequest, TaskArtifactPanel } from './panel/task-artifact-panel';
+import { TaskArtifactPanel } from './panel/task-artifact-panel';
 import { TaskDecisionCard } from './plan-decision-card';
 import { ReviewBox } from './review-box';
 import { SeeItActions } from './see-it-actions';
@@ -139,14 +145,18 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
 
   const openProjectTab = useProjectTabs(projectId);
   const openApp = useOpenApp(projectId);
-  const [pageRequest, setPageRequest] = useState<PageRequest | null>(null);
-  const onPageOpened = useCallback(() => setPageRequest(null), []);
+  const [request, setRequest] = useState<PanelTab | null>(null);
+  const onOpened = useCallback(() => setRequest(null), []);
+  const openBeside = (tab: PanelTab) => {
+    setPanelOpen(true);
+    setRequest(tab);
+  };
   const openPage = (address: string, title: string) => {
     const path = localArtifactPath(address, folder.path);
-    if (!path) return;
-    setPanelOpen(true);
-    setPageRequest({ key: crypto.randomUUID(), path, title });
+    if (path) openBeside(pageTab(path, title));
   };
+  const openFiles = (set: string, title: string, files: readonly PanelFile[], first?: string) =>
+    openBeside(filesTab(set, title, files, first));
 
   const subtasks = task?.subtasks ?? NO_SUBTASKS;
   const attempts = useTaskAttempts(taskId);
@@ -276,6 +286,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           onShowSubtasks={() => openTab('steps')}
           onOpenTab={openTab}
           onOpenPage={openPage}
+          onOpenArtifactSet={openFiles}
           onOpenApp={openApp}
           onOpenProjectTab={(kind) => (isPanelTab(kind) ? openTab(kind) : openProjectTab(kind))}
           onOpenEntity={(type, id) => openTab(`${type}/${id}`)}
@@ -367,8 +378,8 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             live={live}
             focus={focus}
             onFocused={onFocused}
-            pageRequest={pageRequest}
-            onPageOpened={onPageOpened}
+            request={request}
+            onOpened={onOpened}
             steps={talk.steps}
             artifacts={talk.artifacts}
             cwd={folder.path}
@@ -379,6 +390,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             onRetryStep={({ id }) => restart(id).then(tell)}
             onOpenTab={openTab}
             onOpenPage={openPage}
+            onOpenArtifactSet={openFiles}
           />
         </SidePane>
       ) : null}

@@ -17,6 +17,7 @@ import { LocalPagePreview } from '@/src/components/task-page/local-page-preview'
 import { useProjectStore } from '@/src/stores/project';
 import { ChecksPanel } from './checks-panel';
 import { DeliverablesPanel } from './deliverables-panel';
+import { FilesPanel } from './files-panel';
 import { SubtaskList, type SubtaskListProps } from './subtask-list';
 import { TaskPropertiesPanel } from './task-properties';
 
@@ -200,9 +201,11 @@ export function TaskArtifactContent({
     case 'memory':
       return (
         <div className="min-h-full bg-surface p-4">
-          <DecisionsPanel projectId={projectId} />
+          <DecisionsPanel key={tab.record} projectId={projectId} first={tab.record} />
         </div>
       );
+    case 'set':
+      return <FilesPanel tab={tab} cwd={cwd} />;
     case 'page':
       return tab.pagePath ? (
         <LocalPagePreview path={tab.pagePath} title={tab.title} />

@@ -13,7 +13,6 @@ import {
   offeredTabs,
   openTab,
   type PanelTab,
-  pageTab,
   targetTab,
 } from '@/src/components/common/panel-tabs.pure';
 import {
@@ -31,20 +30,14 @@ import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useStoppedSteps } from '@/src/components/tasks/use-task-records';
 import { type ArtifactContentProps, TaskArtifactContent } from './task-artifact-content';
 
-export interface PageRequest {
-  /** Another key opens the page again. */
-  key: string;
-  path: string;
-  title: string;
-}
-
 export interface TaskArtifactPanelProps
   extends Omit<ArtifactContentProps, 'stopped' | 'onStop' | 'onRetry' | 'onRemove' | 'onRunOn'> {
   /** A kind of tab to bring forward, once; or the id of one. */
   focus?: string | null;
   onFocused?: () => void;
-  pageRequest?: PageRequest | null;
-  onPageOpened?: () => void;
+  /** A tab to open, once, that is in no menu: a page or files of this computer. */
+  request?: PanelTab | null;
+  onOpened?: () => void;
   /** Something about the plan is different now. Without it the plan can't be changed here. */
   onChanged?: () => unknown;
   onStopStep?: (subtask: ProjectTask) => unknown;
@@ -55,8 +48,8 @@ export interface TaskArtifactPanelProps
 export function TaskArtifactPanel({
   focus,
   onFocused,
-  pageRequest,
-  onPageOpened,
+  request,
+  onOpened,
   onChanged,
   onStopStep,
   onRetryStep,
@@ -84,12 +77,11 @@ export function TaskArtifactPanel({
     onFocused?.();
   }, [focus, onFocused]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: its key says that there is another request
   useEffect(() => {
-    if (!pageRequest) return;
-    setState((known) => openTab(known, pageTab(pageRequest.path, pageRequest.title)));
-    onPageOpened?.();
-  }, [pageRequest?.key]);
+    if (!request) return;
+    setState((known) => openTab(known, request));
+    onOpened?.();
+  }, [request, onOpened]);
 
   // Steps are stopped from the conversation too.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another plan is what to look again for

@@ -5,7 +5,9 @@ export default async function Page({
   searchParams,
 }: {
   params: Promise<{ projectId: string }>;
-  searchParams: Promise<{ document?: string }>;
+  searchParams: Promise<{ document?: string; decision?: string }>;
 }) {
-  return <ProjectMemory {...(await params)} document={(await searchParams).document} />;
+  const { projectId } = await params;
+  const { document, decision } = await searchParams;
+  return <ProjectMemory projectId={projectId} document={document} decision={decision} />;
 }
