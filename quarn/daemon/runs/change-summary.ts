@@ -11,7 +11,7 @@ import type { RunSink } from './run-sink';
  * What a turn has changed, told once: the record, the owner's card, and what undo offers to take back. Only measured
  * figures count, never what an agent says it did.
  */
-export interface DiffStat {
+interface DiffStat {
   files: number;
   insertions: number;
   deletions: number;
@@ -44,7 +44,7 @@ function readDiff(output: string): ChangedFile[] {
     });
 }
 
-export const diffStat = (files: readonly ChangedFile[]): DiffStat => ({
+const diffStat = (files: readonly ChangedFile[]): DiffStat => ({
   files: files.length,
   insertions: files.reduce((sum, { additions = 0 }) => sum + additions, 0),
   deletions: files.reduce((sum, { deletions = 0 }) => sum + deletions, 0),

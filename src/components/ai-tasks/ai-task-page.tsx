@@ -4,7 +4,6 @@ import { useRouter } from 'next/navigation';
 import { useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { TaskStep } from '@/src/actions/task-records';
-import { openExternalUrl } from '@/src/components/common/open-links';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
@@ -12,7 +11,7 @@ import { useTaskNotifications } from '@/src/components/tasks/use-task-notificati
 import { useProjectStore } from '@/src/stores/project';
 import { useShellLook } from '@/src/stores/shell';
 import { AIAgentTaskView } from './ai-agent-task-view';
-import { FilePreviewDrawer, isLink, type PreviewedFile } from './file-preview-drawer';
+import { FilePreviews } from './file-preview-drawer';
 import { useThreadActions } from './use-thread-actions';
 
 /** A task of a cloud agent, from wherever it was opened. */
@@ -38,7 +37,6 @@ function AiTask({ taskId }: { taskId: string }) {
   const thread = useAiTask(taskId);
   const { task, entries, error, reload } = thread;
   const actions = useThreadActions(reload);
-  const [file, setFile] = useState<PreviewedFile | null>(null);
   useNewsOnly(taskId, entries);
   const { reloadTasks } = useRecentWork();
   const status = task?.status;
@@ -75,30 +73,30 @@ function AiTask({ taskId }: { taskId: string }) {
     if (stopped.includes(false)) toast.error('The task couldn’t be stopped. Try again.');
     reload();
   };
-  const open = (chosen: PreviewedFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
 
   return (
-    <>
-      <AIAgentTaskView
-        task={task}
-        steps={thread.steps}
-        stepsError={thread.stepsError?.message}
-        isLoadingSteps={thread.isLoadingSteps}
-        artifacts={thread.artifacts}
-        followUpTasks={thread.followUps}
-        isLoadingFollowUps={thread.isLoadingFollowUps}
-        aiRequests={thread.requests}
-        employeeAiAgentId={task.employee_ai_agent_id ?? undefined}
-        onRespondToRequest={actions.respond}
-        onCancelRequest={actions.dismiss}
-        onCancelTask={cancel}
-        onSubtaskCreated={reload}
-        onAnswered={reload}
-        onOpenArtifact={open}
-        activeArtifactId={file?.id}
-      />
-      <FilePreviewDrawer file={file} onClose={() => setFile(null)} />
-    </>
+    <FilePreviews task={task}>
+      {(open, activeId) => (
+        <AIAgentTaskView
+          task={task}
+          steps={thread.steps}
+          stepsError={thread.stepsError?.message}
+          isLoadingSteps={thread.isLoadingSteps}
+          artifacts={thread.artifacts}
+          followUpTasks={thread.followUps}
+          isLoadingFollowUps={thread.isLoadingFollowUps}
+          aiRequests={thread.requests}
+          employeeAiAgentId={task.employee_ai_agent_id ?? undefined}
+          onRespondToRequest={actions.respond}
+          onCancelRequest={actions.dismiss}
+          onCancelTask={cancel}
+          onSubtaskCreated={reload}
+          onAnswered={reload}
+          onOpenArtifact={open}
+          activeArtifactId={activeId}
+        />
+      )}
+    </FilePreviews>
   );
 }
 

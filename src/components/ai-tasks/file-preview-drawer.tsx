@@ -1,11 +1,20 @@
 'use client';
 
-import { ArrowLeft, Download, ExternalLink, FolderOpen, X } from 'lucide-react';
+import { ArrowLeft, Download, ExternalLink, FolderOpen, Play, X } from 'lucide-react';
+import { type ReactNode, useCallback, useState } from 'react';
 import { toast } from 'sonner';
 import { type ArtifactViewer, artifactViewer, viewerRenders } from '@/common/files/open-rules.pure';
-import { pathOfFileAddress } from '@/common/files/path-text.pure';
+import {
+  fileAddressOf,
+  fileNameOf,
+  localArtifactPath,
+  pathOfFileAddress,
+} from '@/common/files/path-text.pure';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import type { TaskArtifact } from '@/src/actions/task-records';
+import { LocalPagePreview } from '@/src/components/apps/local-page-preview';
+import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
 import { ArtifactContent } from '@/src/components/files/artifact-content';
 import { revealArtifact, typeOfViewer } from '@/src/components/files/artifact-open';
@@ -14,6 +23,7 @@ import { openLocalArtifact } from '@/src/components/files/local-artifacts';
 import type { PreviewedFile as PreviewContent } from '@/src/components/files/preview-content';
 import { InsteadOfPreview } from '@/src/components/files/preview-state';
 import { Button, cn, OverlayDrawer } from '@/src/components/kit';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 
 export type PreviewedFile = Pick<TaskArtifact, 'id' | 'name' | 'url'> &
   Partial<Pick<TaskArtifact, 'kind' | 'type'>> &
@@ -35,23 +45,55 @@ const previewed = (file: PreviewedFile): PreviewContent => ({
 });
 
 /** Whether a press on it leads out of the app: there is nothing of it to show here. */
-export const isLink = (file: PreviewedFile) =>
+const isLink = (file: PreviewedFile) =>
   pathOfFileAddress(file.url) === null &&
   !viewerRenders(viewerOf(file)) &&
   previewKindOf({ name: file.name }) !== 'pptx';
 
-/** A thing that a task made, beside the task; with `within`, in place of all that is there. */
-export function FilePreviewDrawer({
+/** Opens what a thread made, and what its texts link to: beside it, or with `within` in place of all that is there. */
+export function FilePreviews({
+  task,
+  within,
+  children,
+}: {
+  task: Pick<AiAgentTask, 'project_id' | 'directory'> | null | undefined;
+  within?: HTMLElement | null;
+  children: (open: (file: PreviewedFile) => void, activeId: string | undefined) => ReactNode;
+}) {
+  const { path: projectFolder } = useEnsureProjectFolder(task?.directory ? null : task?.project_id);
+  const folder = task?.directory ?? projectFolder;
+  const [file, setFile] = useState<PreviewedFile | null>(null);
+  const open = (chosen: PreviewedFile) => (isLink(chosen) ? openExternalUrl(chosen.url) : setFile(chosen));
+  const openLinked = useCallback(
+    (linked: string) => {
+      const path = localArtifactPath(linked, folder);
+      if (path) setFile({ id: path, name: fileNameOf(path), url: fileAddressOf(path) });
+      else toast.error('This file lies in the project’s folder, which couldn’t be opened. Try again.');
+    },
+    [folder],
+  );
+  return (
+    <>
+      <LinkedFiles value={openLinked}>{children(open, file?.id)}</LinkedFiles>
+      {file ? (
+        <FilePreviewDrawer key={file.id} file={file} onClose={() => setFile(null)} within={within} />
+      ) : null}
+    </>
+  );
+}
+
+function FilePreviewDrawer({
   file,
   onClose,
   within,
 }: {
-  file: PreviewedFile | null;
+  file: PreviewedFile;
   onClose: () => void;
   within?: HTMLElement | null;
 }) {
-  if (!file) return null;
   const path = pathOfFileAddress(file.url);
+  const [runs, setRuns] = useState(false);
+  const isPage = path !== null && previewKindOf(previewed(file)) === 'html';
   const openOutside = async () => {
     if (path === null) return openExternalUrl(file.url);
     const answer = await openLocalArtifact({ type: 'other', ...file });
@@ -92,11 +134,26 @@ export function FilePreviewDrawer({
         )}
         <HeaderButton label="Close" icon={X} onClick={onClose} />
       </header>
-      <div className="p-4">
-        <InsteadOfPreview value={(reason) => <Unshown reason={reason} onOpenOutside={openOutside} />}>
-          <ArtifactContent key={file.id} artifact={previewed(file)} asked />
-        </InsteadOfPreview>
-      </div>
+      {isPage && runs ? (
+        <div className="min-h-0 flex-1">
+          <LocalPagePreview path={path} title={file.name} />
+        </div>
+      ) : (
+        <div className="space-y-3 p-4">
+          {isPage ? (
+            <p className="flex items-center gap-3 text-muted-foreground">
+              <span className="min-w-0 flex-1">This is how the page looks while its scripts don’t run.</span>
+              <Button size="sm" variant="outline" onClick={() => setRuns(true)}>
+                <Play aria-hidden="true" />
+                Run the page
+              </Button>
+            </p>
+          ) : null}
+          <InsteadOfPreview value={(reason) => <Unshown reason={reason} onOpenOutside={openOutside} />}>
+            <ArtifactContent artifact={previewed(file)} asked />
+          </InsteadOfPreview>
+        </div>
+      )}
     </OverlayDrawer>
   );
 }

@@ -155,6 +155,11 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
     const path = localArtifactPath(address, folder.path);
     if (path) openBeside(pageTab(path, title));
   };
+  /** Agents name files as they lie in the project's folder. */
+  const openAttachment = ({ type, value }: BriefItem) =>
+    type === 'url'
+      ? openExternalUrl(value)
+      : openInlineMention('file', localArtifactPath(value, folder.path) ?? value);
   const openFiles = (set: string, title: string, files: readonly PanelFile[], first?: string) =>
     openBeside(filesTab(set, title, files, first));
 
@@ -498,6 +503,3 @@ function Header({
     </header>
   );
 }
-
-const openAttachment = ({ type, value }: BriefItem) =>
-  type === 'url' ? openExternalUrl(value) : openInlineMention('file', value);

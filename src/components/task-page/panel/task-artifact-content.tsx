@@ -4,6 +4,7 @@ import dynamic from 'next/dynamic';
 import type { ReactNode } from 'react';
 import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
 import { primaryApp, type TaskDetail } from '@/common/tasks/project-task';
+import { LocalPagePreview } from '@/src/components/apps/local-page-preview';
 import {
   appsAmong,
   type PanelTab,
@@ -13,7 +14,6 @@ import {
 } from '@/src/components/common/panel-tabs.pure';
 import type { ArtifactOpeners } from '@/src/components/files/artifact-open';
 import { Spinner } from '@/src/components/kit';
-import { LocalPagePreview } from '@/src/components/task-page/local-page-preview';
 import { useProjectStore } from '@/src/stores/project';
 import { ChecksPanel } from './checks-panel';
 import { DeliverablesPanel } from './deliverables-panel';
