@@ -5,7 +5,7 @@ import { wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { isHalted } from './active-runs';
 import { type AttemptResult, runOnce } from './agent-attempt';
-import { addDiffs, diffStat } from './change-summary';
+import { changedFiles } from './change-summary';
 import { type LiveTurn, tell } from './live-turn';
 import { type AgentSlot, type Briefing, slotFor } from './turn-briefing';
 import { turnServices } from './turn-services';
@@ -87,8 +87,9 @@ export class TurnAgent {
    */
   private async brokeOff({ exitCode, error, finished }: AttemptResult): Promise<boolean> {
     if (exitCode === -1 || error?.detail || finished) return false;
-    const diffs = await Promise.all(this.turn.before.map(({ folder, point }) => diffStat(folder, point.ref)));
-    return addDiffs(diffs).files > 0;
+    const { before } = this.turn;
+    const changes = await Promise.all(before.map(({ folder, point }) => changedFiles(folder, point.ref)));
+    return changes.flat().length > 0;
   }
 
   private async failOver(error?: RunError): Promise<void> {
