@@ -72,6 +72,7 @@ const ALSO_SHOWN: Readonly<Record<string, string>> = {
   genui: 'ai-agent-tasks ai-requests',
   git: 'undo versions',
   integrations: 'composio',
+  'job-runs': 'jobs',
   'project-channels': 'talk',
   'project-files': 'app-folders design-pages git undo versions',
   'project-subtasks': 'project-artifacts project-tasks',

@@ -61,6 +61,8 @@ export function makeAiAgentTaskSink({ taskId, sessionTaskId = taskId }: AiTaskSi
     },
 
     async createArtifact({ kind, location, title, localPath, url, description, refType }) {
+      // There is no such file: the step of the same name tells what changed.
+      if (refType === 'change_summary') return;
       grantArtifactRead(localPath);
       const path = usableArtifactPath(localPath);
       const name = redact(title);

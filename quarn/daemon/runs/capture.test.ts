@@ -196,6 +196,12 @@ it('tells a task of the account of its steps before its end', async () => {
     title: 'a b.html',
     localPath: '/tmp/a b.html',
   });
+  await sink.createArtifact({
+    kind: 'document',
+    location: 'local',
+    title: '1 file changed',
+    refType: 'change_summary',
+  });
   await sink.setSession('codex', 's1');
   await sink.onRunEnd?.('failed', 'Out of credit');
   expect(

@@ -14,6 +14,7 @@ import { TaskThread } from '@/src/components/conversation/thread/task-thread';
 import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
 import { useProjectTabs } from '@/src/components/conversation/thread/use-project-tabs';
 import { ErrorNote } from '@/src/components/kit';
+import { TryAgain } from '@/src/components/tasks/try-again';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useViewer } from '@/src/components/tasks/use-viewer';
 import { FirstWords } from './first-words';
@@ -93,6 +94,12 @@ export function StudioAssistant({
           questions={asks.pendingAsks.toReversed()}
           byEnter={asks.question !== undefined}
           onOpen={() => thread.current?.scrollToBottom()}
+        />
+        <TryAgain
+          conversationId={talk.id}
+          messages={talk.messages}
+          running={talk.running}
+          begin={talk.begin}
         />
         {talk.running ? null : (
           <UndoOffer steps={talk.steps} loadStep={talk.loadStep} cwd={cwd} onRestored={onRestored} />

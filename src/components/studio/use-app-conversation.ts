@@ -127,6 +127,7 @@ export function useAppConversation({
     messages,
     send,
     running: turn.running,
+    begin: turn.begin,
     stop: turn.stop,
     folders,
     loading: list.loading || conversation.loading,

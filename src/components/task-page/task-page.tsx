@@ -52,6 +52,7 @@ import { type Attempt, checkCounts } from '@/src/components/tasks/delivery-evide
 import { type BriefItem, SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
 import { isUntouched, presentTask } from '@/src/components/tasks/task-presentation.pure';
+import { TryAgain } from '@/src/components/tasks/try-again';
 import { usePlanAutonomy, useSelfStart } from '@/src/components/tasks/use-plan-autonomy';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
@@ -327,6 +328,12 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
               }}
             />
           ) : null}
+          <TryAgain
+            conversationId={task?.conversationId ?? null}
+            messages={talk.messages}
+            running={talk.running}
+            begin={talk.begin}
+          />
           {task && waiting.length === 0 && !isUntouched(task) ? (
             <div className="-m-1 overflow-x-auto p-1 [scrollbar-width:none] [&>div]:flex-nowrap [&_button]:shrink-0">
               <TaskSuggestions

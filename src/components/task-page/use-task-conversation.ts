@@ -95,6 +95,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     post,
     refresh,
     running: turn.running || cloud.working !== null,
+    begin: turn.begin,
     /** Only an agent on this computer can be stopped. */
     stop: turn.running ? turn.stop : undefined,
   };

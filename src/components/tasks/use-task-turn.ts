@@ -25,5 +25,5 @@ export function useTaskTurn(conversationId: string | null | undefined, onChange:
     },
     [call, conversationId, begin],
   );
-  return { running, activeSubtaskIds, run, stop };
+  return { running, activeSubtaskIds, run, begin, stop };
 }

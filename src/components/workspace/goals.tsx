@@ -91,6 +91,7 @@ function GoalCard({
   const router = useRouter();
   const { name, description, status, primaryTaskId, heartbeatIntervalMinutes: minutes, history } = goal;
   const { label, tone, dot } = STATUS[status];
+  const isFailing = status !== 'completed' && history[0]?.status === 'failed';
   const change = async (next: GoalStatus) => {
     await setGoalStatus(goal, next).catch((failure) => {
       console.error('Failed to change the goal:', failure);
@@ -105,9 +106,10 @@ function GoalCard({
       onOpen={onOpen}
       mark={
         <>
-          <StatusDot status={dot} />
+          <StatusDot status={isFailing ? 'failed' : dot} />
           <h2 className="min-w-0 truncate font-medium">{name}</h2>
           <StatusPill label={label} tone={tone} />
+          {isFailing ? <StatusPill label="Last heartbeat failed" tone="danger" /> : null}
         </>
       }
       summary={

@@ -59,6 +59,8 @@ export function groupIntoTurns(
   for (const message of messages) {
     if (isNews(message)) {
       turns.push({ id: message.id, prompt: null, narration: [], outcome: message, isNews: true });
+      // How a run ended: whatever is said next belongs to another try.
+      if (message.role === 'system') turn = undefined;
       continue;
     }
     if (!turn || isFromUser(message)) {

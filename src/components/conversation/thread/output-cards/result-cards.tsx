@@ -57,6 +57,7 @@ export function ResultCard({ card, ...look }: CardProps) {
 /** What went wrong, with the one thing that helps. */
 export function ErrorCard({ card, ...look }: CardProps) {
   const { action } = card;
+  const command = action?.command ?? commandIn(card.message);
   return (
     <CardFrame icon={<TriangleAlert />} tone="attention" title={card.title} text={card.message} {...look}>
       {action?.command ? (
@@ -64,7 +65,7 @@ export function ErrorCard({ card, ...look }: CardProps) {
           {action.command}
         </code>
       ) : null}
-      {isOpenableUrl(action?.url) || action?.command ? (
+      {isOpenableUrl(action?.url) || command ? (
         <div className="mt-2 flex gap-1.5">
           {isOpenableUrl(action?.url) ? (
             <Button
@@ -76,12 +77,15 @@ export function ErrorCard({ card, ...look }: CardProps) {
               {action.label}
             </Button>
           ) : null}
-          {action.command ? <CopyCommand command={action.command} /> : null}
+          {command ? <CopyCommand command={command} /> : null}
         </div>
       ) : null}
     </CardFrame>
   );
 }
+
+/** Brimlet's own reports name the command that helps in the middle of their text. */
+const commandIn = (message: string | undefined) => /\bRun: `([^`]+)`/.exec(message ?? '')?.[1];
 
 function CopyCommand({ command }: { command: string }) {
   const [copied, setCopied] = useState(false);

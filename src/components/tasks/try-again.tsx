@@ -1,0 +1,52 @@
+'use client';
+
+import { useState } from 'react';
+import type { ConversationMessage } from '@/common/steps/conversation-records';
+import { isNews } from '@/common/steps/talk.pure';
+import { Button, ErrorNote } from '@/src/components/kit';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { useTurnWatch } from './use-turn-watch';
+
+interface Job {
+  id: string;
+  runKey: string;
+  status: string;
+  endedAt: string | null;
+}
+
+/** Below a turn that failed: the same request once more, as it was sent. */
+export function TryAgain({
+  conversationId,
+  messages,
+  running,
+  begin,
+}: Pick<ReturnType<typeof useTurnWatch>, 'running' | 'begin'> & {
+  conversationId: string | null;
+  messages: readonly ConversationMessage[];
+}) {
+  const call = useQuarnAction();
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const last = messages.at(-1);
+  // How a run ended is the last that is said of it.
+  const mayHaveFailed = !running && last !== undefined && last.role === 'system' && isNews(last);
+  const { data } = useQuarnFetch<{ jobs: Job[] }>(mayHaveFailed ? '/jobs' : null);
+  const job = data?.jobs.find(({ runKey }) => runKey === conversationId);
+  const failed =
+    mayHaveFailed && job?.status === 'failed' && Date.parse(job.endedAt ?? '') >= Date.parse(last.created_at);
+  if (!failed) return null;
+  const retry = async () => {
+    setRefusal(null);
+    const reply = await begin(() => call({ path: `/jobs/${job.id}/retry`, method: 'POST' }));
+    if (!reply.ok) setRefusal(reply.error.message);
+  };
+  return refusal ? (
+    <ErrorNote reason={refusal} onRetry={retry} />
+  ) : (
+    <div className="flex items-center gap-2 rounded-md border bg-raised py-1 pr-1 pl-3 text-sm">
+      <span className="min-w-0 flex-1">This request didn’t get its answer.</span>
+      <Button size="xs" variant="outline" onClick={retry}>
+        Try again
+      </Button>
+    </div>
+  );
+}
