@@ -6,7 +6,17 @@ export type PanelId =
   | KindPanel
   | ('code' | 'server' | 'notes')
   | ('database' | 'auth' | 'storage' | 'functions' | 'gateway' | 'connections' | 'payments')
-  | ('preview' | 'deploy' | 'versions' | 'domains' | 'deployments' | 'logs' | 'environment' | 'reports');
+  | (
+      | 'preview'
+      | 'deploy'
+      | 'versions'
+      | 'domains'
+      | 'deployments'
+      | 'logs'
+      | 'environment'
+      | 'reports'
+      | 'checks'
+    );
 
 export interface LifecycleArea {
   id: 'build' | 'data' | 'review' | 'release' | 'operate';
@@ -60,6 +70,7 @@ export const LIFECYCLE: readonly LifecycleArea[] = [
       { id: 'walkthrough', label: 'Walkthrough', special: true },
       { id: 'options', label: 'Design options', special: true },
       { id: 'reports', label: 'Reports' },
+      { id: 'checks', label: 'Checks' },
     ],
   },
   {

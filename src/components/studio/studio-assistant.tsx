@@ -7,7 +7,7 @@ import { useApprovalCenter, useClaimDecision } from '@/src/components/approvals/
 import type { ApprovalDecision } from '@/src/components/approvals/approval-decision.pure';
 import { DecisionCard } from '@/src/components/approvals/decision-card';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
-import { projectHref } from '@/src/components/common/page-links.pure';
+import { memoryHref, projectHref } from '@/src/components/common/page-links.pure';
 import { NeedsYou } from '@/src/components/composer/composer-notices';
 import type { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { TaskThread } from '@/src/components/conversation/thread/task-thread';
@@ -85,6 +85,9 @@ export function StudioAssistant({
         onOpenProjectTab={openProjectTab}
         onOpenRecords={(page) =>
           router.push(page === 'business' ? '/quarn/business' : projectHref(projectId, page))
+        }
+        onOpenEntity={(type, id) =>
+          router.push(memoryHref(projectId, { [type === 'docs' ? 'document' : 'decision']: id }))
         }
         onLoadStepDetail={talk.loadStep}
         empty={talk.error ? null : <FirstWords projectId={projectId} app={app} />}

@@ -3,6 +3,7 @@
 import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
+import { AppChecksPanel } from '@/src/components/apps/app-checks-panel';
 import { AppEnvPanel } from '@/src/components/apps/app-env-panel';
 import { AppTaskNotes } from '@/src/components/apps/app-task-notes';
 import { DomainsPanel } from '@/src/components/apps/domains-panel';
@@ -168,6 +169,7 @@ export function StudioPanelArea({
         {panel === 'walkthrough' ? <WalkthroughPanel key={app.id} appId={app.id} /> : null}
         {panel === 'options' ? <DesignOptions key={app.id} appId={app.id} /> : null}
         {panel === 'reports' ? <ReportPanel key={app.id} appId={app.id} /> : null}
+        {panel === 'checks' ? <AppChecksPanel key={app.id} appId={app.id} name={app.name} /> : null}
         {panel === 'phones' ? <MobilePublishWizard key={app.id} app={app} projectId={projectId} /> : null}
         {panel === 'installers' ? <DesktopInstallers key={app.id} app={app} onAsk={onAsk} /> : null}
         {panel === 'deploy' ? publish : null}

@@ -2,10 +2,24 @@
 
 import { Undo2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { create } from 'zustand';
+import { persist } from 'zustand/middleware';
 import { recordOf } from '@/common/daemon/json.pure';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { useRestorePoints } from '@/src/components/apps/restore-points';
 import { Button } from '@/src/components/kit';
+
+/** Changes whose owner has decided: nobody is asked twice. Older ones are never offered again. */
+const useKeptChanges = create<{ kept: string[]; keep: (change: string) => void }>()(
+  persist(
+    (set) => ({
+      kept: [],
+      keep: (change) => set(({ kept }) => ({ kept: [...kept.slice(-MOST_KEPT), change] })),
+    }),
+    { name: 'brimlet-kept-changes' },
+  ),
+);
+const MOST_KEPT = 100;
 
 /** After a change whose checks failed to the end: the way back to how the app was before. */
 export function UndoOffer({
@@ -30,14 +44,14 @@ export function UndoOffer({
     );
   }, [failed, loadStep]);
   const { last, returning, goTo } = useRestorePoints(failed && cwd, onRestored);
-  const [settled, setSettled] = useState<string | null>(null);
+  const { kept, keep } = useKeptChanges();
   const { verify, restorePoint } = recordOf(measured);
   // Where the change began. An agent may have saved states in the middle of it.
   const { ref, label } = recordOf(restorePoint);
   // What failed in another app's folder isn't put right by going back in this one, and later changes would go with it.
   const canUndo =
     recordOf(verify).cwd === cwd && last && Date.parse(last.at) <= Date.parse(summary?.created_at ?? '');
-  if (!failed || typeof ref !== 'string' || settled === failed || !canUndo) return null;
+  if (!failed || typeof ref !== 'string' || kept.includes(failed) || !canUndo) return null;
   return (
     <div className="flex items-center gap-2 rounded-md border bg-raised py-1 pr-1 pl-3 text-sm">
       <span className="min-w-0 flex-1">The last change didn’t pass its checks.</span>
@@ -46,12 +60,12 @@ export function UndoOffer({
         variant="outline"
         disabled={returning !== null}
         title={`Back to before “${label}”`}
-        onClick={async () => (await goTo(ref)) && setSettled(failed)}
+        onClick={async () => (await goTo(ref)) && keep(failed)}
       >
         <Undo2 aria-hidden="true" />
         Undo it
       </Button>
-      <Button size="xs" variant="ghost" onClick={() => setSettled(failed)}>
+      <Button size="xs" variant="ghost" onClick={() => keep(failed)}>
         Keep it
       </Button>
     </div>

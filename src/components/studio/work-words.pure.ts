@@ -4,12 +4,13 @@ import { stepConnection } from '@/src/components/connections/step-connection.pur
 import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
 import { displayStepTitle } from '@/src/components/conversation/steps/step-reading.pure';
 import { stepSubagent } from '@/src/components/conversation/steps/subagents.pure';
-import { troublesOf } from '@/src/components/conversation/steps/work-log.pure';
 
 /** What some steps did for the app, as its owner would put it: "Made 3 changes, checked it works". */
 export function wordWork(steps: readonly ConversationStep[]): string {
   const text = achieved(steps);
-  return [text.charAt(0).toUpperCase() + text.slice(1), ...troublesOf(steps)].join(' · ');
+  const stopped = steps.some(({ status }) => status === 'cancelled');
+  // A mistyped command that an agent put right is no news for the owner; what failed for good says so in its own place.
+  return `${text.charAt(0).toUpperCase()}${text.slice(1)}${stopped ? ' · stopped' : ''}`;
 }
 
 function achieved(all: readonly ConversationStep[]): string {

@@ -2,7 +2,7 @@
 
 import { Check, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
-import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
+import { verifyViewOf } from '@/common/apps/verify-result';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/steps/conversation-records';
@@ -21,6 +21,7 @@ import { buildDiffLines, echoesOutput, type LoadStepDetail, readStep } from './s
 import { SubagentView } from './subagent-view';
 import { stepSubagent } from './subagents.pure';
 import { OutcomeView, PageCheckView } from './turn-outcome';
+import { VerifyResultView } from './verify-result-view';
 
 const WORTH_TELLING_MS = 1_000;
 
@@ -219,38 +220,6 @@ const Printed = ({ text, failed = false }: { text: string; failed?: boolean }) =
     {text.length > MOST_PRINTED ? `${text.slice(0, MOST_PRINTED)}…` : text}
   </pre>
 );
-
-/** What the checks of a change found. */
-function VerifyResultView({ view }: { view: VerifyView }) {
-  return (
-    <div className="space-y-1.5">
-      <p>{view.headline}</p>
-      {view.checks.length > 0 ? (
-        <ul className="space-y-1">
-          {view.checks.map(({ name, ok, output }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: two checks may share a name
-            <li key={index}>
-              <span className="flex items-center gap-1.5">
-                {ok ? (
-                  <Check role="img" aria-label="passed" className="size-3.5 text-success" />
-                ) : (
-                  <X role="img" aria-label="failed" className="size-3.5 text-warning" />
-                )}
-                <span className={cn(ok && 'text-muted-foreground')}>{name}</span>
-              </span>
-              {output ? (
-                <pre className="mt-1 ml-5 max-h-52 overflow-auto whitespace-pre-wrap break-words rounded-md bg-sunken px-2.5 py-1.5 font-mono text-muted-foreground text-xs">
-                  {output}
-                </pre>
-              ) : null}
-            </li>
-          ))}
-        </ul>
-      ) : null}
-      {view.note ? <p className="text-muted-foreground">{view.note}</p> : null}
-    </div>
-  );
-}
 
 /** A question that an agent put while it worked, from the record of its step. */
 function LocalAskStep({ step }: { step: ConversationStep }): ReactNode {

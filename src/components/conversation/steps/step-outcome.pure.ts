@@ -9,6 +9,8 @@ export interface StepOutcome {
   diff: { files: number; insertions: number; deletions: number } | null;
   changedFiles: ChangedFile[];
   pageCheck: PageLook | null;
+  /** The project's decision that the change follows. */
+  decision?: { id: string; title: string };
 }
 
 export interface PageLook {
@@ -19,13 +21,18 @@ export interface PageLook {
 
 /** Reads a turn's change summary. What isn't well formed is left out, and the rest still counts. */
 export function stepOutcome({ output }: Pick<ConversationStep, 'output'>): StepOutcome {
-  const { verify, diff, changedFiles, pageCheck } = output ?? {};
+  const { verify, diff, changedFiles, pageCheck, decisionRef } = output ?? {};
   const isVerify = isRecord(verify) && typeof verify.ok === 'boolean' && Array.isArray(verify.checks);
   return {
     verify: isVerify ? (verify as unknown as StepOutcome['verify']) : null,
     diff: isRecord(diff) && typeof diff.files === 'number' ? (diff as unknown as StepOutcome['diff']) : null,
     changedFiles: Array.isArray(changedFiles) ? changedFiles : [],
     pageCheck: pageLook(pageCheck),
+    ...(isRecord(decisionRef) &&
+      typeof decisionRef.id === 'string' &&
+      typeof decisionRef.title === 'string' && {
+        decision: { id: decisionRef.id, title: decisionRef.title },
+      }),
   };
 }
 

@@ -1,6 +1,6 @@
 'use client';
 
-import { Check, ImageOff, X } from 'lucide-react';
+import { Check, FileText, ImageOff, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
@@ -8,7 +8,8 @@ import { useKeptState } from '@/src/components/common/kept-state';
 import { openArtifact } from '@/src/components/files/artifact-open';
 import { ChangedFilesList } from '@/src/components/files/changed-files-list';
 import { useLocalMedia } from '@/src/components/files/local-thumbnail';
-import { cn, FoldMark, Skeleton } from '@/src/components/kit';
+import type { Openers } from '@/src/components/files/openers';
+import { Button, cn, FoldMark, Skeleton } from '@/src/components/kit';
 import { checkedSummary, type PageLook, type StepOutcome, stepOutcome } from './step-outcome.pure';
 import type { LoadStepDetail } from './step-reading.pure';
 
@@ -17,11 +18,13 @@ export function TurnOutcome({
   steps,
   isSilent,
   onLoadStepDetail: load,
+  onOpenEntity,
 }: {
   steps: readonly ConversationStep[];
   /** The agent ended without a word about its work. */
   isSilent: boolean;
   onLoadStepDetail?: LoadStepDetail;
+  onOpenEntity?: Openers['onOpenEntity'];
 }) {
   const summary = checkedSummary(steps);
   const [outcome, setOutcome] = useKeptState<StepOutcome | null>(`outcome:${summary?.id}`, null);
@@ -43,7 +46,7 @@ export function TurnOutcome({
   return (
     <>
       {isSilent ? <p>{inWords(outcome)}</p> : null}
-      <OutcomeView outcome={outcome} />
+      <OutcomeView outcome={outcome} onOpenEntity={onOpenEntity} />
     </>
   );
 }
@@ -57,13 +60,33 @@ function inWords({ verify }: StepOutcome): string {
 
 const isJudged = ({ verify }: StepOutcome) => Boolean(verify?.ran || verify?.unverifiable);
 
-export function OutcomeView({ outcome, whole = false }: { outcome: StepOutcome; whole?: boolean }) {
-  const { verify, diff, changedFiles, pageCheck } = outcome;
+export function OutcomeView({
+  outcome,
+  whole = false,
+  onOpenEntity,
+}: {
+  outcome: StepOutcome;
+  whole?: boolean;
+  onOpenEntity?: Openers['onOpenEntity'];
+}) {
+  const { verify, diff, changedFiles, pageCheck, decision } = outcome;
   const [open, setOpen] = useState(whole);
   return (
     <section aria-label="Outcome" className="mt-2 max-w-[40rem] space-y-2 text-sm">
       <div className="flex flex-wrap items-center gap-x-4 gap-y-1">
         {verify && isJudged(outcome) ? <VerifyPill verify={verify} /> : null}
+        {decision && onOpenEntity ? (
+          <Button
+            size="xs"
+            variant="outline"
+            title="Open project memory"
+            className="max-w-80"
+            onClick={() => onOpenEntity('memory', decision.id)}
+          >
+            <FileText aria-hidden="true" />
+            <span className="truncate">Why: {decision.title}</span>
+          </Button>
+        ) : null}
         {diff && changedFiles.length > 0 ? (
           <button
             type="button"

@@ -134,7 +134,7 @@ const PHRASES: readonly [kind: StepKind, verb: string, one: string, many: string
 const count = (number: number, one: string, many: string) => `${number} ${number === 1 ? one : many}`;
 
 /** "1 failure", "stopped": what no summary may leave out. */
-export function troublesOf(steps: readonly Pick<ConversationStep, 'status' | 'ref_type'>[]): string[] {
+function troublesOf(steps: readonly Pick<ConversationStep, 'status' | 'ref_type'>[]): string[] {
   // The summary of a change only repeats what failed before it.
   const failures = steps.filter(
     ({ status, ref_type }) => status === 'failed' && ref_type !== 'change_summary',

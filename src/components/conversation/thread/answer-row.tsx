@@ -66,7 +66,12 @@ export const TurnAnswer = memo(function TurnAnswer({
         onOpenArtifactSet={thread.onOpenArtifactSet}
       />
       {live ? null : (
-        <TurnOutcome steps={steps} isSilent={!message.content} onLoadStepDetail={thread.onLoadStepDetail} />
+        <TurnOutcome
+          steps={steps}
+          isSilent={!message.content}
+          onLoadStepDetail={thread.onLoadStepDetail}
+          onOpenEntity={thread.onOpenEntity}
+        />
       )}
       {thread.onOpenRecords ? <TurnRecords steps={steps} onOpen={thread.onOpenRecords} /> : null}
       <TaskWorkLog
