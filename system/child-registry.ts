@@ -78,6 +78,11 @@ function signalTree(child: ChildProcess, signal: EndSignal | 'SIGKILL'): void {
   }
 }
 
+let stopping = false;
+/** The app is being quit: what ends now didn't fail. */
+export const isStoppingAll = (): boolean => stopping;
+
 export async function stopAllChildren(graceMs = 3_000): Promise<void> {
+  stopping = true;
   await Promise.all([...children].map((child) => killTree(child, graceMs)));
 }

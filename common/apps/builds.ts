@@ -153,6 +153,8 @@ export interface UpdateReadiness {
   iosSigning: boolean;
   folder: string | null;
   installUrl: string | null;
+  /** The phones that it is for. Builds of earlier versions don't tell. */
+  installPlatform: Platform | null;
   builtAt: string | null;
   builtRuntime: string | null;
   /** The version that an update sent now would be for. */

@@ -6,9 +6,15 @@ export const isBundleId = (text: string) => /^[a-z]\w*(\.[\w-]+)+$/i.test(text);
 /** Three numbers, such as `1.0.0`. */
 export const isAppVersion = (text: string) => /^\d+\.\d+\.\d+$/.test(text);
 
+/** Tells apps of one name apart. */
+export const idMark = (appId: string): string =>
+  appId
+    .toLowerCase()
+    .replace(/[^a-z0-9]/g, '')
+    .slice(0, 8);
+
 /** A proposal that no other app has: the name says what it is, the id whose. */
 export function suggestBundleId(name: string, appId: string): string {
   const word = name.toLowerCase().replace(/[^a-z0-9]/g, '') || 'app';
-  const id = appId.toLowerCase().replace(/[^a-z0-9]/g, '');
-  return `app.${/^\d/.test(word) ? `a${word}` : word}.a${id.slice(0, 8)}`;
+  return `app.${/^\d/.test(word) ? `a${word}` : word}.a${idMark(appId)}`;
 }

@@ -44,10 +44,13 @@ test('an owner takes an app to phones, from its name and icon to its build, and 
   await page.getByRole('button', { name: /^Choose your Google/ }).click();
   await button('Use this key').click();
   agents.script('npx', ['Linked'], { when: 'init' });
-  agents.script('npx', ['Compressing project files', hang()], { when: 'production' });
+  const built = 'https://expo.dev/accounts/ada/projects/cakes/builds/b-1';
+  agents.script('npx', ['Compressing project files', `See ${built} `, hang()], { when: 'production' });
   await button('Build for Android').click();
   await page.getByText('Compressing project files').waitFor();
   await button('Cancel the build').click();
+  const cancelled = () => agents.calls('npx').some(({ args }) => args.join(' ').includes('build:cancel b-1'));
+  await expect.poll(cancelled).toBe(true);
   agents.script('npx', ['Submitted'], { when: 'production' });
   await button('Build again').click();
   await page.getByText('Not finished yet').waitFor();

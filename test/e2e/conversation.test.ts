@@ -230,8 +230,12 @@ test('nothing gets lost in a talk: requests from the home page, a key beside a n
   await log.getByText('I go on.').waitFor();
   await app.screenshot('talk-asks-left');
   await log.getByRole('textbox', { name: 'PAY_KEY' }).fill('sk_test');
+  await app.screenshot('talk-asks-key');
   await log.getByRole('button', { name: 'Send answer' }).click();
   await log.getByText('All is set.').waitFor();
+  const [shop] = await computer(`GET /quarn/apps?project=${project}`);
+  const online = await computer(`GET /quarn/projects/${project}/env?webAppId=${shop.id}`);
+  expect(online).toMatchObject([{ key: 'PAY_KEY' }]);
   await app.screenshot('talk-asks-none');
   await app.quit();
   agents.remove();

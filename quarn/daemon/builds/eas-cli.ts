@@ -69,6 +69,11 @@ export function missingPackages(cwd: string): string[] {
 
 const COLOUR = /\x1b\[[\d;]*m/g;
 const PROGRESS = /^[✔✖⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏]/;
+/** Where npm keeps its own log. */
+const NPM_LOG = /^npm (error|ERR!) A complete log of this run/i;
+/** How npm tells that it reached nobody. */
+const OFFLINE =
+  /^npm (?:error|ERR!) code (?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|ERR_SOCKET_TIMEOUT)$/i;
 /** Names the command that failed, not why. */
 const TRAILER = /^Error: [\w:-]+ command failed\.?$/i;
 
@@ -78,9 +83,11 @@ const saidLines = (output: string) =>
     .map((line) => line.replace(COLOUR, '').trim())
     .filter((line) => line && !PROGRESS.test(line));
 
-/** The line that tells why the tool gave up. */
-export function lastMeaningfulLine(output: string): string | undefined {
-  const lines = saidLines(output);
+/** The line that tells why the tool gave up, or that it never came: `what` was to be loaded down then. */
+export function lastMeaningfulLine(output: string, what = 'Expo’s build tool'): string | undefined {
+  const lines = saidLines(output).filter((line) => !NPM_LOG.test(line));
+  if (lines.some((line) => OFFLINE.test(line)))
+    return `${what} couldn’t be downloaded. Check your internet connection, then try again.`;
   return (lines.findLast((line) => !TRAILER.test(line)) ?? lines.at(-1))?.slice(0, 400);
 }
 

@@ -1,5 +1,5 @@
 import { BUILD_PROFILE, type ExpoAppConfig, type Platform } from '@/common/apps/builds';
-import { isAppVersion, isBundleId } from '@/common/apps/mobile-identifier.pure';
+import { idMark, isAppVersion, isBundleId } from '@/common/apps/mobile-identifier.pure';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 
 /**
@@ -91,11 +91,14 @@ export function problemOf({ name, version, bundleId }: ExpoConfigPatch): string 
   return undefined;
 }
 
-const slugify = (name: string) =>
+/** Where a name has none of the letters that a slug can have. */
+const NAMELESS = 'app';
+
+export const slugify = (name: string) =>
   name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '') || 'app';
+    .replace(/^-|-$/g, '') || NAMELESS;
 
 /** A slug follows the name until somebody chooses one: changing that would lead to another project. */
 const nextSlug = (slug: string | undefined, name: string, next: string) =>
@@ -123,17 +126,15 @@ export function applyPatch(document: unknown, { name, version, bundleId, icon }:
 
 /**
  * Two apps with one slug are one project to Expo: an update of the first would reach the phones of the second. Gives the
- * same document back when it has a slug of its own, or no name to take one from.
+ * same document back when it has a slug that is its own. `taken` are those of other apps.
  */
-export function ensureOwnSlug(document: unknown): unknown {
+export function ensureOwnSlug(document: unknown, appId: string, taken: readonly string[]): unknown {
   const settings = settingsOf(document);
   if (textOf(recordOf(recordOf(settings.extra).eas).projectId)) return document;
   const slug = textOf(settings.slug);
-  if (slug && slug !== TEMPLATE_SLUG) return document;
-  const own = slugify(textOf(settings.name) ?? '');
-  return own === TEMPLATE_SLUG || own === 'app'
-    ? document
-    : withSettings(document, { ...settings, slug: own });
+  if (slug && ![TEMPLATE_SLUG, NAMELESS, ...taken].includes(slug)) return document;
+  const own = `${slugify(textOf(settings.name) ?? '')}-${idMark(appId)}`;
+  return withSettings(document, { ...settings, slug: own });
 }
 
 /** The profiles that builds are started with. What is there already stays as it is. */

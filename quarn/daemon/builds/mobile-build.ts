@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { BUILD_PROFILE, type MobileBuildJob } from '@/common/apps/builds';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { createJobStore } from '@/system/child-job';
-import { startNpx } from '@/system/npx';
+import { isStoppingAll } from '@/system/child-registry';
+import { runNpx, startNpx } from '@/system/npx';
 import { expoEnv, lastMeaningfulLine } from './eas-cli';
 import { BUILD_AUTH_ENV, readExpoConfig, runtimeVersionOf, SUBMIT_ENV } from './expo-app-config';
 import { MAX_OUTPUT, shownJob } from './shown-job';
@@ -15,6 +16,9 @@ import { recordDevClientBuild } from './test-app-state';
  */
 
 const HARD_TIMEOUT_MS = 45 * 60_000;
+const TOO_LONG = 'The build ran for 45 minutes without finishing.';
+const GOES_ON =
+  'Brimlet followed the build for 45 minutes. It goes on at Expo: open its page to see how it ends.';
 
 /** What the cloud keeps of a build or an update, for the app's history. */
 export interface MobileDeployEvent {
@@ -74,10 +78,19 @@ export async function startBuild(
     {
       start: () => startNpx(submit ? [...args, '--auto-submit'] : args, { cwd, env, fetch: true }),
       maxChars: MAX_OUTPUT,
-      limit: { ms: HARD_TIMEOUT_MS, error: 'The build ran for 45 minutes without finishing.' },
-      onOutput: (_, running) => noteAddresses(running, running.output),
+      limit: { ms: HARD_TIMEOUT_MS, error: TOO_LONG },
+      onOutput(_, running) {
+        const known = running.buildUrl;
+        noteAddresses(running, running.output);
+        // From here on it is found at Expo, whatever becomes of this computer.
+        if (!known && running.buildUrl && running.status === 'running') report(running, options.onEvent);
+      },
       judge: (ended) => judge(ended, cwd),
       onChange(changed) {
+        // Expo builds on when Brimlet is quit: that is no failure.
+        if (changed.status === 'failed' && changed.buildUrl && isStoppingAll()) return;
+        if (changed.error === TOO_LONG && changed.buildUrl) changed.error = GOES_ON;
+        if (changed.status === 'cancelled') void cancelAtExpo(changed, { cwd, env });
         // A build that misses a file of the app says ENOENT too.
         if (/^spawn .* ENOENT$/.test(changed.error ?? ''))
           changed.error = "Couldn't run eas — is Node installed and on the PATH?";
@@ -101,6 +114,15 @@ export const listBuildsForApp = (appId: string): MobileBuildJob[] =>
 
 export const cancelBuild = (appId: string, id: string) =>
   jobs.getJob(id)?.appId === appId && jobs.cancelJob(id);
+
+/** Ending the tool here leaves the build running there, at the cost of its owner. */
+async function cancelAtExpo(job: MobileBuildJob, options: { cwd: string; env: NodeJS.Dict<string> }) {
+  const id = job.buildUrl?.split('/').at(-1);
+  if (!id) return;
+  const command = ['eas-cli', 'build:cancel', id, '--non-interactive'];
+  const { ok } = await runNpx(command, { ...options, fetch: true, timeoutMs: 60_000 });
+  if (!ok) job.error = `Expo still builds it. Cancel it on its page: ${job.buildUrl}`;
+}
 
 function credentialEnv(options: BuildOptions): NodeJS.Dict<string> {
   const { platform, credentialPath, ascKeyId, ascIssuerId, appleTeamId, appleTeamType } = options;
@@ -140,7 +162,7 @@ async function judge(job: MobileBuildJob & { exitCode: number | null }, cwd: str
   const installUrl = platform === 'ios' ? (buildUrl ?? artifactUrl) : (artifactUrl ?? buildUrl);
   if (profile === BUILD_PROFILE.testApp && installUrl) {
     // The build is there all the same when this can't be written down.
-    await recordDevClientBuild(appId, installUrl, runtimeIn(cwd)).catch((error) =>
+    await recordDevClientBuild(appId, { installUrl, platform, builtRuntime: runtimeIn(cwd) }).catch((error) =>
       console.warn('[Builds] Could not remember the test app:', error),
     );
   }

@@ -1,7 +1,11 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { BUILD_PROFILE, type ExpoAppConfig } from '@/common/apps/builds';
+import type { WithUpstream } from '@/quarn/daemon/apps/resolve-app';
+import { readKnownApps } from '@/quarn/daemon/server/known-apps';
+import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { updateJsonFile } from '@/system/json-file';
 import { resolveInside } from '@/system/safe-path';
 import { writeWholeFile } from '@/system/whole-file';
@@ -13,6 +17,7 @@ import {
   ensureOwnSlug,
   ensureStoreBuildProfiles,
   readExpoConfig,
+  slugify,
 } from './expo-app-config';
 import { getTestAppState } from './test-app-state';
 
@@ -67,23 +72,45 @@ export async function writeIcon(cwd: string, bytes: Buffer, extension: 'png' | '
   return icon;
 }
 
+/** Where an app lies, and who knows of the others. */
+interface PhoneApp extends WithUpstream {
+  appId: string;
+  cwd: string;
+}
+
 /** Gives the app a name of its own at Expo, and answers what it says of itself. */
-async function ownSlug(cwd: string): Promise<ExpoAppConfig | undefined> {
+async function ownSlug({ appId, cwd, upstream }: PhoneApp): Promise<ExpoAppConfig | undefined> {
   if (!hasAppJson(cwd)) return undefined;
+  const config = readExpoConfig(await readAppJson(cwd));
+  if (config.easProjectId) return config;
+  const taken = await slugsOfOthers(upstream, appId);
+  const edit = (document: unknown) => ensureOwnSlug(document, appId, taken);
   const document = await readAppJson(cwd);
-  if (ensureOwnSlug(document) === document) return readExpoConfig(document);
-  return readExpoConfig(await change(cwd, 'app.json', ensureOwnSlug));
+  return readExpoConfig(edit(document) === document ? document : await change(cwd, 'app.json', edit));
+}
+
+/** As they stand in the folders of this computer, and as they follow from the names of apps that lie on others. */
+async function slugsOfOthers(upstream: UpstreamLike, appId: string): Promise<string[]> {
+  const [known, listed] = await Promise.all([readKnownApps(), upstream.call({ path: '/apps' })]);
+  const named = (listed.ok ? (appRowsIn(listed.data) ?? []) : [])
+    .map(readAppRecord)
+    .filter(({ id, type }) => type === 'mobile' && id !== appId)
+    .map(({ name }) => slugify(name));
+  const here = [...known].flatMap(([id, { folder }]) => (folder && id !== appId ? [folder] : []));
+  const written = await Promise.all(here.map(readAppConfig));
+  return [...named, ...written.flatMap((config) => config?.slug ?? [])];
 }
 
 /** Before a build. Answers why it can't begin. */
 export async function prepareBuild(
-  appId: string,
-  { cwd, profile, expoToken }: { cwd: string; profile: string; expoToken?: string },
+  app: PhoneApp,
+  { profile, expoToken }: { profile: string; expoToken?: string },
 ): Promise<string | undefined> {
+  const { appId, cwd } = app;
   // A missing `eas.json` stays missing: the build tool says how to make one.
   if (profile !== BUILD_PROFILE.testApp && existsSync(join(cwd, 'eas.json')))
     await change(cwd, 'eas.json', ensureStoreBuildProfiles);
-  const config = await ownSlug(cwd);
+  const config = await ownSlug(app);
   if (!config || config.easProjectId) return undefined;
   const { account } = await getTestAppState(appId);
   const linked = await ensureEasProject({ cwd, expoToken, account });
@@ -95,8 +122,9 @@ export async function prepareBuild(
 }
 
 /** Before the test app is set up. Answers whether the app has its project at Expo. */
-export async function prepareSetup(cwd: string): Promise<{ linked: boolean }> {
-  const config = await ownSlug(cwd);
+export async function prepareSetup(app: PhoneApp): Promise<{ linked: boolean }> {
+  const { cwd } = app;
+  const config = await ownSlug(app);
   if (existsSync(join(cwd, 'eas.json'))) await change(cwd, 'eas.json', ensureDevelopmentBuildProfile);
   return { linked: Boolean(config?.easProjectId) };
 }

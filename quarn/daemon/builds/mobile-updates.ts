@@ -128,8 +128,10 @@ async function runChain(
       const next = 'the app has been stopped, and starting it again will repair them.';
       return { status: 'failed', error: `Installing packages ${ran}, so it was stopped. ${harm} — ${next}` };
     }
+    const what = isPackageInstall(command) ? 'What the app needs' : undefined;
     const missing = result.error?.code === 'ENOENT' ? NO_NODE : result.error?.message;
-    const error = missing ?? lastMeaningfulLine(job.output) ?? `exited with ${result.code ?? 'unknown'}`;
+    const error =
+      missing ?? lastMeaningfulLine(job.output, what) ?? `exited with ${result.code ?? 'unknown'}`;
     return { status: 'failed', error, needsAccountChoice: extractAccountChoices(job.output) };
   }
   return {

@@ -74,11 +74,18 @@ describe('the settings of a phone app', () => {
   });
 
   test('two apps never share one project at Expo', () => {
-    const named = { expo: { ...STARTER.expo, name: 'Café Sol' } };
-    expect(ensureOwnSlug(named)).toEqual({ expo: { ...named.expo, slug: 'caf-sol' } });
-    const linked = { expo: { ...named.expo, extra: { eas: { projectId: 'p' } } } };
-    for (const settled of [STARTER, linked, { name: 'A', slug: 'own' }, { name: ' ' }])
-      expect(ensureOwnSlug(settled)).toBe(settled);
+    const slugOf = (settings: object, id: string, taken: string[] = []) =>
+      readExpoConfig(ensureOwnSlug({ expo: { ...STARTER.expo, ...settings } }, id, taken)).slug;
+    const cakes = { name: 'Cakes', slug: 'cakes' };
+    const slugs = [
+      slugOf({ name: 'Cakes' }, '1a2b-3c4d-5e'),
+      slugOf(cakes, '2a2b-3c4d-5e', ['cakes']),
+      slugOf({ name: 'ร้านเค้ก' }, '3a2b-3c4d-5e'),
+      slugOf({ name: 'ร้าน', slug: 'app' }, '4a2b-3c4d-5e'),
+    ];
+    expect(slugs).toEqual(['cakes-1a2b3c4d', 'cakes-2a2b3c4d', 'app-3a2b3c4d', 'app-4a2b3c4d']);
+    const linked = { expo: { ...STARTER.expo, extra: { eas: { projectId: 'p' } } } };
+    for (const settled of [linked, cakes]) expect(ensureOwnSlug(settled, '1', ['other'])).toBe(settled);
   });
 
   test('a build finds its profile, and what somebody tuned stays', () => {
@@ -143,6 +150,11 @@ describe('what Expo’s tool says', () => {
     expect(lastMeaningfulLine(output)).toBe('Gradle ran out of memory');
     expect(lastMeaningfulLine('Error: build command failed.')).toBe('Error: build command failed.');
     expect(lastMeaningfulLine('✔ Done\n')).toBeUndefined();
+    const log = 'npm error A complete log of this run can be found in: /tmp/a.log';
+    expect(lastMeaningfulLine(`npm error code ENOTFOUND\nnpm error errno ENOTFOUND\n${log}`)).toMatch(
+      /build tool couldn’t be downloaded.*connection/,
+    );
+    expect(lastMeaningfulLine(`npm error No such package\n${log}`)).toBe('npm error No such package');
     expect(parseWhoami('★ A new version is there\n\x1b[32mjane.doe-1\x1b[39m\n')).toBe('jane.doe-1');
     expect(parseWhoami('Not logged in')).toBeUndefined();
     const refusal =

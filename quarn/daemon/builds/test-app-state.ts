@@ -1,3 +1,4 @@
+import type { Platform } from '@/common/apps/builds';
 import { textOf } from '@/common/daemon/json.pure';
 import { appDataFile } from './app-data-file';
 
@@ -8,15 +9,17 @@ export interface TestAppState {
   /** The Expo account that the owner chose for it. */
   account?: string;
   installUrl?: string;
+  platform?: Platform;
   builtAt?: string;
   builtRuntime?: string;
 }
 
 export async function getTestAppState(appId: string): Promise<TestAppState> {
-  const { account, installUrl, builtAt, builtRuntime } = await file.read(appId);
+  const { account, installUrl, platform, builtAt, builtRuntime } = await file.read(appId);
   return {
     account: textOf(account),
     installUrl: textOf(installUrl),
+    platform: platform === 'ios' || platform === 'android' ? platform : undefined,
     builtAt: textOf(builtAt),
     builtRuntime: textOf(builtRuntime),
   };
@@ -25,10 +28,18 @@ export async function getTestAppState(appId: string): Promise<TestAppState> {
 export const recordAccount = (appId: string, account: string) =>
   file.change(appId, (known) => ({ ...known, account }));
 
-export const recordDevClientBuild = (appId: string, installUrl: string, builtRuntime: string | null) =>
+export const recordDevClientBuild = (
+  appId: string,
+  {
+    installUrl,
+    platform,
+    builtRuntime,
+  }: { installUrl: string; platform: string; builtRuntime: string | null },
+) =>
   file.change(appId, (known) => ({
     ...known,
     installUrl,
+    platform,
     builtAt: new Date().toISOString(),
     ...(builtRuntime && { builtRuntime }),
   }));

@@ -54,7 +54,8 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     const cwd = await resolveAppFolder(context, appId);
     const projectId = await projectOfApp(context, appId);
     const expoToken = textOf(body.expoToken) ?? (await readExpoToken(context, appId, projectId));
-    const problem = cwd && (await prepareBuild(appId, { cwd, profile, expoToken }));
+    const problem =
+      cwd && (await prepareBuild({ appId, cwd, upstream: context.upstream }, { profile, expoToken }));
     if (problem) return sendError(response, 'bad_request', problem);
 
     const key = await getStoreKey(appId, platform);
@@ -131,7 +132,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     if (!cwd) return sendError(response, 'bad_request', NO_FOLDER, 404);
     // Chosen is chosen, also when what follows fails.
     if (account) await recordAccount(appId, account);
-    const { linked } = await prepareSetup(cwd);
+    const { linked } = await prepareSetup({ appId, cwd, upstream: context.upstream });
     const expoToken = await readExpoToken(context, appId, await projectOfApp(context, appId));
     answerStart(response, configureUpdates({ appId, cwd, expoToken, linked, account }));
   },
@@ -217,6 +218,7 @@ async function readiness(context: RouteContext, appId: string): Promise<UpdateRe
     iosSigning: Boolean(key?.ascKeyId && key.ascIssuerId && key.appleTeamId && key.appleTeamType),
     folder: cwd ?? null,
     installUrl: state.installUrl ?? null,
+    installPlatform: state.platform ?? null,
     builtAt: state.builtAt ?? null,
     builtRuntime: state.builtRuntime ?? null,
     runtime: runtimeVersionOf(config),

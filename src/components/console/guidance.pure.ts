@@ -11,6 +11,7 @@ import type {
 import { attentionWords, waitsForOwner } from '@/common/tasks/attention-words.pure';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
+import { plural } from '@/common/text/title-case.pure';
 
 /** A live run as the command center shows it. */
 export type Session = ConsoleAgent & { appName?: string };
@@ -64,7 +65,7 @@ export type HudSummary =
   | { kind: 'attention' | 'idle'; label: string; attention: number };
 
 /** The whole command center in one line. */
-export function hudSummary(sessions: Session[], waiting: number): HudSummary {
+export function hudSummary(sessions: Session[], waiting: number, apps = 0): HudSummary {
   const [first] = sessions;
   if (first && sessions.length === 1) {
     return { kind: 'one', label: sessionWorkLabel(first), attention: waiting, session: first };
@@ -73,7 +74,8 @@ export function hudSummary(sessions: Session[], waiting: number): HudSummary {
     return { kind: 'many', label: `${sessions.length} agents working`, attention: waiting, sessions };
   }
   if (waiting > 0) return { kind: 'attention', label: attentionTitle(waiting), attention: waiting };
-  return { kind: 'idle', label: 'Nothing running', attention: 0 };
+  const label = apps > 0 ? `${plural(apps, 'app')} running` : 'Nothing running';
+  return { kind: 'idle', label, attention: 0 };
 }
 
 export interface GuidanceTarget {
@@ -187,12 +189,14 @@ function advise(
   }
   const failure = openFailure(feed.activities);
   if (failure) {
-    const about = failure.kind === 'deploy' ? 'Publishing' : failure.title;
+    const { kind, title: work, appName } = failure;
+    const isPublish = kind === 'deploy';
+    const what = isPublish ? ['Publishing', appName].filter(Boolean).join(' ') : `“${work}”`;
     const canOpen = failure.taskId || failure.appId;
     return {
       mode: 'act',
       eyebrow: 'Needs review',
-      title: failure.appName ? `${about} ${failure.appName} didn’t work` : `${about} didn’t work`,
+      title: `${what} didn’t work${appName && !isPublish ? ` for ${appName}` : ''}`,
       detail: failure.error || failure.detail || '',
       ...(canOpen && { actionLabel: 'Look into it', target: { kind: 'activity', id: failure.id } }),
     };
@@ -218,6 +222,10 @@ function advise(
   };
 }
 
+/** The apps that run on this computer. */
+export const runningApps = (feed: ConsolePayload | null): number =>
+  feed?.apps.filter(({ server }) => server).length ?? 0;
+
 /** The one thing to know, and to do, about the project now. */
 export function commandCenterGuidance(
   feed: ConsolePayload | null,
@@ -227,7 +235,7 @@ export function commandCenterGuidance(
   const tasks = feed?.activeTasks ?? [];
   return {
     ...advise(feed, sessions, state),
-    localApps: feed?.apps.filter(({ server }) => server).length ?? 0,
+    localApps: runningApps(feed),
     taskCount: tasks.length,
     subtaskDone: tasks.reduce((sum, { subtaskDone }) => sum + subtaskDone, 0),
     subtaskTotal: tasks.reduce((sum, { subtaskTotal }) => sum + subtaskTotal, 0),

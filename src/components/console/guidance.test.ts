@@ -37,6 +37,7 @@ test('the strip tells runs, then what waits, then what goes on in the background
   const ask = { id: 'a', type: 'input', createdAt: 0 };
   const deploy = { id: 'd', kind: 'deploy', status: 'running', title: 'Deploying' } as never;
   expect(said({})).toEqual(['idle', 'Nothing running', 0]);
+  expect(said({ apps: [{ server: { port: 1 } }] as never })).toEqual(['idle', '1 app running', 0]);
   expect(said({ unattached: [run('1')], asks: [ask] })).toEqual(['one', 'Task 1', 1]);
   expect(said({ asks: [ask] })).toEqual(['attention', '1 thing needs you', 1]);
   expect(said({ activities: [deploy] })).toEqual(['many', 'Deploying', 0]);
@@ -55,6 +56,14 @@ test('a publish that failed waits for its owner until the app was published agai
     target: { kind: 'activity', id: '1' },
   });
   expect(said(publish('2', 'succeeded'), failed).title).toBe('Nothing waits for you');
+  const setup = {
+    id: '3',
+    kind: 'setup',
+    title: 'Set up mobile publishing',
+    appName: 'Third',
+    status: 'failed',
+  };
+  expect(said(setup as never).title).toBe('“Set up mobile publishing” didn’t work for Third');
 });
 
 test('the status card names something of the payload that it was made from', () => {

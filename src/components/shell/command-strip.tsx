@@ -16,6 +16,7 @@ import {
   hudSummary,
   isLiveActivity,
   needsYouCount,
+  runningApps,
   type Session,
   sessionsOf,
   sessionWorkLabel,
@@ -36,7 +37,7 @@ export function stripSummary(
   sessions: Session[],
   state: { error: boolean; loading: boolean },
 ): HudSummary {
-  const summary = hudSummary(sessions, needsYouCount(feed));
+  const summary = hudSummary(sessions, needsYouCount(feed), runningApps(feed));
   if (summary.kind !== 'idle') return summary;
   const { mode, title } = commandCenterGuidance(feed, sessions, state);
   if (mode === 'act' || mode === 'offline') {

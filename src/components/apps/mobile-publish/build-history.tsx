@@ -22,6 +22,9 @@ const STATUS: Record<Event['status'], Status> = {
 };
 /** A colour alone tells too little of what went wrong. */
 const WORD: Partial<Record<Event['status'], string>> = { failed: 'failed', cancelled: 'cancelled' };
+/** Also when the computer that began it was switched off since. */
+const wordOf = ({ status, buildUrl }: Event) =>
+  status === 'running' && buildUrl ? 'goes on at Expo' : WORD[status];
 const FOR: Readonly<Record<string, string>> = {
   [BUILD_PROFILE.store]: 'for the store',
   [BUILD_PROFILE.direct]: 'to install directly',
@@ -50,7 +53,7 @@ export function BuildHistory({ appId }: { appId: string }) {
               <InlineStatus
                 status={STATUS[event.status]}
                 label={nameOf(event)}
-                detail={[WORD[event.status], agoLabel(event.finishedAt ?? event.startedAt)]
+                detail={[wordOf(event), agoLabel(event.finishedAt ?? event.startedAt)]
                   .filter(Boolean)
                   .join(' · ')}
               />

@@ -23,6 +23,8 @@ import { asksFor, MissingDetailsForm } from './missing-details-form';
 import { CopyLinkRow, PlatformToggle, PublishStepRow, type StepState } from './publish-rows';
 import { appPath, useAppAction, useJobs } from './use-mobile';
 
+const NAMES: Record<Platform, string> = { android: 'Android', ios: 'iPhones' };
+
 /** An app for the owner's own phone: installed once, it then takes every change within seconds. */
 export function TestApp({ app, projectId }: { app: AppRecord; projectId: string }) {
   const {
@@ -30,7 +32,8 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
     error,
     reload,
   } = useQuarnFetch<UpdateReadiness>(appPath(app.id, 'mobile/updates/readiness'), { refreshMs: 60_000 });
-  const [platform, setPlatform] = useState<Platform>('android');
+  const [chosen, setPlatform] = useState<Platform>();
+  const platform = chosen ?? ready?.installPlatform ?? 'android';
   const lacksId = ready?.missing[platform].includes('a bundle identifier');
   const settings = useQuarnFetch<MobileAppConfig>(lacksId ? appPath(app.id, 'mobile/app-config') : null);
   const updates = useJobs<EasJob>(app.id, 'mobile/updates/jobs');
@@ -57,6 +60,9 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   const { iosBundleId, androidPackage } = settings.data?.config ?? {};
   const isSetUp = ready.configured && ready.packagesReady;
   const works = busy !== null || setup?.status === 'running' || update?.status === 'running';
+  // The other phones can't install what was built for these.
+  const isForThese = !ready.installPlatform || ready.installPlatform === platform;
+  const installUrl = isForThese ? ready.installUrl : null;
   const outgrown = ready.builtRuntime && ready.runtime && ready.builtRuntime !== ready.runtime;
   // The first that isn't done is the one to do.
   const done = [ready.token, ready.cli, isSetUp, Boolean(ready.installUrl) && !outgrown];
@@ -125,7 +131,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
         <PublishStepRow
           label={
             ready.installUrl && !outgrown
-              ? `Built ${agoLabel(ready.builtAt)}`
+              ? `Built ${agoLabel(ready.builtAt)}${ready.installPlatform ? ` for ${NAMES[ready.installPlatform]}` : ''}`
               : 'Build it and install it once'
           }
           state={stateOf(3)}
@@ -166,13 +172,11 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
                 disabled={works || missing.length > 0 || build?.status === 'running'}
                 onClick={() => start('mobile/build', { platform, profile: BUILD_PROFILE.testApp })}
               >
-                {ready.installUrl ? 'Build it again' : 'Build the test app'}
+                {installUrl ? 'Build it again' : 'Build the test app'}
               </Button>
             </>
           ) : null}
-          {ready.installUrl ? (
-            <CopyLinkRow label="Open this on your phone to install it" url={ready.installUrl} />
-          ) : null}
+          {installUrl ? <CopyLinkRow label="Open this on your phone to install it" url={installUrl} /> : null}
         </PublishStepRow>
       </ol>
       {setup && setup.status !== 'succeeded' && !setup.needsAccountChoice ? (

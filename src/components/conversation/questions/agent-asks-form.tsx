@@ -3,8 +3,17 @@
 import { MessageCircleQuestion } from 'lucide-react';
 import { useState } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { isLocalAskId } from '@/common/cards/ai-request';
 import { ErrorNote } from '@/src/components/kit';
-import { answersAsMessage, answerText, hidesText, questionFromAsk, secretGiven } from './ask-questions.pure';
+import {
+  answersAsMessage,
+  answerText,
+  hidesText,
+  questionFromAsk,
+  SECRET_PLACES,
+  type SecretPlace,
+  secretGiven,
+} from './ask-questions.pure';
 import {
   Questionnaire,
   QuestionnaireChoice,
@@ -18,6 +27,7 @@ import {
   QuestionnaireSubmit,
 } from './questionnaire';
 import { type Answers, answerOf } from './questionnaire-state.pure';
+import { SecretPlaces } from './secret-places';
 
 export interface AskText {
   askId: string;
@@ -39,11 +49,14 @@ export function AgentAsksForm({
   /** An answer for each question that has one, instead of one text. */
   onAnswerEach?: (answers: AskText[]) => unknown;
   /** Takes a secret to where it is kept, ahead of the other answers: these only say that it was given. */
-  onSecret: (ask: AgentAsk, value: string) => Promise<unknown>;
+  onSecret: (ask: AgentAsk, value: string, places: readonly SecretPlace[]) => Promise<unknown>;
 }) {
   const [sent, setSent] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const [places, setPlaces] = useState(SECRET_PLACES);
   const questions = asks.map(questionFromAsk);
+  /** Of the others, a command waits for the value itself. */
+  const isKept = ({ secret, name }: (typeof questions)[number]) => secret && !isLocalAskId(name);
 
   const send = async (answers: Answers) => {
     if (disabled || sent) return;
@@ -52,19 +65,22 @@ export function AgentAsksForm({
       return text ? [{ question, text }] : [];
     });
     if (given.length === 0) return;
+    if (places.length === 0 && given.some(({ question }) => isKept(question))) {
+      return setError('Choose where the app gets the value.');
+    }
     setSent(true);
     setError(null);
     try {
       for (const { question, text } of given) {
         const ask = question.secret && asks.find(({ id }) => id === question.name);
-        if (ask) await onSecret(ask, text);
+        if (ask) await onSecret(ask, text, places);
       }
       const texts = given.map(({ question, text }) => ({
         askId: question.name,
-        text: question.secret ? secretGiven(question.freeformLabel) : text,
+        text: question.secret ? secretGiven(question.freeformLabel, places) : text,
       }));
       const open = texts.filter((_, index) => !given[index]?.question.secret);
-      if (!onAnswerEach) await onAnswer?.(answersAsMessage(questions, answers), texts);
+      if (!onAnswerEach) await onAnswer?.(answersAsMessage(questions, answers, places), texts);
       else if (open.length > 0) await onAnswerEach(open);
     } catch (failure) {
       setError((failure as Error).message || 'That couldn’t be sent. Try again.');
@@ -122,6 +138,7 @@ export function AgentAsksForm({
             placeholder={question.placeholder}
             masked={hidesText(question)}
           />
+          {isKept(question) ? <SecretPlaces value={places} onChange={setPlaces} /> : null}
           <QuestionnaireError />
         </QuestionnaireQuestion>
       ))}

@@ -89,14 +89,39 @@ export function answerText({ choices }: AskQuestion, answer: Answer): string {
   return [picked.join(', '), answer.text.trim()].filter(Boolean).join(' — ');
 }
 
+/** Where an app reads a value that its owner gave: in its folder here, and in what is published of it. */
+export type SecretPlace = 'here' | 'online';
+export const SECRET_PLACES: readonly SecretPlace[] = ['here', 'online'];
+const PLACE_WORDS: Record<SecretPlace, string> = {
+  here: 'on this computer',
+  online: 'for the published app',
+};
+
 /** What the conversation hears of a secret. */
-export const secretGiven = (name: string) => `${name} is set. Its value stays out of this conversation.`;
+export function secretGiven(name: string, places: readonly SecretPlace[] = []): string {
+  const where = places.map((place) => ` ${PLACE_WORDS[place]}`).join(' and');
+  return `${name} is set${where}. Its value stays out of this conversation.`;
+}
+
+/** Why a value is asked for again, with what became of it in each place. */
+export function secretFailure(name: string, outcomes: readonly { place: SecretPlace; error?: string }[]) {
+  const kept = outcomes.filter(({ error }) => error === undefined).map(({ place }) => PLACE_WORDS[place]);
+  const failed = outcomes.flatMap(({ place, error }) =>
+    error === undefined ? [] : `${name} couldn’t be saved ${PLACE_WORDS[place]}. ${error}`,
+  );
+  if (failed.length === 0) return undefined;
+  return [...kept.map((where) => `${name} is set ${where}.`), ...failed].join(' ');
+}
 
 /** All answers as one message; a single question's answer speaks for itself. */
-export function answersAsMessage(questions: readonly AskQuestion[], answers: Answers): string {
+export function answersAsMessage(
+  questions: readonly AskQuestion[],
+  answers: Answers,
+  places?: readonly SecretPlace[],
+): string {
   const texts = questions.map((question) => {
     const text = answerText(question, answerOf(answers, question.name));
-    return question.secret && text ? secretGiven(question.freeformLabel) : text;
+    return question.secret && text ? secretGiven(question.freeformLabel, places) : text;
   });
   if (texts.every((text) => text === '')) return '';
   if (questions.length === 1) return texts[0] ?? '';

@@ -60,7 +60,8 @@ test('a secret is masked, goes its own way, and can be given again after a failu
 
   await user.type(field, '{Enter}');
   await waitFor(() => expect(onAnswer).toHaveBeenCalledOnce());
-  expect(onSecret).toHaveBeenLastCalledWith(key, 'sk_live_1');
+  expect(onSecret).toHaveBeenLastCalledWith(key, 'sk_live_1', ['here', 'online']);
+  expect(onAnswer.mock.calls[0]?.[0]).toContain('is set on this computer and for the published app');
   expect(onAnswer.mock.calls[0]?.[0]).not.toContain('sk_live');
 });
 

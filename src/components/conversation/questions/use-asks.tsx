@@ -12,11 +12,40 @@ import { useCreateAskedApp } from '@/src/components/conversation/use-create-app'
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AgentAsksForm } from './agent-asks-form';
-import { questionFromAsk, secretGiven, takesWords } from './ask-questions.pure';
+import {
+  questionFromAsk,
+  SECRET_PLACES,
+  type SecretPlace,
+  secretFailure,
+  secretGiven,
+  takesWords,
+} from './ask-questions.pure';
 import { respondToRequest } from './requests/request-routing';
 
 const LIVE_MS = 2_000;
 const NO_ASKS: readonly AgentAsk[] = [];
+
+type Keep = (
+  projectId: string,
+  webAppId: string,
+  key: string,
+  value: string,
+) => { path: string; body: object };
+
+/** What keeps a value in each place. What is online starts again with it. */
+const KEEP: Record<SecretPlace, Keep> = {
+  here: (projectId, webAppId, key, value) => ({
+    path: '/app-env',
+    body: { webAppId, projectId, vars: [{ key, value }] },
+  }),
+  online: (projectId, webAppId, key, value) => ({
+    path: `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(webAppId)}/envs`,
+    body: {
+      envs: [{ key, value, isSecret: true, target: ['production', 'preview', 'development'] }],
+      is_redeploy_latest_version: true,
+    },
+  }),
+};
 
 export interface AsksOptions {
   /** Where the agents ask: `{conversationId}` or `{channelId}`. */
@@ -75,9 +104,9 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
         }
       : undefined;
 
-  /** A secret goes into its app's settings on this computer; nothing else ever sees it. */
+  /** A secret goes into its app's settings, here and online; nothing else ever sees it. */
   const keepSecret = useCallback(
-    async (ask: AgentAsk, value: string) => {
+    async (ask: AgentAsk, value: string, places: readonly SecretPlace[] = SECRET_PLACES) => {
       if (isLocalAskId(ask.id)) return respond(ask.id, value);
       if (!appId)
         throw new Error(
@@ -85,13 +114,15 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
             ? 'Apps keep such values, and this project has none yet. Ask your team to add one first.'
             : 'This value belongs to an app, and nothing here says which. Add it in the app’s settings.',
         );
-      const vars = [{ key: ask.key, value }];
-      const reply = await call({
-        path: '/app-env',
-        method: 'POST',
-        body: { webAppId: appId, projectId, vars },
-      });
-      if (!reply.ok) throw new Error(`${ask.key} couldn’t be saved. ${reply.error.message}`);
+      const key = ask.key ?? '';
+      const outcomes = await Promise.all(
+        places.map(async (place) => {
+          const reply = await call({ method: 'POST', ...KEEP[place](projectId, appId, key, value) });
+          return { place, error: reply.ok ? undefined : reply.error.message };
+        }),
+      );
+      const failure = secretFailure(key, outcomes);
+      if (failure) throw new Error(failure);
     },
     [call, respond, projectId, appId, apps],
   );
@@ -99,7 +130,10 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
   const onAnswerAsk = async (answer: AskAnswer) => {
     const { ask, sourceMessageId } = answer;
     if ('secret' in answer) await keepSecret(ask, answer.secret);
-    const text = 'text' in answer ? answer.text : secretGiven(ask.key ?? 'The value');
+    const text =
+      'text' in answer
+        ? answer.text
+        : secretGiven(ask.key ?? 'The value', isLocalAskId(ask.id) ? [] : SECRET_PLACES);
     if (sourceMessageId === null) return 'text' in answer && respond(ask.id, text);
     return onSend(text, [{ sourceMessageId, askId: ask.id, text }]);
   };
