@@ -14,9 +14,11 @@ import { buildProcess } from './scripts/tools/process-build.mjs';
  *
  * The process is bundled into a few files. What can't be bundled stands beside it in the app's resources:
  * the pages with their own server, the few packages that load files of their own, the `brimlet` tool, and
- * the program that Brimlet's own models run on.
+ * the program that Brimlet's own models run on, and a git, which most people don't have.
  */
 const OPENCODE = 'opencode-ai@1.19.5';
+/** Names a portable git for each system, with the checksum that it has to have. */
+const PORTABLE_GIT = 'dugite@3.2.3';
 const PACKAGES = ['libsql', '@lydell/node-pty', 'playwright-core', '@jitsi/robotjs', 'x11'];
 
 let pages;
@@ -97,6 +99,7 @@ export default {
     }
     await copyTool(join(resources, 'brimlet-cli'));
     copyOpencode(join(resources, 'opencode'));
+    copyGit(join(resources, 'git'), Arch[arch]);
   },
 };
 
@@ -123,6 +126,16 @@ function copyOpencode(to) {
   const folder = mkdtempSync(join(tmpdir(), 'brimlet-opencode-'));
   execSync(`npm install --no-audit --no-fund ${OPENCODE}`, { cwd: folder, stdio: 'inherit' });
   cpSync(join(folder, 'node_modules/opencode-ai/bin/opencode.exe'), join(to, 'opencode.exe'));
+  rmSync(folder, { recursive: true, force: true });
+}
+
+/** Without it nothing that was made could be kept or published, so there is no installer either when it can't be had. */
+function copyGit(to, arch) {
+  const folder = mkdtempSync(join(tmpdir(), 'brimlet-git-'));
+  const options = { cwd: folder, stdio: 'inherit', env: { ...process.env, npm_config_arch: arch } };
+  execSync(`npm install --ignore-scripts --no-audit --no-fund ${PORTABLE_GIT}`, options);
+  execSync('node node_modules/dugite/script/download-git.js', options);
+  cpSync(join(folder, 'node_modules/dugite/git'), to, { recursive: true, verbatimSymlinks: true });
   rmSync(folder, { recursive: true, force: true });
 }
 
