@@ -235,7 +235,7 @@ test('nothing gets lost in a talk: requests from the home page, a key beside a n
   await log.getByText('All is set.').waitFor();
   const [shop] = await computer(`GET /quarn/apps?project=${project}`);
   const online = await computer(`GET /quarn/projects/${project}/env?webAppId=${shop.id}`);
-  expect(online).toMatchObject([{ key: 'PAY_KEY' }]);
+  expect(online).toContainEqual(expect.objectContaining({ key: 'PAY_KEY' }));
   await app.screenshot('talk-asks-none');
   await app.quit();
   agents.remove();

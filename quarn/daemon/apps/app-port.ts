@@ -23,9 +23,12 @@ let ports: Map<string, number> | undefined;
 // Two apps that ask at one moment would both find the same port free.
 const queue = serialQueue();
 
+/** The port the app was given, if it ever needed one. */
+export const givenAppPort = (webAppId: string): number | undefined => assigned().get(webAppId);
+
 /** The port the app was given, else the one it would get first. */
 export const expectedAppPort = (webAppId: string): number =>
-  assigned().get(webAppId) ?? unpromisedPorts(webAppId)[0] ?? preferredAppPort(webAppId);
+  givenAppPort(webAppId) ?? unpromisedPorts(webAppId)[0] ?? preferredAppPort(webAppId);
 
 /** The port to start the app's server on. Once given, it may be busy: with the app's own server. */
 export async function resolveAppPort(webAppId: string): Promise<number> {

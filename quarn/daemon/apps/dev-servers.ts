@@ -14,4 +14,4 @@ export {
   stopDevServer,
   urlLive,
 } from './dev-server-table';
-export { noteChangedCode, startDevServer } from './dev-start';
+export { findAgentServer, noteChangedCode, startDevServer } from './dev-start';

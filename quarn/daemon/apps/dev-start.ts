@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { serialQueue } from '@/system/serial-queue';
-import { resolveAppPort } from './app-port';
+import { givenAppPort, resolveAppPort } from './app-port';
 import { ensureDependencies, missingProgram, type Runtime, scriptBinary } from './dev-installs';
 import { type DevProcess, lanAddress, spawnDevProcess } from './dev-process';
 import { type DevServerPlan, planFor, refreshesPages } from './dev-server-plan';
@@ -14,6 +14,7 @@ import {
   dropDead,
   endStarting,
   evictForNewServer,
+  getBegunDevServer,
   getLiveDevServer,
   isRegistered,
   isStarting,
@@ -76,10 +77,11 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
 
   const port = await resolveAppPort(webAppId);
   const plan = planFor(cwd, kind, port, { tunnel });
-  const adopt = (at: { port: number; url: string }): DevServerStartResult => {
-    const entry = { ...entryFor(options, plan, at.port), url: at.url, tunnel: false, adopted: true };
-    return { ok: true, server: register(entry), reused: true };
-  };
+  const adopt = (at: { port: number; url: string }): DevServerStartResult => ({
+    ok: true,
+    server: takeUp(options, plan, at),
+    reused: true,
+  });
   if (await portOpen(port)) return adopt({ port, url: localUrl(port) });
   const next = await liveNextDevServer(cwd);
   if (next) return adopt(next);
@@ -99,6 +101,31 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
   } finally {
     endStarting(entry);
   }
+}
+
+/** A server that somebody else started becomes the app's. */
+const takeUp = (options: StartOptions, plan: DevServerPlan | null, at: { port: number; url: string }) =>
+  register({ ...entryFor(options, plan, at.port), url: at.url, tunnel: false, adopted: true });
+
+/**
+ * Finds a server that an agent started by itself. Agents are told the port of the app that they work on, and no other app
+ * is ever given it. `describe` says what the app is, once there is something to take up.
+ */
+export async function findAgentServer(
+  webAppId: string,
+  describe: () => Promise<StartOptions | undefined>,
+): Promise<DevServer | null> {
+  const port = givenAppPort(webAppId);
+  if (port === undefined || getBegunDevServer(webAppId) || !(await portOpen(port))) return null;
+  const options = await describe();
+  if (!options) return null;
+  return queue(webAppId, async () => {
+    // One that is being stopped still answers for a moment.
+    await stopped(webAppId);
+    if (getBegunDevServer(webAppId)) return getLiveDevServer(webAppId);
+    if (!(await portOpen(port))) return null;
+    return takeUp(options, planFor(options.cwd, options.kind, port), { port, url: localUrl(port) });
+  });
 }
 
 /** Has previews show an app as it is after a change: its pages are loaded again, and one that is run in another way begins anew. */
@@ -150,6 +177,8 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   proc.onOutput((text) => addOutput(entry, text));
   await note(entry, proc.pid);
   if (await waitForPort(port, proc, Date.now() + READY_TIMEOUT_MS)) {
+    // Stopped in the moment in which it came up.
+    if (!isStarting(entry)) return STOPPED;
     const server = register(entry);
     proc.onExit(() => void launcherEnded(entry, proc));
     void noteListener(entry);

@@ -192,7 +192,9 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
       return {
         component: type?.displayName || made?.displayName || made?.name || fiber._debugOwner?.name || null,
         src: source ? `${source.fileName}:${source.lineNumber}:${source.columnNumber ?? 1}` : null,
-        built: (caller && /https?:\/\/[^\s()]+:\d+:\d+/.exec(caller)?.[0]) || null,
+        // What the app's server drew has its place there, which React writes in a way of its own.
+        built:
+          (caller && /https?:\/\/[^\s()]+:\d+:\d+|about:\/\/React\/.+:\d+:\d+/.exec(caller)?.[0]) || null,
       };
     }
     return { component: null, src: null, built: null };

@@ -1,6 +1,10 @@
+import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { build } from 'esbuild';
 import { type DefaultTreeAdapterTypes, parse } from 'parse5';
 import { type Browser, chromium } from 'playwright-core';
@@ -182,6 +186,23 @@ test('an element of a React app is told with its component and its line, unless 
   expect(await originIn('development')).toEqual(['Offer', expect.stringMatching(/shop\.jsx:3:32$/)]);
   expect(await originIn('production')).toEqual([null, null]);
   writeFileSync(join(folder, 'index.html'), SHOP);
+});
+
+test('what Next drew on its server is asked for there, and a page can send nobody elsewhere', async () => {
+  const asked: unknown[] = [];
+  const next = createServer(async (request, response) => {
+    asked.push([request.url, ...(JSON.parse(await text(request)) as { frames: unknown[] }).frames]);
+    const originalStackFrame = { file: 'app/page.jsx', line1: 5, column1: 7, ignored: false };
+    response.end(JSON.stringify([{ status: 'fulfilled', value: { originalStackFrame } }]));
+  }).listen(0, '127.0.0.1');
+  await once(next, 'listening');
+  const { port } = next.address() as AddressInfo;
+  const file = 'about://React/Server/webpack-internal:///(rsc)/./app/page.jsx?3';
+  expect(await findSource(`http://localhost:${port}/cakes`, `${file}:33:270`)).toBe('app/page.jsx:5:7');
+  const frame = expect.objectContaining({ file, line1: 33, column1: 270 });
+  expect(asked).toEqual([['/__nextjs_original-stack-frames', frame]]);
+  expect(await findSource('http://shop.example/', `${file}:33:270`)).toBeNull();
+  next.close();
 });
 
 test('a script comes only with a page, and only for a nonce that is one', async () => {

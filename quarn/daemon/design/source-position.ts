@@ -1,11 +1,14 @@
 import { SourceMap } from 'node:module';
 import { fileURLToPath } from 'node:url';
+import { parseJson, recordOf, textOf } from '@/common/daemon/json.pure';
 import { isLoopbackHost } from '@/common/text/web-address.pure';
 import { readHttp } from '@/system/http-read';
 
 const TIME_LIMIT_MS = 2_000;
 /** A development build sends its libraries along. */
 const MOST_CHARS = 50_000_000;
+/** How React names places in scripts that ran on the server. */
+const ON_SERVER = 'about://React/';
 const MAP_MARK = '//# sourceMappingURL=';
 
 /**
@@ -15,6 +18,7 @@ const MAP_MARK = '//# sourceMappingURL=';
 export async function findSource(url: string, built: string): Promise<string | null> {
   const [, script = '', line, column] = /^(.+):(\d+):(\d+)$/.exec(built) ?? [];
   if (!URL.canParse(script) || !URL.canParse(url)) return null;
+  if (script.startsWith(ON_SERVER)) return askNext(new URL(url), script, Number(line), Number(column));
   const address = new URL(script);
   const { origin } = address;
   // The page says it, and pages may say anything.
@@ -30,6 +34,34 @@ export async function findSource(url: string, built: string): Promise<string | n
   } catch {
     return null;
   }
+}
+
+/** Only the server itself can read the scripts that it ran. */
+async function askNext(app: URL, file: string, line: number, column: number): Promise<string | null> {
+  if (!isLoopbackHost(app.hostname)) return null;
+  // Next 15 and 16 have different names for the same.
+  const frame = {
+    file,
+    methodName: '',
+    arguments: [],
+    line1: line,
+    column1: column,
+    lineNumber: line,
+    column,
+  };
+  const answer = await readHttp(new URL('/__nextjs_original-stack-frames', app).href, {
+    method: 'POST',
+    body: JSON.stringify({ frames: [frame], isServer: true, isEdgeServer: false, isAppDirectory: true }),
+    timeoutMs: TIME_LIMIT_MS,
+    redirect: 'error',
+  });
+  const said = answer.answered && answer.status === 200 ? parseJson(answer.body) : null;
+  const first: unknown = Array.isArray(said) ? said[0] : null;
+  const found = recordOf(recordOf(recordOf(first).value).originalStackFrame);
+  const path = textOf(found.file);
+  const at = [found.line1 ?? found.lineNumber, found.column1 ?? found.column];
+  if (!path || path.includes('node_modules/') || !at.every(Number.isInteger)) return null;
+  return [path, ...at].join(':');
 }
 
 async function read({ href }: URL): Promise<string> {

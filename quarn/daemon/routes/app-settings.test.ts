@@ -1,4 +1,5 @@
 import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
@@ -94,6 +95,11 @@ test('an app starts in its own folder with its settings, and again when they cha
   expect((await daemon.remove(`${at}&key=NONE`)).body.data).toEqual({ removedFrom: [], restarted: false });
 
   await daemon.remove(`/v1/dev-server?webAppId=${webAppId}`);
+  expect((await look()).server).toBe(null);
+  // An agent that starts it by itself does so on the app's port.
+  const byAgent = createServer().listen(server.port);
+  expect((await look()).server).toMatchObject({ adopted: true, port: server.port, cwd: folder });
+  await new Promise((done) => byAgent.close(done));
   expect((await look()).server).toBe(null);
   const removed = (await daemon.remove(`${at}&key=GREETING`)).body.data;
   expect(removed).toEqual({ removedFrom: ['.env.local', '.env.development.local'], restarted: false });

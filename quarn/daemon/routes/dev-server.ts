@@ -4,6 +4,7 @@ import { firstText } from '@/common/daemon/json.pure';
 import {
   devServerOutput,
   expectedAppPort,
+  findAgentServer,
   getDevServer,
   getLiveDevServer,
   hasTunnelDependency,
@@ -43,7 +44,7 @@ export const handleDevServer: RouteHandler = async (request, response, context) 
   if (webAppId && !(await passAppHere(response, context, webAppId))) return true;
 
   if (method === 'GET') {
-    sendData(response, await look(webAppId, query.get('url')));
+    sendData(response, await look(context, webAppId, query.get('url')));
   } else if (method === 'DELETE') {
     await stopDevServer(webAppId!);
     sendData(response, { stopped: true });
@@ -57,14 +58,22 @@ export const handleDevServer: RouteHandler = async (request, response, context) 
 };
 
 /** Asked every few seconds while a preview is open. */
-async function look(webAppId: string | undefined, url: string | null) {
+async function look(context: RouteContext, webAppId: string | undefined, url: string | null) {
   return {
-    server: webAppId ? await getLiveDevServer(webAppId) : null,
+    server: webAppId ? await liveServer(context, webAppId) : null,
     output: webAppId ? devServerOutput(webAppId) : '',
     ended: webAppId ? lastEnd(webAppId) : null,
     ...(url && { urlLive: await urlLive(url) }),
     ...(webAppId && { expectedPort: expectedAppPort(webAppId) }),
   };
+}
+
+async function liveServer(context: RouteContext, webAppId: string) {
+  const describe = async () => {
+    const cwd = await resolveAppFolder(context, webAppId);
+    return cwd ? { webAppId, cwd, kind: (await readApp(context, webAppId))?.type ?? 'web' } : undefined;
+  };
+  return (await getLiveDevServer(webAppId)) ?? findAgentServer(webAppId, describe);
 }
 
 async function start(
