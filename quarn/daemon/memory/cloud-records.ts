@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { RecordPage } from '@/common/memory/records';
-import { getUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { CloudRefusal, getUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
 /**
  * How the stores of this folder speak with the cloud, which keeps the records. A record that isn't there is an answer;
@@ -28,14 +28,15 @@ export async function askCloud(
   const result = await getUpstream().call(request);
   if (result.ok) return { data: result.data };
   if (mayBeGone && result.status === 404) return undefined;
-  throw new Error(result.errorMessage || failed(task, result.status));
+  throw new CloudRefusal(result, failed(task, result.status));
 }
 
 /** For what must answer with a record. */
 export async function createInCloud(task: string, request: UpstreamRequest): Promise<CloudRow> {
   const result = await getUpstream().call({ method: 'POST', ...request });
   if (result.ok && isRecord(result.data)) return result.data;
-  throw new Error(result.errorMessage || failed(task, result.status));
+  if (!result.ok) throw new CloudRefusal(result, failed(task, result.status));
+  throw new Error(failed(task, result.status));
 }
 
 const failed = (task: string, status: number) => `Could not ${task} (upstream ${status}).`;

@@ -60,7 +60,7 @@ test('a document written as markdown opens in the editor and lies in the project
   expect((await daemon.patch(at, { markdown: 'Shipped' })).body.data.contentJson).toContain('Shipped');
   // Agents read the file: it never says more than the document.
   cloud.faults.add({ method: 'PATCH', path: `*/documents/${id}`, status: 503, times: 1 });
-  expect((await daemon.patch(at, { markdown: 'Lost' })).status).toBe(500);
+  expect((await daemon.patch(at, { markdown: 'Lost' })).status).toBe(503);
   expect(mirror(filePath)).toBe('Shipped');
 
   for (const call of [daemon.get, daemon.patch, daemon.remove]) {

@@ -10,7 +10,7 @@ import { redact } from './redact.pure';
 import { sendError, sendJson } from './respond';
 import { resolveRouteRunContext } from './run-context.pure';
 import type { DaemonHooks, OrgLookup, QuarnHostContext, RouteContext, RouteHandler } from './types';
-import type { Upstream } from './upstream';
+import { CloudRefusal, type Upstream } from './upstream';
 
 const SERVICE_NAME = 'brimlet-quarn-daemon';
 /**
@@ -105,7 +105,8 @@ function failRoute(response: ServerResponse, error: unknown): void {
     return;
   }
   const message = redact(messageOf(error));
-  sendError(response, 'internal', `Internal daemon error${message && `: ${message}`}`, 500);
+  if (error instanceof CloudRefusal) sendError(response, error.errorCode, message, error.status);
+  else sendError(response, 'internal', `Internal daemon error${message && `: ${message}`}`, 500);
 }
 
 const describe = (error: unknown) =>

@@ -48,6 +48,20 @@ export type UpstreamResult<T = unknown> =
 export type UpstreamStreamResult =
   { ok: true; body: Dispatcher.ResponseData['body'] } | { ok: false; status: number; message: string };
 
+/** What the cloud refused, for stores that throw: whoever asked gets its answer with its status and words. */
+export class CloudRefusal extends Error {
+  readonly status: number;
+  readonly errorCode: QuarnErrorCode;
+
+  constructor({ status, errorCode, errorMessage }: UpstreamFailure, words: string) {
+    super(errorMessage || words);
+    this.status = status;
+    this.errorCode = errorCode;
+  }
+}
+
+type UpstreamFailure = Extract<UpstreamResult, { ok: false }>;
+
 /** The part of the client that routes and stores use; tests hand in their own. */
 export type Upstream = Pick<UpstreamClient, 'call' | 'callAbsolute' | 'stream'>;
 export type UpstreamLike = Pick<UpstreamClient, 'call'> & Partial<Pick<UpstreamClient, 'account'>>;

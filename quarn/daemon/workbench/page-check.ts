@@ -188,18 +188,28 @@ export async function photographPages(
   const without = (error: string) => addresses.map(() => ({ error }));
   const open = daemonPorts().openPageWindow;
   if (!open) return without(NO_DESKTOP);
-  let page: PageWindow;
+  let page: PageWindow | undefined;
   try {
     page = open(size);
   } catch (error) {
     return without((error as Error).message);
   }
+  const shots: PageShot[] = [];
   try {
-    const shots: PageShot[] = [];
-    for (const address of addresses) shots.push(await photographPage(page, address, width));
+    for (const address of addresses) {
+      page ??= open(size);
+      const shot = await photographPage(page, address, width);
+      shots.push(shot);
+      if ('png' in shot) continue;
+      // A page that loops for ever holds its window, and would take the pictures of all that follow.
+      page.close();
+      page = undefined;
+    }
     return shots;
+  } catch (error) {
+    return addresses.map((_, i) => shots[i] ?? { error: (error as Error).message });
   } finally {
-    page.close();
+    page?.close();
   }
 }
 
