@@ -44,7 +44,7 @@ const reportTable = ({ title, columns, rows, notes }: ReportDetail) =>
 export const evidence: Group = {
   name: 'evidence',
   about: 'what the owner looks at in an app: its reports, a walk through its pages, calls of its API',
-  guide: `Three kinds of files in an app's folder show the owner what your work is worth. Write the one that fits; the commands tell
+  guide: `Four kinds of files in an app's folder show the owner what your work is worth. Write the one that fits; the commands tell
 how the owner will see it, and what is wrong with it.
 
 reports/<name>.json   the figures behind an analysis, as a table and a chart. Scripts write it themselves:
@@ -57,7 +57,11 @@ walkthrough.json      the main way through an app with pages, at most 12 of them
 
 api/requests.json     the few calls that show what a service does, for the owner to run:
   [{"name": "Latest orders", "method": "GET", "path": "/orders?limit=2", "note": "Two of them, newest first"}]
-  Never a credential: that comes from the app's settings.`,
+  Never a credential: that comes from the app's settings.
+
+agent/replays/<name>.json   of an app that is an agent: a message from one of its channels, for the owner to send again:
+  {"channelId": "line", "note": "Asks for a refund", "body": {"events": [{"type": "message", "message": {"type": "text", "text": "My cake is broken"}}]}}
+  The body is what that service sends. Nobody's real name or number belongs in it.`,
   commands: [
     command<ReportDetail>({
       usage: 'report write <title...>',

@@ -86,7 +86,7 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
             className="whitespace-pre-wrap"
             reason={
               problem.label
-                ? `${app.name} can’t answer on ${problem.label} yet.\n${HAS_NO_TOOLS.test(problem.text) ? 'It isn’t set up as an agent so far. Your agent can do both.' : problem.text}`
+                ? `${app.name} can’t answer on ${problem.label} yet.\n${HAS_NO_TOOLS.test(problem.text) ? 'It isn’t set up as an agent so far. Ask Brimlet to do that, then add the channel again.' : problem.text}`
                 : problem.text
             }
           />

@@ -43,7 +43,7 @@ export function AppThumb({
       style={{ background: appTypeMeta(type, framework).accent.tint }}
     >
       {image || live ? (
-        <Screen phone={type === 'mobile'}>
+        <Screen type={type}>
           {image ? (
             // biome-ignore lint/performance/noImgElement: it lies wherever the app was photographed
             <img src={image} alt="" className="size-full object-cover object-top" />
@@ -84,7 +84,10 @@ function useFramable(address: string | null | undefined): string | null {
   return address && allowed === address ? address : null;
 }
 
-function Screen({ phone, children }: { phone: boolean; children: ReactNode }) {
+/** A phone's app stands in a phone, a desktop's in a window, a page alone. */
+function Screen({ type, children }: { type?: string | null; children: ReactNode }) {
+  if (type === 'desktop') return <MacWindowFrame>{children}</MacWindowFrame>;
+  const phone = type === 'mobile';
   return (
     <div
       className={cn(
@@ -96,6 +99,18 @@ function Screen({ phone, children }: { phone: boolean; children: ReactNode }) {
     </div>
   );
 }
+
+/** A window's title bar with its three buttons, small enough for a picture. */
+const MacWindowFrame = ({ children }: { children: ReactNode }) => (
+  <div className="flex h-[86%] w-[92%] flex-col overflow-hidden rounded-md border border-black/20 bg-white shadow-sm">
+    <div aria-hidden="true" className="flex h-2.5 shrink-0 items-center gap-0.75 bg-[#e8e8e8] px-1.5">
+      <span className="size-1 rounded-full bg-[#ff5f57]" />
+      <span className="size-1 rounded-full bg-[#febc2e]" />
+      <span className="size-1 rounded-full bg-[#28c840]" />
+    </div>
+    <div className="min-h-0 flex-1 overflow-hidden">{children}</div>
+  </div>
+);
 
 /** What a browser window, or a phone, shows; drawn smaller. */
 const BROWSER = { width: 1280, height: 800 };
