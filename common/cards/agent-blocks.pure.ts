@@ -134,17 +134,44 @@ export const cardBodies = (text: string) => blocks(text, fence(FENCE_TAGS.card))
 /** The body of every ask block, in text order. */
 export const askBodies = (text: string) => blocks(text, fence(FENCE_TAGS.ask)).map((block) => block.body);
 
-export function parseAgentCards(text: string | null | undefined): AgentCard[] {
-  if (!text) return [];
+/** A block as it stands in a text; nothing was read from one that makes no sense. */
+interface ReadBlock<T> {
+  body: string;
+  read: T | null;
+}
+
+/** Everything that stands in blocks, and the text without them. Questions are looked for behind the cards. */
+export function readBlocks(text: string): {
+  cards: ReadBlock<AgentCard>[];
+  asks: ReadBlock<AgentAsk>[];
+  rest: string;
+} {
+  const withoutCards = stripAgentCards(text);
+  return { cards: readCards(text), asks: readAsks(withoutCards), rest: stripAgentAsks(withoutCards) };
+}
+
+function readCards(text: string): ReadBlock<AgentCard>[] {
   const found = hasFences(text)
     ? blocks(text, fence(FENCE_TAGS.card))
     : blocks(text, BARE_LINE).filter((block) => isCardLine(block.body));
-  return found.flatMap((block) => {
-    const fields = parseRecord(block.body);
+  return found.map(({ whole, body }) => {
+    const fields = parseRecord(body);
     const card = fields && readCard(fields);
-    return card ? [{ id: `card_${blockHash(block.whole)}`, ...card }] : [];
+    return { body, read: card ? { id: `card_${blockHash(whole)}`, ...card } : null };
   });
 }
+
+function readAsks(text: string): ReadBlock<AgentAsk>[] {
+  if (!hasFences(text)) return [];
+  return blocks(text, fence(FENCE_TAGS.ask)).map(({ whole, body }) => {
+    const fields = parseRecord(body);
+    const ask = fields && readAsk(fields);
+    return { body, read: ask ? { id: `ask_${blockHash(whole)}`, ...ask } : null };
+  });
+}
+
+export const parseAgentCards = (text: string | null | undefined): AgentCard[] =>
+  readCards(text ?? '').flatMap(({ read }) => read ?? []);
 
 /** The text without its card blocks, also those that were no valid card. */
 export function stripAgentCards(text: string | null | undefined): string {
@@ -156,14 +183,8 @@ export function stripAgentCards(text: string | null | undefined): string {
   );
 }
 
-export function parseAgentAsks(text: string | null | undefined): AgentAsk[] {
-  if (!text || !hasFences(text)) return [];
-  return blocks(text, fence(FENCE_TAGS.ask)).flatMap((block) => {
-    const fields = parseRecord(block.body);
-    const ask = fields && readAsk(fields);
-    return ask ? [{ id: `ask_${blockHash(block.whole)}`, ...ask }] : [];
-  });
-}
+export const parseAgentAsks = (text: string | null | undefined): AgentAsk[] =>
+  readAsks(text ?? '').flatMap(({ read }) => read ?? []);
 
 export function stripAgentAsks(text: string | null | undefined): string {
   if (!text) return '';

@@ -28,29 +28,35 @@ export const containsAsk = (content: string | null | undefined) => askBodies(con
  */
 export function requestNoticeFor(message: { role: string; content?: string | null }): RequestNotice | null {
   if (message.role !== 'assistant' || !message.content) return null;
-
   const [ask] = askBodies(message.content);
-  if (ask !== undefined) {
-    const request = parseRecord(ask) ?? {};
-    const kind = firstText(request.kind, request.type)?.toLowerCase() ?? '';
-    return {
-      title: (Object.hasOwn(NOTICE_TITLES, kind) && NOTICE_TITLES[kind]) || 'The team has a request',
-      body: compact(firstText(request.title, request.question, request.message, request.why)),
-    };
-  }
-
+  if (ask !== undefined) return noticeOfAsk(ask);
   for (const body of cardBodies(message.content)) {
-    const card = parseRecord(body);
-    if (!card || firstText(card.kind)?.toLowerCase() !== 'options') continue;
-    const choices = Array.isArray(card.choices) ? card.choices : card.options;
-    if (Array.isArray(choices) && choices.length > 0) {
-      return {
-        title: 'The team needs your choice',
-        body: compact(firstText(card.title, card.name, card.summary)),
-      };
-    }
+    const notice = noticeOfOptions(body);
+    if (notice) return notice;
   }
   return null;
+}
+
+/** A block that asks is a request whatever stands in it. */
+export function noticeOfAsk(body: string): RequestNotice {
+  const request = parseRecord(body) ?? {};
+  const kind = firstText(request.kind, request.type)?.toLowerCase() ?? '';
+  return {
+    title: (Object.hasOwn(NOTICE_TITLES, kind) && NOTICE_TITLES[kind]) || 'The team has a request',
+    body: compact(firstText(request.title, request.question, request.message, request.why)),
+  };
+}
+
+/** A card asks only when it offers something to choose from. */
+export function noticeOfOptions(body: string): RequestNotice | null {
+  const card = parseRecord(body);
+  if (!card || firstText(card.kind)?.toLowerCase() !== 'options') return null;
+  const choices = Array.isArray(card.choices) ? card.choices : card.options;
+  if (!Array.isArray(choices) || choices.length === 0) return null;
+  return {
+    title: 'The team needs your choice',
+    body: compact(firstText(card.title, card.name, card.summary)),
+  };
 }
 
 /** How the message is stored, so that a board knows of the question without reading every message. */

@@ -1,4 +1,5 @@
-import { type AgentAsk, parseAgentAsks, stripAgentCards } from '@/common/cards/agent-blocks.pure';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { type AgentText, readAgentText } from '@/common/cards/agent-text.pure';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import type { ConversationMessage } from './conversation-records';
@@ -32,17 +33,21 @@ export interface AskInMessage {
   ask: AgentAsk;
 }
 
-const read = new WeakMap<ConversationMessage, AskInMessage[]>();
+const read = new WeakMap<ConversationMessage, AgentText>();
 
-/** The questions in a message. Read once: long talks are gone through again with everything that happens. */
-export function asksIn(message: ConversationMessage): AskInMessage[] {
-  let asks = read.get(message);
-  if (!asks) {
-    asks = parseAgentAsks(stripAgentCards(message.content)).map((ask) => ({ messageId: message.id, ask }));
-    read.set(message, asks);
+/** A message taken apart. Once each: long talks are gone through again with everything that happens. */
+export function textOf(message: ConversationMessage): AgentText {
+  let text = read.get(message);
+  if (!text) {
+    text = readAgentText(message.content);
+    read.set(message, text);
   }
-  return asks;
+  return text;
 }
+
+/** The questions in a message. */
+export const asksIn = (message: ConversationMessage): AskInMessage[] =>
+  textOf(message).asks.map((ask) => ({ messageId: message.id, ask }));
 
 export interface Question extends AskInMessage {
   /** The step of the plan that it was asked for; null in the talk itself. */

@@ -32,6 +32,8 @@ export interface AiTaskRequest {
   primaryTaskId?: string;
   /** The bridge of this computer, for tasks that run in the cloud. */
   deviceId?: string | null;
+  /** The folder of this computer that the thread is about, where it isn't the project's own. */
+  directory?: string | null;
 }
 
 const present = (fields: Record<string, string | undefined | null>) =>
@@ -39,7 +41,7 @@ const present = (fields: Record<string, string | undefined | null>) =>
 
 /** The record of a task. What a local agent does for it is only written down there. */
 export function aiTaskRecord(request: AiTaskRequest): Record<string, unknown> {
-  const { projectId, prompt, model, files = [], metadata = {}, primaryTaskId, deviceId } = request;
+  const { projectId, prompt, model, files = [], metadata = {}, primaryTaskId, deviceId, directory } = request;
   const agent = localAgentIdFromModel(model);
   const own = agent
     ? {
@@ -68,6 +70,8 @@ export function aiTaskRecord(request: AiTaskRequest): Record<string, unknown> {
     task: prompt,
     is_primary: !primaryTaskId,
     ...present({ primary_task_id: primaryTaskId }),
+    // What follows on a task is about the same folder.
+    ...(directory && !primaryTaskId && { is_collab: true, directory }),
     ...(files.length > 0 && { files: withoutPaths(files) }),
     ...own,
   };

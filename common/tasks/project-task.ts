@@ -1,5 +1,4 @@
-import { stripAgentAsks, stripAgentCards } from '@/common/cards/agent-blocks.pure';
-import { parseNextSteps } from '@/common/cards/next-steps.pure';
+import { readAgentText } from '@/common/cards/agent-text.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readTaskWork, type TaskWork, workOfStep } from './task-work';
 
@@ -109,8 +108,7 @@ const rows = (row: Row, name: string) => {
 };
 
 /** An agent's last words as people and other agents read them; the cards and questions in them show in its messages. */
-const inProse = (reply: string | null) =>
-  parseNextSteps(stripAgentAsks(stripAgentCards(reply))).body.trim() || null;
+const inProse = (reply: string | null) => readAgentText(reply).words || null;
 
 /** A row of the backend, whose keys come in either spelling; nothing for what has no id. */
 export function readProjectTask(row: unknown): ProjectTask | undefined {

@@ -89,6 +89,19 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
     when: 'late',
   });
   agents.turn('claude', [say('I begin.'), hang()], { when: 'slowly' });
+  const block = (tag: string, body: object) => `\`\`\`brimlet-${tag}\n${JSON.stringify(body)}\n\`\`\``;
+  const reply = [
+    'The **shop** needs you.',
+    block('card', { kind: 'result', title: 'Half of the shop', verdict: 'partial' }),
+    block('ask', { kind: 'create_app', title: 'Add the shop', appType: 'web', appName: 'Shop' }),
+    block('ask', { kind: 'choice', title: 'Which colour?', choices: ['Red', 'Blue'] }),
+    block('ask', { kind: 'secret', key: 'PAY_KEY', why: 'To take payments.' }),
+    'NEXT: Open it\nNEXT: Print the prices',
+  ].join('\n\n');
+  agents.turn('claude', [say(reply)], { when: 'Sell it' });
+  agents.turn('claude', [say('I go on.')], { when: 'is there now' });
+  agents.turn('claude', [say('All is set.\n\nNEXT: Print the prices')], { when: 'PAY_KEY is set' });
+  agents.turn('claude', [say('Printed.')], { when: 'Print the prices' });
 
   await app.signIn('ada@example.com');
   await page.getByRole('button', { name: 'Skip for now' }).click();
@@ -107,6 +120,25 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await page.getByText('Both letters are written.').waitFor();
   await page.getByText('Not confirmed').waitFor();
   await page.getByText('1 file changed').waitFor();
+
+  const log = page.getByRole('log');
+  await more.fill('Sell it');
+  await more.press('Enter');
+  await log.getByText('Which colour?').waitFor();
+  await app.screenshot('cloud-reply');
+  await log.getByRole('button', { name: 'Add the app' }).click();
+  await log.getByText('I go on.').waitFor();
+  await log.getByRole('radio', { name: 'Red' }).click();
+  await log.getByRole('button', { name: 'Next' }).click();
+  await log.getByRole('textbox', { name: 'PAY_KEY' }).fill('sk_test');
+  await log.getByRole('button', { name: 'Send answer' }).click();
+  await log.getByText('All is set.').waitFor();
+  await log.getByRole('button', { name: 'Print the prices' }).last().click();
+  await page.getByRole('button', { name: 'Send it' }).click();
+  await log.getByText('Printed.').waitFor();
+  expect(await log.innerText()).not.toMatch(/```|"kind"|sk_test|NEXT:/);
+  expect(agents.calls('claude').some(({ prompt }) => prompt.includes('sk_test'))).toBe(false);
+  await app.screenshot('cloud-answered');
 
   await more.fill('Now slowly');
   await more.press('Enter');

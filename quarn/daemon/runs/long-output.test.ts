@@ -7,6 +7,7 @@ import {
   stripAgentAsks,
   stripAgentCards,
 } from '@/common/cards/agent-blocks.pure';
+import { readAgentText } from '@/common/cards/agent-text.pure';
 import { requestNoticeFor } from '@/common/cards/message-type.pure';
 import { nextStepLabel, parseNextSteps } from '@/common/cards/next-steps.pure';
 import { localArtifactPath } from '@/common/files/path-text.pure';
@@ -28,7 +29,6 @@ import { parseReadOutput } from '@/src/components/conversation/steps/step-files.
 import { displayStepTitle, readStep } from '@/src/components/conversation/steps/step-reading.pure';
 import { formatStepResults } from '@/src/components/conversation/steps/step-results.pure';
 import { extractLinks } from '@/src/components/conversation/thread/link-extraction.pure';
-import { noteText } from '@/src/components/conversation/thread/turns.pure';
 import { cpuTime } from '@/test/cpu-time';
 import { readUnfurl } from './link-card.pure';
 import { errorCardBlock } from './run-errors.pure';
@@ -100,7 +100,7 @@ test.each<[string, (text: string) => unknown]>([
     ],
   ],
   ['terminals', clean],
-  ['messages', (text) => [isTangled(text), tidyMarkdown(text), noteText(text), extractLinks(text)]],
+  ['messages', (text) => [isTangled(text), tidyMarkdown(text), readAgentText(text), extractLinks(text)]],
   ['steps', (text) => readStep({ input: { command: text }, output: { stdout: text }, error: text })],
   ['steps that edit', (command) => displayStepTitle({ title: 'Edit text in a file', input: { command } })],
   ['steps of Brimlet', (text) => readBrimletStep(`brimlet ${text}`, text)],

@@ -1,6 +1,6 @@
 'use client';
 
-import type { ReactNode } from 'react';
+import { type ReactNode, useMemo } from 'react';
 import {
   formatModelName,
   getProviderImageFromGatewayModelId,
@@ -22,6 +22,7 @@ import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit'
 import { AiTaskComposer, type AiTaskComposerProps } from './ai-task-composer';
 import { AiTaskEntry, type AiTaskEntryProps, isLive, type TaskRecords } from './ai-task-entry';
 import { modelOfTask } from './start-ai-task';
+import { TaskTalk } from './task-talk';
 
 export interface AIAgentTaskViewProps
   extends Omit<AiTaskEntryProps, 'requests'>,
@@ -74,6 +75,7 @@ export function AIAgentTaskView({
     task,
     followUpTasks.map((followUp) => followUp.task),
   );
+  const entries = useMemo(() => [{ task, steps }, ...followUpTasks], [task, steps, followUpTasks]);
   const records = (entry: TaskRecords): ReactNode => (
     <AiTaskEntry
       key={entry.task.id}
@@ -105,9 +107,11 @@ export function AIAgentTaskView({
       <Conversation label="What happened">
         <ConversationContent className="space-y-8 pt-6">
           <KeepsState>
-            {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
-            {stepsError ? <ErrorNote reason={stepsError} /> : null}
-            {followUpTasks.map(records)}
+            <TaskTalk entries={entries} onSent={() => onAnswered?.()}>
+              {isLoadingSteps ? <Spinner label="Loading..." /> : records({ task, steps, artifacts })}
+              {stepsError ? <ErrorNote reason={stepsError} /> : null}
+              {followUpTasks.map(records)}
+            </TaskTalk>
           </KeepsState>
           {isLoadingFollowUps && !isLive(task) ? <Spinner label="Loading updates..." /> : null}
         </ConversationContent>
@@ -118,6 +122,7 @@ export function AIAgentTaskView({
           <AiTaskComposer
             taskId={task.id}
             projectId={task.project_id}
+            directory={task.directory}
             running={live}
             usualModel={modelOfTask(followUpTasks.at(-1)?.task ?? task)}
             {...composer}

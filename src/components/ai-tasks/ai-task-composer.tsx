@@ -5,8 +5,7 @@ import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { type AttachedFile, withoutPaths } from '@/common/tasks/ai-task-record.pure';
-import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
+import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
@@ -19,7 +18,7 @@ import { ErrorNote } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
-import { promptOf, startAiTask } from './start-ai-task';
+import { promptOf, requestTask } from './start-ai-task';
 
 const LONGEST = 10_000;
 
@@ -27,6 +26,8 @@ export interface AiTaskComposerProps {
   /** The first task of the thread; without one, what is sent begins a thread. */
   taskId?: string;
   projectId: string;
+  /** The folder that the thread is about, where it isn't the project's own. */
+  directory?: string | null;
   running?: boolean;
   /** What the thread runs on; without one the team's own choice. */
   usualModel?: string | null;
@@ -41,6 +42,7 @@ export interface AiTaskComposerProps {
 export function AiTaskComposer({
   taskId,
   projectId,
+  directory,
   running = false,
   usualModel,
   onSubtaskCreated,
@@ -59,39 +61,17 @@ export function AiTaskComposer({
 
   const upload = useUpload('subtask_file', 'Failed to upload');
 
-  const start = async (text: string, files: AttachedFile[], model: string): Promise<AiAgentTask> => {
-    const written = promptOf(text, tags);
-    if (employeeAiAgentId) {
-      const task = await sendEmployeeAiAgentMessage({
-        content: written.prompt,
-        user_id: userId,
-        agent_type: 'employee',
-        env,
-        employee_ai_agent_id: employeeAiAgentId,
-        primary_task_id: taskId,
-        files: withoutPaths(files),
-      });
-      return task as unknown as AiAgentTask;
-    }
+  const start = (text: string, files: AttachedFile[], model: string): Promise<AiAgentTask> => {
     const request = {
-      ...written,
+      ...promptOf(text, tags),
       projectId,
       model,
       files,
       primaryTaskId: taskId,
+      directory,
       ...(!taskId && { deviceId: bridge?.deviceId }),
     };
-    let created: AiAgentTask | undefined;
-    try {
-      return await startAiTask(call, request, (task) => {
-        created = task;
-      });
-    } catch (failure) {
-      if (!created) throw failure;
-      // The task stands, and says itself that nobody works on it yet.
-      toast.error((failure as Error).message);
-      return created;
-    }
+    return requestTask(call, request, employeeAiAgentId ? { id: employeeAiAgentId, userId, env } : undefined);
   };
 
   const send = async ({ text, files }: { text: string; files: UploadedFile[] }) => {

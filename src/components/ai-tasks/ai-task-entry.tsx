@@ -2,6 +2,7 @@
 
 import { Paperclip } from 'lucide-react';
 import { useMemo, useState } from 'react';
+import { readAgentText } from '@/common/cards/agent-text.pure';
 import { type AiRequest, toAgentAsk } from '@/common/cards/ai-request';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
@@ -13,6 +14,7 @@ import {
   type AiRequestCardProps,
 } from '@/src/components/conversation/questions/requests/ai-request-card';
 import { AskCreateAppCard } from '@/src/components/conversation/thread/ask-create-app-card';
+import { MessageText } from '@/src/components/conversation/thread/message-text';
 import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
 import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
 import { LocalArtifactGrid } from '@/src/components/folders/local-artifact-card';
@@ -21,6 +23,7 @@ import { AiTaskSteps } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
+import { isSaid } from './task-talk';
 import { WorkflowNodeCard } from './workflow-node-card';
 
 export interface TaskRecords {
@@ -64,7 +67,11 @@ export function AiTaskEntry({
     <section aria-label={taskTitle(task)} className="space-y-4">
       {task.workflow_execution_id ? <WorkflowNodeCard executionId={task.workflow_execution_id} /> : null}
       <div className="space-y-2 rounded-lg bg-muted px-4 py-3">
-        <SentPrompt content={task.task} icons={task.metadata?.inline_icons} />
+        {task.metadata?.ask_replies ? (
+          <MessageText byAgent={false} content={task.task} />
+        ) : (
+          <SentPrompt content={task.task} icons={task.metadata?.inline_icons} />
+        )}
         <GivenFiles task={task} onOpen={onOpenArtifact} />
       </div>
       <AiTaskSteps task={task} steps={steps} settled={!isLive(task)} onAnswered={onAnswered} />
@@ -123,11 +130,16 @@ function AskedApp({
   );
 }
 
+const tellsOfError = ({ description }: TaskStep) =>
+  readAgentText(description).cards.some(({ kind }) => kind === 'error');
+
 /** Where a task stands, as far as its steps don't show it. */
 function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
   const { status, error_message: reason } = task;
   switch (status) {
     case 'failed':
+      // Brimlet puts why a turn couldn't start onto a card, too.
+      if (steps.some((step) => isSaid(step) && tellsOfError(step))) return null;
       return <ErrorNote reason={reason || 'The task failed, and nothing says why.'} />;
     case 'cancelled':
       return <p className="text-muted-foreground">Stopped</p>;

@@ -4,10 +4,10 @@ import { useState } from 'react';
 import { initialsFor, plural } from '@/common/text/title-case.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
-import { MarkdownView } from '@/src/components/common/markdown-view';
 import { cardOf, isWaitingCard } from '@/src/components/conversation/cards/genui-renderer';
 import { Button, cn, StatusDot } from '@/src/components/kit';
 import { AiAgentTaskChatStep } from './cloud-step-row';
+import { isSaid, SaidStep } from './task-talk';
 
 export interface StepGroup {
   agent: string | null;
@@ -25,10 +25,6 @@ export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
   }
   return groups;
 }
-
-/** AI tasks have no messages: what an agent says is a step too. */
-const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
-  type === 'ai-message' && Boolean(description?.trim());
 
 /** What this app notes down after a run: without a failed check the list of what was made tells it better. */
 export const isNote = ({ metadata, status }: Pick<TaskStep, 'metadata' | 'status'>) =>
@@ -118,7 +114,7 @@ function AgentSteps({ name, icon, steps, settled, onAnswered }: StepsProps & { n
           {block.map((step) =>
             isSaid(step) ? (
               <li key={step.id} className="px-2 py-1.5">
-                <MarkdownView compact isAssistantContent content={step.description!} />
+                <SaidStep step={step} />
               </li>
             ) : (
               <AiAgentTaskChatStep key={step.id} step={step} onAnswered={onAnswered} />
@@ -126,7 +122,7 @@ function AgentSteps({ name, icon, steps, settled, onAnswered }: StepsProps & { n
           )}
         </ol>
       ))}
-      {closing ? <MarkdownView isAssistantContent content={closing.description!} /> : null}
+      {closing ? <SaidStep isLast step={closing} /> : null}
     </section>
   );
 }

@@ -1,7 +1,14 @@
+import { toast } from 'sonner';
 import { isLocalAgentModel, localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { type ContextTag, formatTagsForPrompt, tagsToMetadata } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
+import {
+  type AiTaskRequest,
+  aiTaskRecord,
+  localTaskRun,
+  withoutPaths,
+} from '@/common/tasks/ai-task-record.pure';
+import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
 import type { SendCall } from '@/src/components/composer/task-send';
@@ -72,10 +79,50 @@ export async function startAiTask(
   onCreated: (task: AiAgentTask) => void = () => {},
 ): Promise<AiAgentTask> {
   const local = isLocalAgentModel(request.model);
-  const cwd = local ? await getOrCreateProjectWorkspacePath(call, request.projectId) : null;
+  const cwd = local
+    ? request.directory || (await getOrCreateProjectWorkspacePath(call, request.projectId))
+    : null;
   if (local && !cwd) throw new Error('Could not set up a local workspace for this project.');
   const task = await createAiTask(request);
   onCreated(task);
   if (cwd) await runTaskLocally(call, task, request, cwd);
   return task;
+}
+
+/** A hosted employee, who does everything in its threads itself. */
+interface Employee {
+  id: string;
+  /** Who writes to it. */
+  userId: string;
+  env?: string;
+}
+
+/** The same from inside a thread. A task that nobody could start stands, and says itself that nobody works on it yet. */
+export async function requestTask(
+  call: SendCall,
+  request: AiTaskRequest,
+  employee?: Employee,
+): Promise<AiAgentTask> {
+  if (employee) {
+    const task = await sendEmployeeAiAgentMessage({
+      content: request.prompt,
+      user_id: employee.userId,
+      agent_type: 'employee',
+      env: employee.env,
+      employee_ai_agent_id: employee.id,
+      primary_task_id: request.primaryTaskId,
+      files: withoutPaths(request.files ?? []),
+    });
+    return task as unknown as AiAgentTask;
+  }
+  let created: AiAgentTask | undefined;
+  try {
+    return await startAiTask(call, request, (task) => {
+      created = task;
+    });
+  } catch (failure) {
+    if (!created) throw failure;
+    toast.error((failure as Error).message);
+    return created;
+  }
 }

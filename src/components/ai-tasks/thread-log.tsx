@@ -6,6 +6,7 @@ import type { useAiTask } from '@/src/components/conversation/use-ai-task';
 import { ErrorNote } from '@/src/components/kit';
 import { AiTaskEntry } from './ai-task-entry';
 import { FilePreviews } from './file-preview-drawer';
+import { TaskTalk } from './task-talk';
 import { useThreadActions } from './use-thread-actions';
 
 /** All that happened in a thread, for a chat beside other work. What it made opens over the page, or `within` a card. */
@@ -25,18 +26,20 @@ export function ThreadLog({
         <Conversation label="What happened">
           <ConversationContent className={className}>
             <KeepsState>
-              {entries.map((entry) => (
-                <AiTaskEntry
-                  key={entry.task.id}
-                  {...entry}
-                  requests={requests.filter((request) => request.task_id === entry.task.id)}
-                  onRespondToRequest={respond}
-                  onCancelRequest={dismiss}
-                  onOpenArtifact={open}
-                  activeArtifactId={activeId}
-                  onAnswered={reload}
-                />
-              ))}
+              <TaskTalk entries={entries} onSent={reload}>
+                {entries.map((entry) => (
+                  <AiTaskEntry
+                    key={entry.task.id}
+                    {...entry}
+                    requests={requests.filter((request) => request.task_id === entry.task.id)}
+                    onRespondToRequest={respond}
+                    onCancelRequest={dismiss}
+                    onOpenArtifact={open}
+                    activeArtifactId={activeId}
+                    onAnswered={reload}
+                  />
+                ))}
+              </TaskTalk>
             </KeepsState>
             {stepsError ? <ErrorNote reason={stepsError.message} onRetry={reload} /> : null}
           </ConversationContent>

@@ -2,13 +2,13 @@
 
 import { Pin, Search } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
+import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import type { ChannelMessage } from '@/src/actions/channel-records';
 import { searchChannel } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { visibleContent } from '@/src/components/conversation/thread/turns.pure';
 import {
   IconButton,
   Input,
@@ -99,7 +99,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
                 <span>· {timeAgo(message.createdAt)}</span>
                 {message.pinnedAt ? <Pin aria-label="Pinned" className="size-3" /> : null}
               </span>
-              <span className="line-clamp-2">{stripMentions(visibleContent(message.content))}</span>
+              <span className="line-clamp-2">{stripMentions(agentTextInBrief(message.content))}</span>
             </button>
           </li>
         ))}

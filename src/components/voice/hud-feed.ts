@@ -1,4 +1,5 @@
 import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
@@ -12,12 +13,17 @@ const textIn = (value: unknown, ...keys: string[]): string => {
   return '';
 };
 
+/** A step in words. What an agent says can hold cards and questions. */
+const saidOrDone = ({ type, description }: TaskStep) =>
+  type === 'ai-message' ? agentTextInBrief(description) : description;
+
 /** What a step came to, in as many words as it left. */
-function resultText({ description, results }: TaskStep): string {
+function resultText(step: TaskStep): string {
+  const { results } = step;
   const found = isRecord(results) && Array.isArray(results.results) ? results.results.slice(0, 5) : [];
   const output = textIn(results, 'output');
   return [
-    description,
+    saidOrDone(step),
     textIn(results, 'content') || textIn(results, 'objective'),
     found.map((entry, index) => `${index + 1}. ${textIn(entry, 'title', 'url')}`).join('\n'),
     output.length > 10 && output,
@@ -90,7 +96,7 @@ export function createHudFeed(show: Show) {
         taskName: task.task || 'Task',
         currentStep: done,
         totalSteps: steps.length,
-        stepDescription: last?.description || last?.name || '',
+        stepDescription: (last && saidOrDone(last)) || last?.name || '',
         status: isOver ? (task.status as 'completed') : 'in_progress',
         agent: resolveTaskAgent(task),
       });

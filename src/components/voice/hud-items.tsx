@@ -133,9 +133,7 @@ function StepResult({ record }: { record: Of<'step_result'> }) {
   return (
     <li className="space-y-1.5 px-1.5 py-1" style={{ animation: 'hud-fade 0.2s' }}>
       <AgentBadge agent={agent} />
-      {stepType === 'ai-message' ? (
-        <p className="line-clamp-6 whitespace-pre-wrap [overflow-wrap:anywhere]">{resultText}</p>
-      ) : stepType ? (
+      {stepType ? (
         <Suspense fallback={<p>{stepName}</p>}>
           <HudStep record={record} onShown={tellLoaded} />
         </Suspense>

@@ -3,6 +3,8 @@
 import { useEffect, useMemo } from 'react';
 import type { TaskStep } from '@/src/actions/task-records';
 import { AiAgentTaskChatStep } from '@/src/components/ai-tasks/cloud-step-row';
+import { isSaid } from '@/src/components/ai-tasks/task-talk';
+import { AgentWordsInBrief } from '@/src/components/conversation/thread/agent-words';
 import type { HudRecord } from './hud-words.pure';
 
 /** A step as the pages of tasks show it. */
@@ -36,6 +38,13 @@ export default function HudStep({
       updated_at: now,
     };
   }, [record]);
+  if (isSaid(step)) {
+    return (
+      <div className="line-clamp-6">
+        <AgentWordsInBrief content={step.description ?? ''} />
+      </div>
+    );
+  }
   return (
     <ol>
       <AiAgentTaskChatStep step={step} />

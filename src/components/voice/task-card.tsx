@@ -8,8 +8,8 @@ import { plural } from '@/common/text/title-case.pure';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { AiTaskSteps, closingWords } from '@/src/components/ai-tasks/ai-task-steps';
 import { isAtHand } from '@/src/components/ai-tasks/cloud-artifact-tile';
-import { MarkdownView } from '@/src/components/common/markdown-view';
 import { SentTags } from '@/src/components/composer/sent-prompt';
+import { AgentWordsInBrief } from '@/src/components/conversation/thread/agent-words';
 import { isWorking } from '@/src/components/conversation/use-ai-task';
 import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
 import { TaskArtifactsDialog } from '@/src/components/files/task-artifacts-dialog';
@@ -74,9 +74,7 @@ export function VoiceTaskCard({ task, steps, artifacts }: VoiceTask) {
           ) : null}
         </div>
       </header>
-      {closing && !open ? (
-        <MarkdownView compact isAssistantContent content={closing.description ?? ''} />
-      ) : null}
+      {closing && !open ? <AgentWordsInBrief content={closing.description ?? ''} /> : null}
       {done.length > 0 ? (
         <Button
           size="xs"

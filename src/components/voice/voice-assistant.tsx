@@ -6,6 +6,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { createPortal } from 'react-dom';
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
+import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import type { AiRequest } from '@/common/cards/ai-request';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { getAiRequestsByProjectId } from '@/src/actions/ai-requests';
@@ -242,7 +243,7 @@ const WORTH_TELLING = ['completed', 'failed', 'waiting_human'];
 
 /** Where a task stands, and what its agent closed with. */
 function outcomeOf(task: VoiceTask['task'], steps: VoiceTask['steps']): string {
-  const answer = closingWords(steps).closing?.description?.slice(0, ANSWER_TOLD);
+  const answer = agentTextInBrief(closingWords(steps).closing?.description).slice(0, ANSWER_TOLD);
   return [describeTaskStatus(task, steps), answer && `Its agent answered: ${answer}`]
     .filter(Boolean)
     .join(' ');

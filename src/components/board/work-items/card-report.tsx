@@ -1,10 +1,10 @@
 'use client';
 
 import { useId } from 'react';
+import { readAgentText } from '@/common/cards/agent-text.pure';
 import type { ConversationMessage } from '@/common/steps/conversation-records';
 import type { WorkItemRow } from '@/common/tasks/work-items.pure';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
-import { visibleContent } from '@/src/components/conversation/thread/turns.pure';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 interface Talk {
@@ -25,7 +25,7 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
   if (!messages) return null;
   const said = messages.findLast(
     ({ role, message_type, content }) =>
-      role !== 'user' && message_type !== 'status' && visibleContent(content),
+      role !== 'user' && message_type !== 'status' && readAgentText(content).words,
   );
   return (
     <section aria-labelledby={heading} className="mt-4">
@@ -34,7 +34,7 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
       </h3>
       <div className="max-h-56 overflow-y-auto rounded-md bg-muted p-3">
         {said ? (
-          <MessageText compact content={visibleContent(said.content)} />
+          <MessageText compact content={readAgentText(said.content).words} />
         ) : (
           <p className="text-muted-foreground">An agent is working on it.</p>
         )}

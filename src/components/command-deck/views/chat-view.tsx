@@ -11,8 +11,8 @@ import {
   useState,
 } from 'react';
 import { toast } from 'sonner';
-import { type AgentAsk, parseAgentAsks } from '@/common/cards/agent-blocks.pure';
-import { parseNextSteps } from '@/common/cards/next-steps.pure';
+import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { agentTextInBrief, readAgentText } from '@/common/cards/agent-text.pure';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { AskReply, ConversationMessage } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
@@ -25,7 +25,6 @@ import { channelTurnPath } from '@/src/components/composer/task-send';
 import { questionFromAsk } from '@/src/components/conversation/questions/ask-questions.pure';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
-import { visibleContent } from '@/src/components/conversation/thread/turns.pure';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import {
   Button,
@@ -189,8 +188,12 @@ function DeckMessageBubble({
 }) {
   const { role, content, agent_role } = message;
   const byUser = role === 'user';
-  const text = byUser ? stripMentions(content) : parseNextSteps(visibleContent(content)).body;
-  const asks = byUser ? [] : parseAgentAsks(content);
+  const asks = byUser ? [] : readAgentText(content).asks;
+  const text = byUser
+    ? stripMentions(content)
+    : asks.length > 0
+      ? readAgentText(content).words
+      : agentTextInBrief(content);
   if (!text.trim() && asks.length === 0) return null;
   return (
     <div className={cn('flex flex-col', byUser ? 'items-end' : 'items-start')}>

@@ -2,26 +2,26 @@
 
 import { ListTree } from 'lucide-react';
 import { memo, type ReactNode, useMemo } from 'react';
-import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
 import { dropAnsweredWaits } from '@/common/cards/agent-blocks.pure';
+import { withoutBlocks } from '@/common/cards/agent-text.pure';
 import { agentCloudIdentityFromMentions } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationMessage } from '@/common/steps/conversation-records';
-import { addresseeOf } from '@/common/steps/talk.pure';
+import { addresseeOf, textOf } from '@/common/steps/talk.pure';
 import type { Runner } from '@/src/components/composer/task-send';
 import { AiTaskCards } from '@/src/components/conversation/cards/task-cards';
 import { TaskWorkLog } from '@/src/components/conversation/steps/task-work-log';
 import { TurnOutcome } from '@/src/components/conversation/steps/turn-outcome';
 import type { WorkNote } from '@/src/components/conversation/steps/work-log.pure';
 import { Button } from '@/src/components/kit';
+import { TurnCards } from './agent-words';
 import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
 import { MessageArtifacts } from './message-artifacts';
-import { AgentOutputCard } from './output-cards';
 import { TaskActivity } from './task-activity';
-import { AsksInText, LiveAsks } from './thread-asks';
+import { AsksInText, LiveAsks, UnclearAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { AnswerRow } from './thread-rows.pure';
 import { TurnRecords } from './turn-records';
-import { cardsOf, carriesPlan, noteText, ranBy, visibleContent } from './turns.pure';
+import { cardsOf, ranBy, unclearIn } from './turns.pure';
 
 /** What the team made of a message: its words, what it produced, how it got there, and what it still needs. */
 export const TurnAnswer = memo(function TurnAnswer({
@@ -42,6 +42,7 @@ export const TurnAnswer = memo(function TurnAnswer({
   }, [row, runsOn, signedByTool]);
   const notes = useMemo(() => turn.narration.flatMap(toNote), [turn]);
   const cards = useMemo(() => dropAnsweredWaits(cardsOf(turn), task ? [task] : []), [turn, task]);
+  const unclear = useMemo(() => unclearIn(turn), [turn]);
   const waits = !live && (decides || pendingAsks.length > 0 || asks.some((ask) => ask.live));
 
   return (
@@ -52,7 +53,7 @@ export const TurnAnswer = memo(function TurnAnswer({
       pinned={pinned}
       onNextStep={thread.onSend}
     >
-      {thread.onShowSubtasks && carriesPlan(turn.outcome?.content) ? (
+      {thread.onShowSubtasks && turn.outcome && textOf(turn.outcome).hasPlan ? (
         <Button variant="outline" size="xs" className="mt-2" onClick={thread.onShowSubtasks}>
           <ListTree aria-hidden="true" />
           See the subtasks
@@ -86,6 +87,7 @@ export const TurnAnswer = memo(function TurnAnswer({
       {tells ? <TaskActivity steps={steps} spoke={Boolean(turn.outcome)} onStop={thread.onStop} /> : null}
       <AiTaskCards steps={steps} />
       <TurnCards cards={cards} />
+      <UnclearAsks notices={unclear} />
       <AsksInText asks={asks} waitForTurn />
       {pendingAsks.length > 0 ? <LiveAsks asks={pendingAsks} sourceMessageId={null} /> : null}
       {decides ? <div className="mt-3">{decision}</div> : null}
@@ -93,23 +95,10 @@ export const TurnAnswer = memo(function TurnAnswer({
   );
 });
 
-export function TurnCards({ cards }: { cards: readonly AgentCard[] }) {
-  const { cwd, onSend, onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab } = useThread();
-  if (cards.length === 0) return null;
-  const pick = onSend && ((choice: CardChoice) => onSend(choice.label));
-  const openers = { onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab };
-  return (
-    <div className="mt-3 space-y-2">
-      {cards.map((card) => (
-        <AgentOutputCard key={card.id} card={card} cwd={cwd} onPickOption={pick} {...openers} />
-      ))}
-    </div>
-  );
-}
-
-function toNote({ id, content, created_at }: ConversationMessage): WorkNote[] {
-  const text = noteText(content);
-  return text ? [{ id, text, at: created_at }] : [];
+/** What was said on the way. What could come next is worth a word only at the end. */
+export function toNote(message: ConversationMessage): WorkNote[] {
+  const { words } = textOf(message);
+  return words ? [{ id: message.id, text: words, at: message.created_at }] : [];
 }
 
 /** What stands in the place of a tool of this computer. */
@@ -131,7 +120,7 @@ function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Runner): ChatM
   const ran = spoken ? ranBy(spoken, runsOn) : to.role ? {} : (runsOn ?? {});
   return {
     id: turn.outcome?.id ?? `${turn.id}:work`,
-    content: visibleContent(turn.outcome?.content),
+    content: turn.outcome ? withoutBlocks(turn.outcome.content) : '',
     createdAt:
       (turn.outcome ?? (live ? turn.prompt : null) ?? steps[0] ?? spoken ?? turn.prompt)?.created_at ?? '',
     note: turn.outcome?.sender === 'brimlet',

@@ -3,7 +3,7 @@
 import { Bot, MousePointerClick, Pin } from 'lucide-react';
 import { memo, type ReactNode, useMemo } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
-import { parseNextSteps } from '@/common/cards/next-steps.pure';
+import { readAgentText } from '@/common/cards/agent-text.pure';
 import { parseSystemContext } from '@/common/mentions/context-block.pure';
 import { type MessageMention, splitMentions } from '@/common/mentions/mention-tokens.pure';
 import {
@@ -157,8 +157,8 @@ function AgentRow({
   const { agentIdentity: identity, agentRole, agentType, agentModel, agentEffort } = message;
   const { text, references, steps } = useMemo(() => {
     const pointed = parsePointedAt(message.content);
-    const next = parseNextSteps(pointed.body);
-    return { text: next.body, references: pointed.references, steps: next.steps };
+    const { words, nextSteps } = readAgentText(pointed.body);
+    return { text: words, references: pointed.references, steps: nextSteps };
   }, [message.content]);
   const tool = message.signedByTool ? agentType : null;
   const role = tool ? agentProductName(tool) : (roleMeta(agentRole || 'pm')?.label ?? 'Project Manager');

@@ -1,12 +1,13 @@
 'use client';
 
 import { memo, useMemo, useState } from 'react';
+import { withoutBlocks } from '@/common/cards/agent-text.pure';
 import type { ConversationMessage } from '@/common/steps/conversation-records';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
 import { MessageDialog } from './message-dialog';
 import { useThread } from './thread-context';
-import { isBriefing, visibleContent } from './turns.pure';
+import { isBriefing } from './turns.pure';
 
 /** What a person wrote. */
 export const TurnPrompt = memo(function TurnPrompt({
@@ -20,7 +21,7 @@ export const TurnPrompt = memo(function TurnPrompt({
   const shown = useMemo<ChatMessage>(
     () => ({
       id: message.id,
-      content: visibleContent(message.content),
+      content: withoutBlocks(message.content),
       createdAt: message.created_at,
       authorKind: 'user',
       authorId: message.user_id,

@@ -3,8 +3,8 @@
 import { Trash2 } from 'lucide-react';
 import { memo, useEffect, useMemo, useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
-import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
-import { parseNextSteps } from '@/common/cards/next-steps.pure';
+import { readAgentText } from '@/common/cards/agent-text.pure';
+import { textOf } from '@/common/steps/talk.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
@@ -14,16 +14,17 @@ import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, StatusDot } from '@/src/components/kit';
-import { TurnCards } from './answer-row';
+import { TurnCards } from './agent-words';
+import { toNote } from './answer-row';
 import { retryOnAgent, subtaskRunner, subtaskRunningNow } from './manager-rules.pure';
 import { RunnerLine } from './runner-line';
 import { SubtaskSummaryCard } from './subtask-summary-card';
 import { ResultLine, TaskActivity } from './task-activity';
-import { AsksInText } from './thread-asks';
+import { AsksInText, UnclearAsks } from './thread-asks';
 import { useThread } from './thread-context';
 import type { SubtaskRowData } from './thread-rows.pure';
 import { canRemoveSubtask, subtaskSay } from './timeline.pure';
-import { brokenOff, cardsOf, noteText, visibleContent } from './turns.pure';
+import { brokenOff, cardsOf, unclearIn } from './turns.pure';
 import type { ThreadSubtask } from './types';
 
 const BUILT = ['ready', 'accepted', 'archived'];
@@ -42,26 +43,20 @@ export const SubtaskRow = memo(function SubtaskRow({
   const runner = subtaskRunner(subtask, thread.runsOn);
   const role = roleMeta(subtask.role)?.label;
 
-  const notes = useMemo(
-    () =>
-      messages.flatMap(({ id, content, created_at }) => {
-        const text = noteText(content);
-        return text ? [{ id, text, at: created_at }] : [];
-      }),
-    [messages],
-  );
+  const notes = useMemo(() => messages.flatMap(toNote), [messages]);
   const summary = useMemo(
     () => (running ? null : subtaskCompletionSummary({ ...subtask, artifacts, notes })),
     [running, subtask, artifacts, notes],
   );
   // Agents report a step in one sentence, and say the rest in their messages. What an earlier try left is over.
-  const { cards, nextSteps, reasons } = useMemo(() => {
+  const { cards, unclear, nextSteps, reasons } = useMemo(() => {
     const since = readTime(subtask.resumedAt) || 0;
     const narration = messages.filter(({ created_at }) => !(readTime(created_at) < since));
-    const shown = new Set(parseAgentCards(summary?.text).map(({ id }) => id));
-    const said = narration.map(({ content }) => parseNextSteps(visibleContent(content)).steps);
+    const shown = new Set(readAgentText(summary?.text).cards.map(({ id }) => id));
+    const said = narration.map((message) => textOf(message).nextSteps);
     return {
       cards: cardsOf({ narration, outcome: null }).filter(({ id }) => !shown.has(id)),
+      unclear: unclearIn({ narration, outcome: null }),
       nextSteps: said.findLast((found) => found.length > 0) ?? [],
       reasons: subtaskSay(subtask).tone === 'failed' ? brokenOff(narration) : [],
     };
@@ -72,7 +67,7 @@ export const SubtaskRow = memo(function SubtaskRow({
     return steps.filter((step) => !(timeOf(step) < since));
   }, [steps, subtask.resumedAt]);
   const said = subtaskSay(subtask);
-  const why = reasons.map(({ content }) => noteText(content)).join(' ');
+  const why = reasons.map((message) => textOf(message).words).join(' ');
   const text = summary && said.tone === 'done' ? 'Finished.' : why || said.text;
   const logNotes = useMemo(() => {
     const shown = [summary?.sourceNoteId, ...reasons.map(({ id }) => id)];
@@ -142,6 +137,7 @@ export const SubtaskRow = memo(function SubtaskRow({
             onOpenArtifactSet={thread.onOpenArtifactSet}
           />
         </div>
+        {running ? null : <UnclearAsks notices={unclear} />}
         {running ? null : <AsksInText asks={asks} />}
         {BUILT.includes(subtask.status) ? thread.renderSeeIt?.(subtask) : null}
         {running ? (

@@ -1,8 +1,8 @@
 'use client';
 
 import { useMemo } from 'react';
-import { parseAgentCards, stripAgentAsks, stripAgentCards } from '@/common/cards/agent-blocks.pure';
-import { nextStepLabel, parseNextSteps } from '@/common/cards/next-steps.pure';
+import { readAgentText } from '@/common/cards/agent-text.pure';
+import { nextStepLabel } from '@/common/cards/next-steps.pure';
 import { SummaryText } from '@/src/components/common/summary-text';
 import { NextStepIcon, useNextStep } from './next-steps';
 import { AgentOutputCard, type AgentOutputCardProps } from './output-cards';
@@ -21,13 +21,13 @@ export function SubtaskSummaryCard({
 }) {
   const { choose, dialog } = useNextStep(onNextStep);
   const parts = useMemo(() => {
-    const { body, steps } = parseNextSteps(stripAgentAsks(stripAgentCards(text)));
-    return { cards: parseAgentCards(text), body, steps: steps.length > 0 ? steps : nextSteps };
+    const { cards, words, nextSteps: own } = readAgentText(text);
+    return { cards, words, steps: own.length > 0 ? own : nextSteps };
   }, [text, nextSteps]);
 
   return (
     <div className="w-full max-w-[40rem] space-y-3 rounded-lg border bg-surface px-3.5 py-3">
-      <SummaryText text={parts.body} />
+      <SummaryText text={parts.words} />
       {parts.cards.map((card) => (
         <AgentOutputCard key={card.id} card={card} compact {...cards} />
       ))}

@@ -1,6 +1,8 @@
 'use client';
 
+import { MessageCircleQuestionMark } from 'lucide-react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import type { RequestNotice } from '@/common/cards/message-type.pure';
 import { AnsweredAskCard } from '@/src/components/conversation/steps/answered-ask-card';
 import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
 import { AskCreateAppCard } from './ask-create-app-card';
@@ -36,6 +38,23 @@ export function AsksInText({
     </>
   );
 }
+
+/** A question with a slip in its block can't be offered for answering; its owner was told of it all the same. */
+export const UnclearAsks = ({ notices }: { notices: readonly RequestNotice[] }) =>
+  notices.map(({ title, body }, index) => (
+    <section
+      // biome-ignore lint/suspicious/noArrayIndexKey: what was said never changes
+      key={index}
+      aria-label={title}
+      className="mt-3 flex w-full max-w-[40rem] gap-2.5 rounded-lg border border-(--bm-warning-dot)/45 bg-surface p-3.5"
+    >
+      <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4 shrink-0 text-warning" />
+      <div className="min-w-0">
+        <h3 className="font-semibold">{title}</h3>
+        {body ? <p className="break-words">{body}</p> : null}
+      </div>
+    </section>
+  ));
 
 /** Questions that can be answered now, all of one message or all from outside the text. */
 export function LiveAsks({

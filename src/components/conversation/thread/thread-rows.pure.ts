@@ -1,4 +1,5 @@
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { withoutBlocks } from '@/common/cards/agent-text.pure';
 import type {
   AskReply,
   ConversationArtifact,
@@ -21,7 +22,6 @@ import {
   splitBySubtask,
   stepAsks,
   type Turn,
-  visibleContent,
 } from './turns.pure';
 import type { ThreadSubtask } from './types';
 
@@ -138,7 +138,7 @@ function asksByTurn(turns: readonly Turn[], questions: readonly Question[]): Map
     const recorded = messagesOf(turn).flatMap((message) => message.ask_replies ?? []);
     return {
       id: turn.id,
-      prompt: turn.prompt && visibleContent(turn.prompt.content),
+      prompt: turn.prompt && withoutBlocks(turn.prompt.content),
       asks: asksOf(turn),
       replies: recorded.length > 0 ? recorded : repliesIn(turn.prompt, questions),
     };
@@ -154,7 +154,7 @@ function asksByTurn(turns: readonly Turn[], questions: readonly Question[]): Map
 function repliesIn(prompt: ConversationMessage | null, questions: readonly Question[]): AskReply[] {
   const answered = questions.filter(({ reply }) => prompt && reply === prompt);
   if (!prompt || answered.length === 0) return [];
-  const text = visibleContent(prompt.content);
+  const text = withoutBlocks(prompt.content);
   const form = answered.filter(({ ask }) => ask.kind !== 'create_app');
   const answers = answersInMessage(
     text,

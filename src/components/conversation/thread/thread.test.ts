@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
+import { readAgentText } from '@/common/cards/agent-text.pure';
 import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
 import { addresseeOf, asksIn, openAsks } from '@/common/steps/talk.pure';
 import {
@@ -23,7 +24,6 @@ import {
   splitBySubtask,
   stepAsks,
   type Turn,
-  visibleContent,
 } from './turns.pure';
 
 const at = (minute: number) => `2026-05-04T10:${String(minute).padStart(2, '0')}:00Z`;
@@ -97,7 +97,7 @@ it('shows the words of an agent, and its blocks as cards', () => {
   const plan = '```subtasks\n[{"title":"x"}]\n```';
   const ask = '```brilet_ask\n{"kind":"question"}\n```';
   const content = `Done.\n\n${card}\n\n${plan}\n\n${ask}\n\nBye.`;
-  expect(visibleContent(content)).toBe('Done.\n\nBye.');
+  expect(readAgentText(content).words).toBe('Done.\n\nBye.');
   const turns = groupIntoTurns([
     say('u', 'user'),
     say('n', 'assistant', { content: `${card}\n${ask}` }),

@@ -1,10 +1,6 @@
-import {
-  type AgentCard,
-  parseAgentCards,
-  stripAgentAsks,
-  stripAgentCards,
-} from '@/common/cards/agent-blocks.pure';
-import { parseNextSteps } from '@/common/cards/next-steps.pure';
+import type { AgentCard } from '@/common/cards/agent-blocks.pure';
+import { withoutBlocks } from '@/common/cards/agent-text.pure';
+import type { RequestNotice } from '@/common/cards/message-type.pure';
 import type { ConversationArtifact, ConversationMessage } from '@/common/steps/conversation-records';
 import {
   type AskInMessage,
@@ -12,7 +8,9 @@ import {
   isFromUser,
   isNews,
   namedAsks,
+  type Question,
   questionsIn,
+  textOf,
 } from '@/common/steps/talk.pure';
 import type { Runner } from '@/src/components/composer/task-send';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
@@ -112,28 +110,15 @@ export function artifactsByTurn<A extends Pick<ConversationArtifact, 'created_at
   return found;
 }
 
-const PLAN = /```[ \t]*subtasks\b[^\n]*\n[\s\S]*?```/gi;
-
-export const carriesPlan = (text: string | null | undefined) => (text ?? '').search(PLAN) >= 0;
-
 /** The manager's instructions, which go into the conversation as if a person had written them. */
 export const isBriefing = (text: string | null | undefined) =>
   (text ?? '').trimStart().startsWith('You are the Project Manager for this project.');
-
-/** A text without the blocks that are shown as cards, questions and plan. */
-export const visibleContent = (text: string | null | undefined) =>
-  stripAgentAsks(stripAgentCards((text ?? '').replace(PLAN, '')))
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
-
-/** What was said on the way. What could come next is worth a word only at the end. */
-export const noteText = (text: string | null | undefined) => parseNextSteps(visibleContent(text)).body;
 
 /** The turn under which the plan waits for its approval. */
 export function decisionAnchor(turns: readonly Turn[], active: boolean): string | null {
   if (!active) return null;
   const proposed = turns.findLast(({ narration, outcome }) =>
-    [...narration, outcome].some((message) => carriesPlan(message?.content)),
+    [...narration, outcome].some((message) => message && textOf(message).hasPlan),
   );
   return (proposed ?? turns.findLast(({ outcome }) => outcome))?.id ?? null;
 }
@@ -152,27 +137,20 @@ export function ranBy(message: ConversationMessage, runsOn: Runner = {}): Runner
   };
 }
 
-const read = new WeakMap<ConversationMessage, AgentCard[]>();
-/** The cards in a message. Read once: long conversations are laid out anew with every step. */
-function cardsIn(message: ConversationMessage): AgentCard[] {
-  let cards = read.get(message);
-  if (!cards) {
-    cards = parseAgentCards(message.content);
-    read.set(message, cards);
-  }
-  return cards;
-}
-
 /** The cards of a whole turn, each once. */
 export function cardsOf({ narration, outcome }: Pick<Turn, 'narration' | 'outcome'>): AgentCard[] {
-  const cards = [...narration, ...(outcome ? [outcome] : [])].flatMap(cardsIn);
+  const cards = [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => textOf(message).cards);
   return [...new Map(cards.map((card) => [card.id, card])).values()];
 }
+
+/** What a turn asked in a way that can't be read. */
+export const unclearIn = ({ narration, outcome }: Pick<Turn, 'narration' | 'outcome'>): RequestNotice[] =>
+  [...narration, ...(outcome ? [outcome] : [])].flatMap((message) => textOf(message).unclear);
 
 /** What Brimlet says of a run that ended before its time, unless it has put that on a card. */
 export function brokenOff(narration: readonly ConversationMessage[]): ConversationMessage[] {
   const news = narration.filter(isNews);
-  return news.some((message) => cardsIn(message).length > 0) ? [] : news;
+  return news.some((message) => textOf(message).cards.length > 0) ? [] : news;
 }
 
 /** The questions of a whole turn. Who is sent back to mend something asks again: only the last time counts. */
@@ -187,11 +165,24 @@ export function stepAsks(
   steps: readonly Pick<ThreadSubtask, 'id' | 'resumedAt'>[] = [],
 ): AskHistoryEntry[] {
   const asked = questionsIn(messages, new Map(steps.map(({ id, resumedAt }) => [id, resumedAt])));
-  return asked.flatMap(({ messageId, ask, stepId, reply, isOpen }): AskHistoryEntry[] => {
-    if (!stepId) return [];
-    const entry = { messageId, ask, turnId: stepId, live: isOpen };
+  return withAnswers(asked, ({ stepId }) => stepId);
+}
+
+/** What agents ask in a talk without a plan, each with its message in the turn's place. */
+export const asksByMessage = (messages: readonly ConversationMessage[]): AskHistoryEntry[] =>
+  withAnswers(questionsIn(messages), ({ messageId }) => messageId);
+
+function withAnswers(
+  asked: readonly Question[],
+  turnOf: (question: Question) => string | null,
+): AskHistoryEntry[] {
+  return asked.flatMap((question): AskHistoryEntry[] => {
+    const { messageId, ask, reply, isOpen } = question;
+    const turnId = turnOf(question);
+    if (!turnId) return [];
+    const entry = { messageId, ask, turnId, live: isOpen };
     if (!reply) return [{ ...entry, answer: null, answerSource: 'unknown' }];
-    const text = visibleContent(reply.content);
+    const text = withoutBlocks(reply.content);
     const form = asked.flatMap((one) =>
       one.messageId === messageId && one.ask.kind !== 'create_app' ? one.ask : [],
     );

@@ -1,0 +1,129 @@
+'use client';
+
+import { createContext, type ReactNode, use, useMemo } from 'react';
+import { toast } from 'sonner';
+import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
+import type { AskReply, ConversationMessage } from '@/common/steps/conversation-records';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { TaskStep } from '@/src/actions/task-records';
+import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
+import { LinkedFiles } from '@/src/components/common/markdown-view';
+import { useAsks } from '@/src/components/conversation/questions/use-asks';
+import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
+import { groupBy } from '@/src/components/conversation/steps/work-log.pure';
+import { AgentWords, AgentWordsInBrief } from '@/src/components/conversation/thread/agent-words';
+import { ThreadScopeProvider } from '@/src/components/conversation/thread/thread-context';
+import { asksByMessage } from '@/src/components/conversation/thread/turns.pure';
+import { isWorking, type ThreadEntry } from '@/src/components/conversation/use-ai-task';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
+import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { useBrimletUserStore } from '@/src/stores/user';
+import { modelOfTask, promptOf, requestTask } from './start-ai-task';
+
+/** AI tasks have no messages: what an agent says is a step too. */
+export const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
+  type === 'ai-message' && Boolean(description?.trim());
+
+/** The thread as a talk: what its owner asked for, and what the agents said. */
+export function messagesOfThread(
+  entries: readonly Pick<ThreadEntry, 'task' | 'steps'>[],
+): ConversationMessage[] {
+  return entries.flatMap(({ task, steps }) => [
+    {
+      id: task.id,
+      role: 'user',
+      sender: 'user',
+      content: wordsOfPrompt(task.task),
+      created_at: task.created_at,
+      ask_replies: task.metadata?.ask_replies as AskReply[] | undefined,
+    },
+    ...steps.filter(isSaid).map(({ id, name, description, created_at }) => ({
+      id,
+      role: 'assistant',
+      sender: name,
+      content: description!,
+      created_at,
+    })),
+  ]);
+}
+
+const Asked = createContext<ReadonlyMap<string, AskHistoryEntry[]> | null>(null);
+const NONE: readonly never[] = [];
+const NOBODY = {};
+
+/** Whatever agents say in a thread can be answered and opened inside of this. */
+export function TaskTalk({
+  entries,
+  onSent,
+  children,
+}: {
+  /** The whole thread, its first task first. */
+  entries: readonly Pick<ThreadEntry, 'task' | 'steps'>[];
+  /** More was asked for. */
+  onSent: () => void;
+  children: ReactNode;
+}) {
+  const first = entries[0]!.task;
+  const latest = entries.at(-1)!.task;
+  const send = useFollowUp(first, latest, onSent);
+  const asks = useAsks({ place: null, live: false, steps: NONE, projectId: first.project_id, onSend: send });
+  const { path } = useEnsureProjectFolder(
+    latest.provider === 'local' && !first.directory ? first.project_id : null,
+  );
+  const asked = useMemo(
+    () => groupBy(asksByMessage(messagesOfThread(entries)), ({ turnId }) => turnId),
+    [entries],
+  );
+  const openLinked = use(LinkedFiles);
+  const say = (text: string) => send(text).catch(({ message }: Error) => void toast.error(message));
+  return (
+    <Asked value={asked}>
+      <ThreadScopeProvider
+        viewer={NOBODY}
+        cwd={first.directory ?? path}
+        running={entries.some(({ task }) => isWorking(task))}
+        handlers={{
+          onSend: say,
+          onAnswerAsk: asks.onAnswerAsk,
+          renderAsks: asks.renderAsks,
+          onCreateApp: asks.onCreateApp,
+        }}
+      >
+        {/* Links open where everything of the task does. */}
+        <LinkedFiles value={openLinked}>{children}</LinkedFiles>
+      </ThreadScopeProvider>
+    </Asked>
+  );
+}
+
+/** What an agent said in a step. Where nobody can answer, its words alone. */
+export function SaidStep({ step, isLast = false }: { step: TaskStep; isLast?: boolean }) {
+  const asked = use(Asked);
+  const content = step.description ?? '';
+  if (!asked) return <AgentWordsInBrief content={content} />;
+  return <AgentWords content={content} asks={asked.get(step.id) ?? NONE} isLast={isLast} />;
+}
+
+/** Goes on in a thread with whoever worked on it last. */
+function useFollowUp(first: AiAgentTask, latest: AiAgentTask, onSent: () => void) {
+  const call = useQuarnAction();
+  const userId = useBrimletUserStore(({ id }) => id);
+  const knownModel = useOnceKnown(useDefaultModel(modelOfTask(latest)));
+  return async (text: string, replies: AskReply[] = []) => {
+    const { prompt, metadata } = promptOf(text);
+    const request = {
+      prompt,
+      metadata: { ...metadata, ...(replies.length > 0 && { ask_replies: replies }) },
+      projectId: first.project_id,
+      primaryTaskId: first.id,
+      directory: first.directory,
+    };
+    const employee = first.employee_ai_agent_id;
+    await requestTask(
+      call,
+      employee ? request : { ...request, model: await knownModel() },
+      employee ? { id: employee, userId } : undefined,
+    );
+    onSent();
+  };
+}

@@ -1,0 +1,55 @@
+'use client';
+
+import { useMemo } from 'react';
+import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
+import { agentTextInBrief, readAgentText } from '@/common/cards/agent-text.pure';
+import { MarkdownView } from '@/src/components/common/markdown-view';
+import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
+import { NextStepChips } from './next-steps';
+import { AgentOutputCard } from './output-cards';
+import { AsksInText, UnclearAsks } from './thread-asks';
+import { useThread } from './thread-context';
+
+/** What an agent wrote, with all that it holds. */
+export function AgentWords({
+  content,
+  asks,
+  isLast,
+}: {
+  content: string;
+  /** Its questions, with what became of them. */
+  asks: readonly AskHistoryEntry[];
+  /** Nothing follows on it: what could come next is worth offering. */
+  isLast: boolean;
+}) {
+  const { onSend } = useThread();
+  const { words, cards, unclear, nextSteps } = useMemo(() => readAgentText(content), [content]);
+  return (
+    <div>
+      {words ? <MarkdownView isAssistantContent compact={!isLast} content={words} /> : null}
+      <TurnCards cards={cards} />
+      <UnclearAsks notices={unclear} />
+      <AsksInText asks={asks} waitForTurn />
+      {isLast ? <NextStepChips steps={nextSteps} onNextStep={onSend} /> : null}
+    </div>
+  );
+}
+
+/** The same where there is no room to answer it. */
+export const AgentWordsInBrief = ({ content }: { content: string }) => (
+  <MarkdownView compact isAssistantContent content={agentTextInBrief(content)} />
+);
+
+export function TurnCards({ cards }: { cards: readonly AgentCard[] }) {
+  const { cwd, onSend, onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab } = useThread();
+  if (cards.length === 0) return null;
+  const pick = onSend && ((choice: CardChoice) => onSend(choice.label));
+  const openers = { onOpenTab, onOpenPage, onOpenArtifactSet, onOpenApp, onOpenProjectTab };
+  return (
+    <div className="mt-3 space-y-2">
+      {cards.map((card) => (
+        <AgentOutputCard key={card.id} card={card} cwd={cwd} onPickOption={pick} {...openers} />
+      ))}
+    </div>
+  );
+}
