@@ -25,9 +25,7 @@ export const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'descripti
   type === 'ai-message' && Boolean(description?.trim());
 
 /** The thread as a talk: what its owner asked for, and what the agents said. */
-export function messagesOfThread(
-  entries: readonly Pick<ThreadEntry, 'task' | 'steps'>[],
-): ConversationMessage[] {
+function messagesOfThread(entries: readonly Pick<ThreadEntry, 'task' | 'steps'>[]): ConversationMessage[] {
   return entries.flatMap(({ task, steps }) => [
     {
       id: task.id,
