@@ -15,7 +15,8 @@ async function secondWindow(app: App, { computer }: TestAccount): Promise<Page> 
   await app.page.evaluate(
     () => new Promise((read) => void quarnApi.console.subscribe((event) => event.data && read(null))),
   );
-  await computer('POST /quarn/project-tasks', { title: 'Sell gift cards' });
+  const task = await computer('POST /quarn/project-tasks', { title: 'Sell gift cards' });
+  await computer('POST /quarn/project-tasks', { title: 'Draw one', parentTaskId: task.id });
   await app.page.evaluate(() => quarnApi.console.refresh());
   const deck = await app.window('/command-deck');
   await deck.setViewportSize({ width: 1000, height: 800 });
