@@ -55,7 +55,8 @@ test('a workflow is drawn, kept, run by hand, and started by its schedule once',
   await page.evaluate(
     () => new Promise((read) => void window.quarnApi?.console.subscribe(({ data }) => data && read(null))),
   );
-  await account.computer('POST /quarn/project-tasks', { title: 'Sell gift cards' });
+  const task = await account.computer('POST /quarn/project-tasks', { title: 'Sell gift cards' });
+  await account.computer('POST /quarn/project-tasks', { title: 'Draw one', parentTaskId: task.id });
   await page.evaluate(() => window.quarnApi?.console.refresh());
   const second = await app.window('/command-deck');
   await second.goto(page.url());
