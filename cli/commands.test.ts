@@ -235,6 +235,16 @@ test.each([
   expect(calls.slice(3).map(({ at }) => at)).toEqual(after);
 });
 
+test('a phone app is published without an address, and the command says where its people get it', async () => {
+  const done = { id: 'd1', status: 'ready', url: null, web_app_id: 'a1' };
+  answers['POST /projects/p1/deploy'] = { body: { data: done } };
+  answers['GET /projects/p1/deployments/d1/logs'] = { body: { data: { status: 'ready', events: [] } } };
+  answers['GET /projects/p1/deployments'] = { body: { data: { deployments: [done] } } };
+  answers['GET /apps?project=p1'] = { body: { data: [{ id: 'a1', type: 'mobile' }] } };
+  const { out } = await run(['deploy'], RUN);
+  expect(out).toMatch(/^Published\.\nIt has no address.*“Phones”/);
+});
+
 test('a pending approval ends with 5, as a sentence or as one JSON object', async () => {
   const error = { code: 'awaiting_approval', message: 'Waiting for approval in Brimlet Code.', status: 423 };
   answers['GET /projects'] = { status: 423, body: { ok: false, error } };

@@ -13,8 +13,8 @@ export interface AppRecord {
   /** Only when the cloud says so, exactly as it does. */
   deployable?: unknown;
   /**
-   * Of its last deployment: `not_deployed`, `building`, `previewed` (on the test site only), `live`, `error`, or a word of
-   * its own type.
+   * Of its last deployment: `not_deployed`, `building`, `previewed` (on the test site only), `live`, `published` (where
+   * nobody can open it), `error`, or a word of its own type.
    */
   status: string;
   previewUrl?: string;
@@ -74,7 +74,7 @@ export function readAppRecord(value: unknown): AppRecord {
     framework: textOf(row.framework) ?? frameworkOf(storedType),
     isPrimary: Boolean(pick(row, 'isPrimary', 'is_primary')),
     ...('deployable' in row && { deployable: row.deployable }),
-    status: status === 'live' && isOnlyPreviewed(urls) ? 'previewed' : status,
+    status: status === 'live' ? liveStatus(type, urls) : status,
     ...urls,
     preview: previewOf(row.preview, type, status, urls),
     updatedAt: textOf(pick(row, 'updatedAt', 'updated_at')) ?? null,
@@ -83,9 +83,12 @@ export function readAppRecord(value: unknown): AppRecord {
 }
 
 /** The cloud says "live" of whatever was built. What only the test site shows is not live for customers. */
-const isOnlyPreviewed = (urls: Partial<AppRecord>) =>
-  Boolean(urls.previewUrl || urls.previewDeploymentUrl) &&
-  !(urls.productionUrl || urls.productionDeploymentUrl);
+function liveStatus(type: AppRecordType, urls: Partial<AppRecord>): string {
+  if (urls.productionUrl || urls.productionDeploymentUrl) return 'live';
+  if (urls.previewUrl || urls.previewDeploymentUrl) return 'previewed';
+  // Its people get it in another way, and have nothing of it yet.
+  return kindNamed(type)?.reachedUnder ? 'published' : 'live';
+}
 
 /** An older word of the cloud's. */
 const PYTHON = 'python';

@@ -50,6 +50,7 @@ export interface StatusBadge {
 const BADGES: Record<string, StatusBadge> = {
   live: { label: 'Live', tone: 'success' },
   previewed: { label: 'On the test site', tone: 'neutral' },
+  published: { label: 'Published', tone: 'neutral' },
   running: { label: 'Running', tone: 'success' },
   building: { label: 'Building', tone: 'warning' },
   scheduled: { label: 'Scheduled', tone: 'warning' },

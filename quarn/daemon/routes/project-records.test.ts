@@ -157,6 +157,7 @@ test('tells who is to hear of a change, and what work an acceptance ends', () =>
 test.each([
   [{ type: 'web', status: 'active', preview_url: 'u' }, 'web', 'not_deployed', { kind: 'url', url: 'u' }],
   [{ deployment_status: 'live', preview_url: 'u' }, 'web', 'previewed', { kind: 'url', status: 'live' }],
+  [{ type: 'mobile', deployment_status: 'live' }, 'mobile', 'published', { kind: 'artifact' }],
   [
     { deployment_status: 'live', preview_url: 'u', production_url: 'p' },
     'web',

@@ -52,7 +52,7 @@ export function readPublishState({ app, hasCode, ...online }: Facts): PublishSta
   const [preview, production] = [newest('preview'), newest('production')];
   // The app's own record is a little older.
   const isLive = deployments?.some((row) => row.environment === 'production' && isReadyStatus(row.status));
-  const status = isLive ? 'live' : app.status;
+  const status = isLive && app.status !== 'published' ? 'live' : app.status;
   const build = [production, preview].find((row) => row && !isFinalStatus(row.status)) ?? null;
   const moving = sending && !sending.error ? sending.environment : (build?.environment ?? null);
   const failure = moving ? null : failureOf(sending, preview, production);

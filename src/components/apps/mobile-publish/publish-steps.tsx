@@ -21,7 +21,11 @@ import {
   shareLinkOf,
 } from './publishRoutes.pure';
 
-const NO_LINK = 'This app has not been deployed yet, so there is no link to share.';
+/** One that was published all the same can't be opened in a browser: publishing it once more would change nothing. */
+const whyNoLink = ({ status }: AppRecord) =>
+  status === 'published'
+    ? 'This app was published without an address, so there is no link to share. Choose another way, or ask your agent to make it open in a browser, too.'
+    : 'This app has not been deployed yet, so there is no link to share. Ask the team to ship it first.';
 
 /** The way back at the left, the way on at the right. */
 export function StepButtons({ onBack, children }: { onBack?: () => void; children?: ReactNode }) {
@@ -87,7 +91,7 @@ export function InstallRouteStep({
           device to be registered against one. Use the link, or the App Store.
         </PanelCaption>
       ) : null}
-      {hasNoLink ? <p className="text-muted-foreground">{NO_LINK} Ask the team to ship it first.</p> : null}
+      {hasNoLink ? <p className="max-w-prose text-muted-foreground">{whyNoLink(app)}</p> : null}
       <StepButtons>
         <Button disabled={hasNoLink} onClick={onNext}>
           Continue
@@ -211,7 +215,7 @@ export function ShareLinkStep({ app, onBack }: { app: AppRecord; onBack: () => v
           </Button>
         </Card>
       ) : (
-        <p className="text-muted-foreground">{NO_LINK}</p>
+        <p className="max-w-prose text-muted-foreground">{whyNoLink(app)}</p>
       )}
       <StepButtons onBack={onBack} />
     </div>
