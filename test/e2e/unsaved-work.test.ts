@@ -50,6 +50,8 @@ test('whoever leaves is asked about what isn’t saved, and only about that', as
   await app.page.keyboard.type(' // the answer');
   expect(await heldBack(app)).toBe('The last changes of a workflow aren’t saved.');
   app.cloud.faults.remove(broken.id);
+  // The test's own browser client would let every page go.
+  app.page.on('dialog', () => {});
   // It is loaded anew once it has saved itself.
   const loaded = app.page.waitForEvent('load');
   await app.menu('View', 'Reload');
@@ -70,8 +72,6 @@ test('whoever leaves is asked about what isn’t saved, and only about that', as
   await field.fill('Show the opening hours');
   await app.page.mouse.click(5, 5);
   expect(await heldBack(app)).toBe('Something you entered isn’t saved.');
-  // The test's own browser client would let every page go.
-  app.page.on('dialog', () => {});
   await app.menu('View', 'Reload');
   await app.desktop.answerDialog({ button: 'Cancel' });
   await expect.poll(async () => (await app.desktop.dialogs()).length).toBe(4);
