@@ -103,7 +103,9 @@ export const subtaskProgress = ({
 export function targetChipStyle({ kind, appType, appFramework }: TaskTarget) {
   if (kind !== 'app' || !resolveAppTypeKey(appType, appFramework)) return undefined;
   const { accent } = appTypeMeta(appType, appFramework);
-  return { color: accent.accent, backgroundColor: accent.tint };
+  // As bright as the page's own text needs it, in light and dark.
+  const color = `color-mix(in oklab, ${accent.accent} 55%, var(--bm-text))`;
+  return { color, backgroundColor: accent.tint };
 }
 
 /** Who does it: "Software Tester · Codex · gpt-5". */

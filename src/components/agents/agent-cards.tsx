@@ -49,7 +49,7 @@ function AgentModelLine({
       className={cn('block max-w-full truncate text-xs', muted ? 'text-faint' : 'text-muted-foreground')}
     >
       {name}
-      {agent ? <> · {chosen || <i className="opacity-75">default model</i>}</> : null}
+      {agent ? <> · {chosen || <i>default model</i>}</> : null}
     </span>
   );
 }

@@ -19,6 +19,7 @@ export function ApprovalHud() {
 
   return (
     <FloatingCard
+      title="Approvals waiting for you"
       // The window grows to 720 pixels; more questions scroll.
       className="max-h-[696px] overflow-y-auto"
       onHeight={(height) => void desktopApi()?.approvalHudResize(height)}

@@ -37,7 +37,9 @@ export function AppsTable({
                 {name}
               </th>
             ))}
-            <th aria-label="Manage" className="w-12" />
+            <th className="w-12">
+              <span className="sr-only">Manage</span>
+            </th>
           </tr>
         </thead>
         <tbody className="divide-y">

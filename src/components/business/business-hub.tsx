@@ -73,6 +73,7 @@ export function BusinessHub({
       activationMode="manual"
       className="mx-auto h-full w-full max-w-[80rem] px-8 pt-5"
     >
+      <h1 className="sr-only">Business</h1>
       {missing && !dismissed ? (
         <section
           aria-label="Set up your Business hub"

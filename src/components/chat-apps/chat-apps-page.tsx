@@ -140,7 +140,7 @@ function ChatApps({ projectId }: { projectId: string }) {
           </ul>
         </div>
       </aside>
-      <main className="min-w-0 flex-1 overflow-y-auto">
+      <section aria-label="Automation" className="min-w-0 flex-1 overflow-y-auto">
         {selected ? (
           <AutomationDetail automation={selected} onChanged={reload} />
         ) : data ? (
@@ -150,7 +150,7 @@ function ChatApps({ projectId }: { projectId: string }) {
             className="pt-40"
           />
         ) : null}
-      </main>
+      </section>
       {deleting ? (
         <ConfirmDialog
           title={`Delete ${deleting.name}?`}

@@ -40,6 +40,7 @@ export function CollabWorkspace() {
 
   return (
     <div className="flex h-full min-h-0 flex-col border-t bg-surface">
+      <h1 className="sr-only">Collab</h1>
       <CollabToolbar onNewFolder={() => setNewFolder(true)} />
       <NewProjectFolderDialog open={newFolder} onClose={() => setNewFolder(false)} />
       <div ref={place} className="flex min-h-0 flex-1">

@@ -28,7 +28,7 @@ export function AccountCard({
     <Card className="flex flex-col p-4" role="group" aria-label={title}>
       <header className="flex items-center gap-3">
         <ToolkitIcon toolkit={toolkit} />
-        <h3 className="min-w-0 flex-1 truncate font-medium">{title}</h3>
+        <h2 className="min-w-0 flex-1 truncate font-medium">{title}</h2>
         <StatusPill {...badge} className="[&_svg]:size-3" />
         <Button
           size="icon-xs"

@@ -88,6 +88,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
           ) : null}
           {apps.length > 0 ? (
             <section aria-label="Apps" className="grid grid-cols-[repeat(auto-fit,minmax(27rem,1fr))] gap-3">
+              <h2 className="sr-only">Apps</h2>
               {apps.map((app) => (
                 <AppConsoleCard
                   key={app.appId}

@@ -18,6 +18,7 @@ function Sections({ projectId }: { projectId: string }) {
   const [tab, setTab] = useState('board');
   return (
     <Tabs value={tab} onValueChange={setTab} className="h-full">
+      <h1 className="sr-only">Design</h1>
       <TabsList aria-label="Design" className="shrink-0 px-5">
         <TabsTrigger value="board">Board</TabsTrigger>
         <TabsTrigger value="brand">Brand</TabsTrigger>

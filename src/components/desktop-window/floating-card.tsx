@@ -10,16 +10,19 @@ import { cn } from '@/src/components/kit/cn';
 export function FloatingCard({
   onHeight,
   fill = false,
+  title,
   className,
   children,
 }: {
   onHeight?: (height: number) => void;
   /** The card takes the window's size in place of its content's. */
   fill?: boolean;
+  /** What the window is, for those who don't see it, where nothing in it says so. */
+  title?: string;
   className?: string;
   children: ReactNode;
 }) {
-  const ground = useRef<HTMLDivElement>(null);
+  const ground = useRef<HTMLElement>(null);
   const report = useRef(onHeight);
   report.current = onHeight;
 
@@ -38,7 +41,8 @@ export function FloatingCard({
       <style href="floating-card" precedence="high">
         {'html,body{background:transparent;overflow:hidden}'}
       </style>
-      <div ref={ground} className={cn('p-3', fill && 'h-screen')}>
+      <main ref={ground} className={cn('p-3', fill && 'h-screen')}>
+        {title ? <h1 className="sr-only">{title}</h1> : null}
         <div
           className={cn(
             'overflow-hidden rounded-xl border bg-raised shadow-[0_3px_10px_rgb(0_0_0/0.18)]',
@@ -48,7 +52,7 @@ export function FloatingCard({
         >
           {children}
         </div>
-      </div>
+      </main>
     </>
   );
 }

@@ -142,6 +142,7 @@ function Dashboard({ projectId, section }: { projectId: string; section: Section
       activationMode="manual"
       className="mx-auto h-full w-full max-w-[80rem] px-8 pt-5"
     >
+      <h1 className="sr-only">Build</h1>
       <TabsList aria-label="Sections" className="shrink-0">
         {IDS.map((id) => (
           <TabsTrigger key={id} value={id} title={QUARN_RESOURCES[id].description}>

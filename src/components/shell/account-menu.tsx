@@ -43,7 +43,7 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
   return (
     <Menu open={open} onOpenChange={setOpen}>
       <MenuTrigger
-        aria-label="Account"
+        aria-label={collapsed ? 'Account' : undefined}
         className={cn(
           'bm-focus mx-3 mt-1 mb-3 flex h-10 shrink-0 items-center gap-2.5 rounded-md px-1.5 text-left transition-colors hover:bg-accent data-[state=open]:bg-accent',
           collapsed && 'w-9 justify-center px-0',
@@ -51,7 +51,10 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
       >
         <Avatar name={name === 'You' ? email || name : name} image={stored.image_url} />
         {collapsed ? null : (
-          <span className="min-w-0 flex-1 truncate font-medium">{name === 'You' ? 'Account' : name}</span>
+          <span className="min-w-0 flex-1 truncate font-medium">
+            {name === 'You' ? null : <span className="sr-only">Account: </span>}
+            {name === 'You' ? 'Account' : name}
+          </span>
         )}
       </MenuTrigger>
       <MenuContent side="top" className="w-64">

@@ -151,7 +151,7 @@ function StripButton({
   return (
     <button
       type="button"
-      aria-label={loading ? 'Command center is loading' : 'Open command center'}
+      aria-label={loading ? 'Command center is loading' : undefined}
       className={cn(
         'bm-focus flex max-w-96 items-center gap-2 rounded-full border bg-raised px-3 shadow-sm transition-colors hover:border-input data-[state=open]:border-input',
         variant === 'deck' ? 'h-9' : 'h-7.5',
@@ -161,16 +161,19 @@ function StripButton({
       {loading ? (
         <>
           <LoaderCircle aria-hidden="true" className="size-3.5 animate-spin text-faint" />
-          <span className="text-muted-foreground">Loading command center…</span>
+          <span aria-hidden="true" className="text-muted-foreground">
+            Loading command center…
+          </span>
         </>
       ) : (
         <>
+          <span className="sr-only">Open command center: </span>
           <StripIcon summary={summary} tone={tone} />
           <span className={cn('truncate', tone === 'idle' ? 'text-muted-foreground' : 'font-medium')}>
             {label}
           </span>
           {summary.kind === 'one' ? (
-            <span className="shrink-0 text-faint text-xs tabular-nums">
+            <span aria-hidden="true" className="shrink-0 text-faint text-xs tabular-nums">
               {hudElapsed(summary.session.startedAt, now)}
             </span>
           ) : null}

@@ -59,7 +59,7 @@ export function ProjectSidebar({ projectId, collapsed }: { projectId: string; co
         <Channels projectId={projectId} collapsed={collapsed} />
         {isOpen ? <Apps projectId={projectId} collapsed={collapsed} /> : null}
       </div>
-      <nav aria-label="Settings" className="px-3 pb-1">
+      <nav aria-label="More" className="px-3 pb-1">
         <NavItem
           href="/settings/project"
           label="Settings"
@@ -163,7 +163,7 @@ function Apps({ projectId, collapsed }: { projectId: string; collapsed: boolean 
   useNumberKeys(items);
   if (!quarnAvailable) return null;
   return (
-    <section aria-label="Apps" className="flex flex-col gap-px">
+    <section aria-label="Open an app" className="flex flex-col gap-px">
       {collapsed ? null : (
         <NavHeading action={<AddButton label="New app" onClick={() => setAdding(true)} />}>Apps</NavHeading>
       )}

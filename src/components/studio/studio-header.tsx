@@ -62,28 +62,30 @@ export function StudioHeader({
         {project || 'Project'}
       </Link>
       <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
-      <Menu>
-        <MenuTrigger asChild>
-          <Button variant="ghost" size="sm" className="-ml-1 min-w-0 shrink px-2 text-foreground">
-            {selected ? <AppTypeIcon type={selected.type} framework={selected.framework} /> : null}
-            <span className="truncate font-semibold">{selected?.name ?? 'Select an app'}</span>
-            <ChevronDown aria-hidden="true" className="text-faint" />
-          </Button>
-        </MenuTrigger>
-        <MenuContent>
-          {apps.length === 0 ? <MenuItem disabled>No apps yet</MenuItem> : null}
-          {apps.map((app) => (
-            <MenuCheckboxItem
-              key={app.id}
-              checked={app.id === selected?.id}
-              onCheckedChange={() => onSelect(app)}
-            >
-              <AppTypeIcon type={app.type} framework={app.framework} />
-              {app.name}
-            </MenuCheckboxItem>
-          ))}
-        </MenuContent>
-      </Menu>
+      <h1 className="flex min-w-0">
+        <Menu>
+          <MenuTrigger asChild>
+            <Button variant="ghost" size="sm" className="-ml-1 min-w-0 shrink px-2 text-foreground">
+              {selected ? <AppTypeIcon type={selected.type} framework={selected.framework} /> : null}
+              <span className="truncate font-semibold">{selected?.name ?? 'Select an app'}</span>
+              <ChevronDown aria-hidden="true" className="text-faint" />
+            </Button>
+          </MenuTrigger>
+          <MenuContent>
+            {apps.length === 0 ? <MenuItem disabled>No apps yet</MenuItem> : null}
+            {apps.map((app) => (
+              <MenuCheckboxItem
+                key={app.id}
+                checked={app.id === selected?.id}
+                onCheckedChange={() => onSelect(app)}
+              >
+                <AppTypeIcon type={app.type} framework={app.framework} />
+                {app.name}
+              </MenuCheckboxItem>
+            ))}
+          </MenuContent>
+        </Menu>
+      </h1>
       {state ? (
         <InlineStatus live status={state.dot} label={state.label} detail={state.detail} className="text-xs" />
       ) : null}

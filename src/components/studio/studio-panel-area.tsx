@@ -118,7 +118,7 @@ export function StudioPanelArea({
     <section
       ref={frame}
       tabIndex={-1}
-      aria-label={label}
+      aria-label={panel === 'preview' ? area.label : label}
       className={cn(
         'flex shrink-0 flex-col border-t bg-background outline-none',
         panel !== 'preview' && 'min-h-72',

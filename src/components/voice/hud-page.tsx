@@ -47,6 +47,7 @@ export function VoiceHudPage() {
 
   return (
     <FloatingCard
+      title="Voice assistant"
       onHeight={(height) => void desktopApi()?.voiceHudResize(height)}
       className={cn('transition-[opacity,translate] duration-300', leaving && '-translate-y-3 opacity-0')}
     >

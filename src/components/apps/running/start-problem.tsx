@@ -52,7 +52,11 @@ export function StartProblem({
     <div className="flex w-full flex-col gap-2">
       <ErrorNote reason={message} />
       {detail ? (
-        <pre className="max-h-40 overflow-auto whitespace-pre-wrap break-words rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs">
+        <pre
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: its end is reached by keyboard, too
+          tabIndex={0}
+          className="max-h-40 overflow-auto whitespace-pre-wrap break-words rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs"
+        >
           {detail}
         </pre>
       ) : null}

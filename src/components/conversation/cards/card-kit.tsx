@@ -80,7 +80,7 @@ export function GenUICardHeader({
       ) : null}
       <div className="min-w-0 flex-1">
         <div className="flex flex-wrap items-center gap-x-2">
-          <h3 className="min-w-0 font-semibold">{title}</h3>
+          <h2 className="min-w-0 font-semibold">{title}</h2>
           {badge}
         </div>
         {description ? (

@@ -70,7 +70,7 @@ export function GenUIDisplayCard({ data, state, stepStatus, onAction }: GenUICar
   );
   return (
     <GenUICard aria-label={title} variant={frame} answered={state !== null}>
-      <h3>
+      <h2>
         {collapsible ? (
           <button
             type="button"
@@ -84,7 +84,7 @@ export function GenUIDisplayCard({ data, state, stepStatus, onAction }: GenUICar
         ) : (
           <span className="flex items-start gap-2.5">{heading}</span>
         )}
-      </h3>
+      </h2>
       {closed ? null : (
         <>
           {sections.map((block) => (

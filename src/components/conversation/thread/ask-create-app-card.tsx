@@ -59,7 +59,7 @@ export function AskCreateAppCard({
           <AppTypeIcon type={appType} framework={appFramework} />
         </span>
         <div className="min-w-0 flex-1">
-          <h3 className="font-semibold">{title}</h3>
+          <h2 className="font-semibold">{title}</h2>
           <p className="text-muted-foreground">{why && why !== title ? why : label}</p>
         </div>
       </div>

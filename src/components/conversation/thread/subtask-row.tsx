@@ -82,7 +82,7 @@ export const SubtaskRow = memo(function SubtaskRow({
       </span>
       <div className="min-w-0 flex-1">
         <header className="flex min-h-5 items-center gap-1.5">
-          <h3 className="min-w-0 truncate font-semibold">{subtask.title}</h3>
+          <h2 className="min-w-0 truncate font-semibold">{subtask.title}</h2>
           <span className="shrink-0 text-faint text-xs tabular-nums">#{index}</span>
           {running ? <StatusDot status="working" size={6} /> : null}
           <SubtaskStatus

@@ -34,7 +34,7 @@ function AskFrame({ ask, children }: TaskAskCardProps & { children: ReactNode })
       <div className="flex gap-2.5">
         <MessageCircleQuestionMark aria-hidden="true" className="mt-0.5 size-4 shrink-0 text-warning" />
         <div className="min-w-0 flex-1">
-          <h3 className="break-words font-semibold">{title}</h3>
+          <h2 className="break-words font-semibold">{title}</h2>
           {ask.why && ask.why !== title ? (
             <p className="break-words text-muted-foreground">{ask.why}</p>
           ) : null}

@@ -1,5 +1,10 @@
 import { ProjectVideos } from '@/src/components/videos/project-videos';
 
 export default async function Page({ params }: { params: Promise<{ projectId: string }> }) {
-  return <ProjectVideos {...(await params)} />;
+  return (
+    <>
+      <h1 className="sr-only">Videos</h1>
+      <ProjectVideos {...(await params)} />
+    </>
+  );
 }

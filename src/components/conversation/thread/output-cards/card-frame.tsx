@@ -45,7 +45,7 @@ export function CardFrame({
       </span>
       <div className="min-w-0 flex-1">
         {eyebrow ? <p className={cn('font-medium text-xs', TONE[tone])}>{eyebrow}</p> : null}
-        <h3 className="break-words font-semibold">{title}</h3>
+        <h2 className="break-words font-semibold">{title}</h2>
         {text ? (
           <div className="mt-0.5 text-muted-foreground">
             <MessageText compact content={text} />
