@@ -60,7 +60,7 @@ test('a folder is opened, its files are written, a command runs in it and an age
 
   // Text that isn't saved waits on other pages, and holds the app until its owner lets it go.
   await app.back();
-  await page.getByRole('tab', { name: 'cake.ts' }).click();
+  await page.getByRole('navigation', { name: 'Open files' }).getByText('cake.ts').click();
   await editor.click();
   await page.keyboard.type('// Later');
   await page.getByRole('button', { name: 'Close cake.ts, which has unsaved changes' }).waitFor();

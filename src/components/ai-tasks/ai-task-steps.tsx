@@ -87,7 +87,7 @@ function AgentSteps({ name, icon, steps, settled, onAnswered }: StepsProps & { n
             {initialsFor(name)}
           </span>
         )}
-        <h3 className="font-medium">{name}</h3>
+        <h2 className="font-medium">{name}</h2>
         {work.length > 0 ? (
           <span
             className="text-faint text-xs tabular-nums"

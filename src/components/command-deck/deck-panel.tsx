@@ -1,7 +1,7 @@
 'use client';
 
 import { X } from 'lucide-react';
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { DeckLayout } from '@/common/channels/shell';
 import type { CommandActivity, HandoverItem } from '@/common/daemon/console';
 import { plural } from '@/common/text/title-case.pure';
@@ -76,6 +76,7 @@ export function DeckPanel({
   /** Opens a page of the app in the main window. */
   navigate: (href: string) => void;
 }) {
+  const panel = useId();
   const { data, error, loading, reload, setExpanded } = useConsoleFeed(projectId);
   const sessions = useMemo(() => sessionsOf(data), [data]);
   const now = useTick(sessions.length > 0);
@@ -228,7 +229,7 @@ export function DeckPanel({
           <Tabs value={view} onValueChange={(next) => onView(next as DeckView)}>
             <TabsList aria-label="Views" className="gap-4 border-b-0 px-4">
               {Object.entries(VIEWS).map(([id, label]) => (
-                <TabsTrigger key={id} value={id}>
+                <TabsTrigger key={id} value={id} aria-controls={panel}>
                   {label}
                 </TabsTrigger>
               ))}
@@ -237,7 +238,9 @@ export function DeckPanel({
         </header>
       }
     >
-      <div className="flex flex-1 flex-col p-4">{drawn[view]()}</div>
+      <div id={panel} role="tabpanel" aria-label={VIEWS[view]} className="flex flex-1 flex-col p-4">
+        {drawn[view]()}
+      </div>
     </DeckSheet>
   );
 }

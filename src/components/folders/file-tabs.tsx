@@ -13,8 +13,7 @@ export function CollabFileTabs() {
   const [asked, setAsked] = useState<CollabOpenFile | null>(null);
   if (openFiles.length === 0) return null;
   return (
-    <div
-      role="tablist"
+    <nav
       aria-label="Open files"
       className="flex h-full min-w-0 flex-1 overflow-x-auto [scrollbar-width:none]"
     >
@@ -36,7 +35,7 @@ export function CollabFileTabs() {
           onClose={() => setAsked(null)}
         />
       ) : null}
-    </div>
+    </nav>
   );
 }
 
@@ -59,8 +58,7 @@ function FileTab({ file, onClose }: { file: CollabOpenFile; onClose: () => void 
     >
       <button
         type="button"
-        role="tab"
-        aria-selected={active}
+        aria-current={active || undefined}
         title={file.relativePath}
         onClick={() => setActiveFile(file.id)}
         onAuxClick={({ button }) => button === 1 && onClose()}

@@ -143,11 +143,13 @@ function RecordTable<Row extends object>({
                   'sticky top-0 z-10 h-9 whitespace-nowrap border-b bg-surface font-medium text-faint text-xs',
                 )}
               >
-                {label}
+                {label || <span className="sr-only">{inWords(key)}</span>}
               </th>
             ))}
             {onEdit || onDelete ? (
-              <th aria-label="Change" className="sticky top-0 z-10 w-20 border-b bg-surface" />
+              <th scope="col" className="sticky top-0 z-10 w-20 border-b bg-surface">
+                <span className="sr-only">Change</span>
+              </th>
             ) : null}
           </tr>
         </thead>

@@ -128,7 +128,8 @@ function Banner({
           <ul
             // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard, too
             tabIndex={0}
-            className="bm-focus mt-1 grid max-h-28 gap-x-6 overflow-y-auto text-muted-foreground text-xs sm:grid-cols-2">
+            className="bm-focus mt-1 grid max-h-28 gap-x-6 overflow-y-auto text-muted-foreground text-xs sm:grid-cols-2"
+          >
             {more}
           </ul>
         ) : null}

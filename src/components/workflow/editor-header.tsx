@@ -68,6 +68,7 @@ export function EditorHeader({
           <ArrowLeft />
         </Link>
       </Button>
+      <h1 className="sr-only">{name || 'Workflow'}</h1>
       <Input
         aria-label="Name of the workflow"
         value={name}

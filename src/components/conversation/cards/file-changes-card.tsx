@@ -148,7 +148,7 @@ function Row({
   const words = `${path}${target ? ` → ${target}` : ''}`;
   const Element = onToggle ? 'label' : 'div';
   return (
-    <li className={cn(included === false && 'opacity-40')}>
+    <li className={cn(included === false && 'line-through')}>
       <div className="flex items-center gap-1 pr-2">
         <Element className="flex min-w-0 flex-1 items-center gap-2.5 py-2 pl-3">
           {onToggle ? <Checkbox aria-label={words} checked={included} onCheckedChange={onToggle} /> : null}
@@ -190,7 +190,7 @@ const BeforeAfterDiff = ({ before, after }: { before: string; after: string }) =
 
 const Side = ({ title, text: lines, className }: { title: string; text: string; className: string }) => (
   <div className="min-w-0">
-    <h4 className={cn('mb-1 font-medium text-xs', className)}>{title}</h4>
+    <h3 className={cn('mb-1 font-medium text-xs', className)}>{title}</h3>
     <CodePanel className="max-h-60">{lines}</CodePanel>
   </div>
 );

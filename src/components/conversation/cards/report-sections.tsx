@@ -54,7 +54,7 @@ export function DataSection({ section }: { section: Section }): ReactNode {
   if (!body) return null;
   return (
     <div className="space-y-1.5">
-      {title && type !== 'code' ? <h4 className="font-medium text-xs">{title}</h4> : null}
+      {title && type !== 'code' ? <h3 className="font-medium text-xs">{title}</h3> : null}
       {body}
     </div>
   );
@@ -141,10 +141,10 @@ function DataCodeSection({ section }: { section: Section }) {
   return (
     <>
       {title || filename ? (
-        <h4 className="flex items-baseline justify-between gap-3 font-medium text-xs">
+        <h3 className="flex items-baseline justify-between gap-3 font-medium text-xs">
           {title || filename}
           {title && filename ? <span className="font-normal text-faint">{filename}</span> : null}
-        </h4>
+        </h3>
       ) : null}
       <div className="group/code relative">
         <CodePanel style={{ maxHeight: length(max_height) }} className={cn(numbered && 'px-0')}>

@@ -89,7 +89,7 @@ export function GenUIRequirementsCard({ data, state, stepStatus, onAction }: Gen
       />
       {[...groups].map(([category, items]) => (
         <div key={category}>
-          {groups.size > 1 ? <h4 className="mb-1 font-medium text-faint text-xs">{category}</h4> : null}
+          {groups.size > 1 ? <h3 className="mb-1 font-medium text-faint text-xs">{category}</h3> : null}
           <ul className="divide-y rounded-md border bg-raised">
             {items.map((item) => (
               <Item

@@ -78,7 +78,7 @@ export function GenUISecretInputCard({ data, state, stepStatus, onAction }: GenU
       </div>
       {instructions.length > 0 ? (
         <div>
-          <h4 className="font-medium text-xs">How to get your key:</h4>
+          <h3 className="font-medium text-xs">How to get your key:</h3>
           <ol className="mt-1.5 space-y-1.5">
             {instructions.map((step, index) => (
               <li key={step.at} className="flex gap-2">

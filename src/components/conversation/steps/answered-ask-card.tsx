@@ -100,7 +100,7 @@ function answerOf(ask: AgentAsk, answer: string | null): string {
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="space-y-0.5">
-    <h4 className="font-medium text-faint text-xs">{title}</h4>
+    <h3 className="font-medium text-faint text-xs">{title}</h3>
     {children}
   </section>
 );

@@ -8,7 +8,7 @@ export const StepResultsBlock = ({ body, isJson, glass = false }: StepResults & 
     className={cn('rounded-md border', glass ? 'bg-white/8' : 'bg-sunken')}
   >
     <header className="flex items-center justify-between border-b py-0.5 pr-1 pl-3">
-      <h4 className="font-medium text-2xs text-faint uppercase tracking-wider">Results</h4>
+      <h3 className="font-medium text-2xs text-faint uppercase tracking-wider">Results</h3>
       <CopyButton text={body} />
     </header>
     <pre

@@ -35,9 +35,9 @@ export function SubagentView({ sub }: { sub: StepSubagent }) {
       ) : null}
       {actions.length > 0 ? (
         <section aria-label="What it did" className="rounded-lg border px-3 py-2">
-          <h4 className="text-faint text-xs">
+          <h3 className="text-faint text-xs">
             {sub.name} took {actionCount} {actionCount === 1 ? 'action' : 'actions'}
-          </h4>
+          </h3>
           <ol className="mt-1 max-h-64 space-y-0.5 overflow-y-auto">
             {actions.map(({ type, title, status }, index) => {
               const Icon = WORK_ICON[kindOfStep({ type, title })];

@@ -35,7 +35,7 @@ export function RunnerLine({
       title={planned ? 'Nothing has run yet — this is what it would run on' : undefined}
       className={cn(
         'inline-flex min-w-0 items-center gap-1 text-faint text-xs',
-        planned && 'opacity-70',
+        planned && 'italic',
         className,
       )}
     >

@@ -33,7 +33,7 @@ export function SubtaskSummaryCard({
       ))}
       {parts.steps.length > 0 ? (
         <div>
-          <h4 className="font-medium text-faint text-xs">What's next</h4>
+          <h3 className="font-medium text-faint text-xs">What's next</h3>
           <ul className="-mx-1.5 mt-1">
             {parts.steps.map((step) => (
               <li key={step}>

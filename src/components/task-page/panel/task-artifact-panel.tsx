@@ -1,7 +1,7 @@
 'use client';
 
 import { Plus, X } from 'lucide-react';
-import { Fragment, type KeyboardEvent, useEffect, useId, useState } from 'react';
+import { Fragment, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { type ProjectTask, primaryApp, type TaskRunner } from '@/common/tasks/project-task';
 import { captionFor } from '@/src/components/apps/target-caption.pure';
 import {
@@ -59,6 +59,7 @@ export function TaskArtifactPanel({
   const actions = useTaskActions();
   const { stopped, reload } = useStoppedSteps(content.task.id);
   const [state, setState] = useState(FIRST_TABS);
+  const tabs = useRef<HTMLDivElement>(null);
   const active = state.tabs.find((tab) => tab.id === state.active) ?? state.tabs[0]!;
   const offered = offeredTabs(content.task.targets);
   const more = offered.filter((tab) => !state.tabs.some((open) => open.id === tab.id));
@@ -103,7 +104,14 @@ export function TaskArtifactPanel({
   const changing = <A extends unknown[]>(act: (subtask: ProjectTask, ...args: A) => unknown) =>
     onChanged ? acting(act) : undefined;
 
-  const onTabKey = (event: KeyboardEvent) => {
+  const close = (tab: PanelTab) => setState(closeTab(state, tab.id));
+  const onTabKey = (event: KeyboardEvent, tab: PanelTab) => {
+    if (event.key === 'Delete' && canClose(tab)) {
+      close(tab);
+      // The keyboard goes on from what is shown instead.
+      requestAnimationFrame(() => tabs.current?.querySelector<HTMLElement>('[aria-selected=true]')?.focus());
+      return;
+    }
     const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0;
     const at = state.tabs.indexOf(active);
     const next = step && state.tabs[(at + step + state.tabs.length) % state.tabs.length];
@@ -117,6 +125,7 @@ export function TaskArtifactPanel({
     <div className="flex h-full min-h-0 flex-col">
       <div className="flex h-10 shrink-0 items-center gap-0.5 border-b px-2">
         <div
+          ref={tabs}
           role="tablist"
           aria-label="Beside the conversation"
           className="flex min-w-0 items-center gap-0.5 overflow-x-auto"
@@ -128,8 +137,8 @@ export function TaskArtifactPanel({
               tab={tab}
               selected={tab.id === active.id}
               onSelect={() => setState({ ...state, active: tab.id })}
-              onKeyDown={onTabKey}
-              onClose={tab.id === 'steps' ? undefined : () => setState(closeTab(state, tab.id))}
+              onKeyDown={(event) => onTabKey(event, tab)}
+              onClose={canClose(tab) ? () => close(tab) : undefined}
             />
           ))}
         </div>
@@ -181,6 +190,8 @@ export function TaskArtifactPanel({
   );
 }
 
+const canClose = ({ id }: PanelTab) => id !== 'steps';
+
 function Tab({
   id,
   tab,
@@ -211,15 +222,17 @@ function Tab({
         tabIndex={selected ? 0 : -1}
         onClick={onSelect}
         onKeyDown={onKeyDown}
+        aria-keyshortcuts={onClose ? 'Delete' : undefined}
         className={cn('bm-focus h-full rounded-md pl-2.5', onClose ? 'pr-1' : 'pr-2.5')}
       >
         {tab.title}
       </button>
       {onClose ? (
+        // For the mouse. Among tabs there may be nothing else, and the keyboard has a key for it.
         <button
           type="button"
-          tabIndex={selected ? 0 : -1}
-          aria-label={`Close ${tab.title}`}
+          aria-hidden="true"
+          tabIndex={-1}
           title={`Close ${tab.title}`}
           onClick={onClose}
           className="bm-focus mr-1 grid size-4.5 place-items-center rounded-sm text-faint opacity-0 hover:bg-accent hover:text-foreground focus-visible:opacity-100 group-hover:opacity-100"

@@ -111,7 +111,7 @@ function Points({
   const Icon = excluded ? X : Check;
   return (
     <div className="mt-2.5">
-      <h4 className="font-medium text-faint text-xs">{title}</h4>
+      <h3 className="font-medium text-faint text-xs">{title}</h3>
       <ul className="mt-1 space-y-1">
         {points.map((point, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a card never changes
