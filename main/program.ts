@@ -1,5 +1,4 @@
-import { once } from 'node:events';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
 import { pageChannels, setPageChannels } from '@/system/page-channels';
 import { onWindowPutAway, servePagesFrom } from './app-window';
@@ -19,6 +18,9 @@ import { pagesFolder } from './public-files';
 import { isQuitting, quitInOrder, quitWithStarter } from './quit';
 import { ignoreRestartForMemory } from './restart-guard';
 import type * as startup from './startup';
+
+/** A page that loads for longer than this waits for something else. */
+const PAGE_MS = 3_000;
 
 const development = process.env.NODE_ENV === 'development' && !app.isPackaged;
 
@@ -86,17 +88,12 @@ function start(): void {
     if (!getMainWindow()) void createMainWindow(pages.localhostUrl);
   });
   const up = app.whenReady().then(async () => {
-    await firstPage(createMainWindow(pages.localhostUrl));
+    // Its scripts come through this process, which does nothing else until they are there.
+    await Promise.race([createMainWindow(pages.localhostUrl), sleep(PAGE_MS)]);
     const loaded = await import('./startup');
     if (isQuitting()) return;
     services = loaded;
     await services.startServices(pages.localhostUrl);
   });
   pageChannels().handle('shell:is-up', () => up);
-}
-
-/** Until the first window shows something, nothing else takes this process's time. */
-async function firstPage(loaded: Promise<BrowserWindow>): Promise<void> {
-  const window = getMainWindow();
-  await Promise.race([loaded, window && once(window, 'ready-to-show')]);
 }

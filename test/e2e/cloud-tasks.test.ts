@@ -56,8 +56,16 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
     .waitFor();
   await page.keyboard.press('Escape');
 
+  // A busy cloud takes nothing from the screen, and least of all what is just being typed.
   const question = page.getByRole('region', { name: 'Which folder?' });
   await question.getByRole('textbox').fill('The new one');
+  const busy = app.cloud.faults.add({ method: 'GET', path: '/v1/ai-requests/task/*', status: 503 });
+  const { n: before = 0 } = app.cloud.requests.list().at(-1) ?? {};
+  const refused = () => app.cloud.requests.list({ after: before, path: `/v1/ai-requests/task/${task.id}` });
+  await expect.poll(() => refused().length).toBeGreaterThan(1);
+  expect(await question.getByRole('textbox').inputValue()).toBe('The new one');
+  app.cloud.faults.remove(busy.id);
+  await question.getByRole('textbox').focus();
   await page.keyboard.press('Enter');
   await question.getByRole('textbox').waitFor({ state: 'detached' });
   await question.getByText('The new one').waitFor();

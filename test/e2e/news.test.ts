@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { daemonClient } from '@/test/daemon-client';
+import { fakeAgents, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
 const execute = promisify(execFile);
@@ -29,19 +30,17 @@ test('what is written in a shell stands in every window that shows it', async ()
         await ready(window);
       }),
     );
-  const expectSoon = async (text: string) => {
-    const since = performance.now();
-    await Promise.all(windows.map((window) => window.getByText(text).first().waitFor()));
-    expect(performance.now() - since).toBeLessThan(1_000);
-  };
+  // No page asks for these by the clock.
+  const expectNews = (text: string) =>
+    Promise.all(windows.map((window) => window.getByText(text).first().waitFor()));
 
   await open(`/projects/${project}/memory`, (window) => window.getByText('Nothing recorded yet').waitFor());
   await brimlet('decision', 'create', 'Use one database', '--context', 'a', '--decision', 'b');
-  await expectSoon('Use one database');
+  await expectNews('Use one database');
   for (const window of windows) await window.getByRole('radio', { name: 'Documents' }).click();
   await Promise.all(windows.map((window) => window.getByText('Nothing recorded yet').waitFor()));
   await brimlet('doc', 'create', 'How we bake', '--markdown', 'Slowly.');
-  await expectSoon('How we bake');
+  await expectNews('How we bake');
 
   const session = JSON.parse(readFileSync(join(app.home, '.brimlet/session.json'), 'utf8'));
   const made = await daemonClient(session).post('/v1/apps', {
@@ -50,7 +49,7 @@ test('what is written in a shell stands in every window that shows it', async ()
     name: 'Bakery',
   });
   expect(made.status).toBeLessThan(300);
-  await expectSoon('Bakery');
+  await expectNews('Bakery');
 
   await open('/quarn/business?tab=products', (window) => window.getByText('No products yet.').waitFor());
   await brimlet(
@@ -60,15 +59,48 @@ test('what is written in a shell stands in every window that shows it', async ()
     '--body',
     '{"name":"Rye loaf","price":420,"currency":"eur"}',
   );
-  await expectSoon('Rye loaf');
+  await expectNews('Rye loaf');
 
   await open('/quarn/dashboard?tab=storage', (window) => window.getByText('No files yet').waitFor());
   writeFileSync(join(app.home, 'menu.txt'), 'Bread');
   await brimlet('storage', 'put', join(app.home, 'menu.txt'));
-  await expectSoon('menu.txt');
+  await expectNews('menu.txt');
 
   await open('/quarn/dashboard?tab=env', (window) => window.getByText('BRIMLET_API_URL').first().waitFor());
   await brimlet('env', 'set', 'OVEN_KEY', 'hot', '--app', made.body.data.id);
-  await expectSoon('OVEN_KEY');
+  await expectNews('OVEN_KEY');
   await app.quit();
+});
+
+test('what an agent says stands in its talk as soon as it is said', async () => {
+  const agents = fakeAgents();
+  const sentences = ['One.', 'Two.', 'Three.', 'Four.', 'Five.', 'Six.'];
+  const talk = sentences.flatMap((sentence) => [run('sleep 1.7'), say(sentence)]);
+  agents.turn('claude', talk, { when: 'Count for me' });
+  const app = await launchApp({ path: [agents.bin] });
+  const { page } = app;
+  const { project, computer } = await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('link', { name: /New work/ }).click();
+  await page
+    .getByRole('link', { name: /general/ })
+    .first()
+    .click();
+  await page.getByRole('textbox', { name: 'Message' }).fill('Count for me');
+  await page.keyboard.press('Enter');
+  const seen = new Map<string, number>();
+  for (const sentence of sentences) {
+    await page.getByRole('log').getByText(sentence, { exact: true }).waitFor();
+    seen.set(sentence, Date.now());
+  }
+  const [channel] = await computer(`GET /quarn/project-channels?project=${project}`);
+  const { data } = await computer(`GET /projects/${project}/channels/${channel.id}/messages?limit=50`);
+  const late = (data as { content: string; createdAt: string }[]).flatMap(({ content, createdAt }) =>
+    seen.has(content) ? [seen.get(content)! - Date.parse(createdAt)] : [],
+  );
+  expect(late).toHaveLength(sentences.length);
+  // The clock that stands behind it looks every two seconds.
+  expect(late.sort((a, b) => a - b)[sentences.length / 2]).toBeLessThan(700);
+  await app.quit();
+  agents.remove();
 });

@@ -66,8 +66,15 @@ function deliverablesOf(projectId: string): Log<Known> {
       return { ...(await read(0)), pages: 1 };
     },
     async news() {
-      const { groups } = await read(0);
-      return { add: (known) => ({ ...known, groups: merged(known.groups, groups) }) };
+      const page = await read(0);
+      const isKnown = ({ taskId }: DeliverableGroup) => page.groups.some((group) => group.taskId === taskId);
+      // Where the page doesn't reach what is known, something may lie between them.
+      return {
+        add: (known) =>
+          known.groups.some(isKnown)
+            ? { ...known, groups: merged(known.groups, page.groups) }
+            : { ...page, pages: 1 },
+      };
     },
     async earlier({ pages, hasMore: isThere }) {
       if (!isThere) return undefined;

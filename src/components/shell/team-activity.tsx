@@ -1,14 +1,16 @@
 'use client';
 
 import { ChevronDown } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { activityAge } from '@/common/text/relative-time.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { cn, ErrorNote } from '@/src/components/kit';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { readDaemon } from '@/src/quarn-client/ask-daemon';
+import { type Log, useLog } from '@/src/quarn-client/use-log';
 
 const DAYS = 7;
 const PAGE = 6;
@@ -31,6 +33,35 @@ interface ActivityPage {
   hasMore?: boolean;
 }
 
+/** The newest first, page by page. */
+function activityOf(projectId: string): Log<ActivityPage> {
+  const read = async (offset = 0): Promise<ActivityPage> => {
+    const query = { projectId, days: DAYS, limit: PAGE, offset };
+    const { rows = [], hasMore } = (await readDaemon<ActivityPage>('/project-activity', query)) ?? {};
+    return { rows, hasMore: hasMore ?? rows.length === PAGE };
+  };
+  // Work that ends meanwhile pushes rows onto the next page, where they come a second time.
+  const joined = (newer: ActivityEntry[], older: ActivityEntry[]) => {
+    const known = new Set(newer.map(({ id }) => id));
+    return [...newer, ...older.filter(({ id }) => !known.has(id))];
+  };
+  return {
+    open: () => read(),
+    async news() {
+      const page = await read();
+      const isKnown = ({ id }: ActivityEntry) => page.rows.some((row) => row.id === id);
+      // Where the page doesn't reach what is known, something may lie between them.
+      return {
+        add: (known) => (known.rows.some(isKnown) ? { ...known, rows: joined(page.rows, known.rows) } : page),
+      };
+    },
+    async earlier(known) {
+      const { rows, hasMore } = await read(known.rows.length);
+      return (now) => ({ rows: joined(now.rows, rows), hasMore });
+    },
+  };
+}
+
 /** Who did what lately: one line per finished piece of work. */
 export function TeamActivity({
   projectId,
@@ -41,49 +72,28 @@ export function TeamActivity({
   enabled: boolean;
   onOpenTask: (task: { taskId: string; title?: string | null }) => void;
 }) {
-  const call = useQuarnAction();
   const [expanded, setExpanded] = useState(false);
-  const [offset, setOffset] = useState(0);
-  const [rows, setRows] = useState<ActivityEntry[]>([]);
-  const [more, setMore] = useState(false);
-  const [loading, setLoading] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const log = useMemo(() => activityOf(projectId), [projectId]);
+  const key = expanded && projectId ? `project-activity?project=${projectId}` : null;
+  const { data, error, loading, loadEarlier } = useLog(key, log);
+  const [busy, setBusy] = useState(false);
+  const rows = data?.rows ?? [];
+  const showMore = async () => {
+    setBusy(true);
+    await loadEarlier().catch((failure) => toast.error(failure.message));
+    setBusy(false);
+  };
 
   useEffect(() => {
-    if (enabled) return;
-    setExpanded(false);
-    setRows([]);
-    setOffset(0);
+    if (!enabled) setExpanded(false);
   }, [enabled]);
-
-  useEffect(() => {
-    if (!expanded || !projectId) return;
-    let overtaken = false;
-    setLoading(true);
-    const query = { projectId, days: DAYS, limit: PAGE, offset };
-    void call<ActivityPage>({ path: '/project-activity', query }).then((answer) => {
-      if (overtaken) return;
-      setLoading(false);
-      setError(answer.ok ? null : (answer.error?.message ?? null));
-      if (!answer.ok) return;
-      const next = answer.data?.rows ?? [];
-      // Work that ended meanwhile pushes rows onto the next page, where they come a second time.
-      setRows((known) =>
-        offset === 0 ? next : [...known, ...next.filter(({ id }) => !known.some((row) => row.id === id))],
-      );
-      setMore(answer.data?.hasMore ?? next.length === PAGE);
-    });
-    return () => {
-      overtaken = true;
-    };
-  }, [expanded, projectId, offset, call]);
 
   const section = useRef<HTMLElement>(null);
   // It opens at the end of a list, out of sight.
   // biome-ignore lint/correctness/useExhaustiveDependencies: more rows are further out of sight
   useEffect(() => {
     if (expanded) section.current?.scrollIntoView({ block: 'nearest' });
-  }, [expanded, rows]);
+  }, [expanded, rows.length]);
 
   let note: string | null = null;
   if (rows.length === 0) {
@@ -106,18 +116,18 @@ export function TeamActivity({
       {expanded ? (
         <div className="pb-2">
           {note ? <p className="px-2 py-1 text-muted-foreground text-xs">{note}</p> : null}
-          {error ? <ErrorNote compact reason={error} className="px-2 py-1" /> : null}
+          {error ? <ErrorNote compact reason={error.message} className="px-2 py-1" /> : null}
           {rows.map((row) => (
             <ActivityLine key={row.id} row={row} onOpenTask={onOpenTask} />
           ))}
-          {more && rows.length ? (
+          {data?.hasMore ? (
             <button
               type="button"
-              disabled={loading}
-              onClick={() => setOffset(rows.length)}
+              disabled={busy}
+              onClick={showMore}
               className="bm-focus mt-1 rounded-sm px-2 text-link text-xs hover:underline disabled:opacity-50"
             >
-              {loading ? 'Loading…' : 'Show more'}
+              {busy ? 'Loading…' : 'Show more'}
             </button>
           ) : null}
         </div>

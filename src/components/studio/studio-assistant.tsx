@@ -62,9 +62,6 @@ export function StudioAssistant({
           ))}
         </div>
       ) : null}
-      {talk.error && talk.messages.length === 0 ? (
-        <ErrorNote className="m-4" reason={talk.error} onRetry={talk.retry} />
-      ) : null}
       <TaskThread
         ref={thread}
         messages={talk.messages}
@@ -90,7 +87,13 @@ export function StudioAssistant({
           router.push(memoryHref(projectId, { [type === 'docs' ? 'document' : 'decision']: id }))
         }
         onLoadStepDetail={talk.loadStep}
-        empty={talk.error ? null : <FirstWords projectId={projectId} app={app} />}
+        empty={
+          talk.error ? (
+            <ErrorNote reason={talk.error} onRetry={talk.retry} />
+          ) : (
+            <FirstWords projectId={projectId} app={app} />
+          )
+        }
       />
       <div className="shrink-0 space-y-2 px-3 pb-3">
         <NeedsYou
