@@ -7,8 +7,11 @@ import type { SessionHandshake } from '@/common/daemon/session';
 import { type Daemon, type Query, Refusal } from './command';
 import type { Place } from './place';
 
+/** Nobody is behind the door. */
+class Shut extends Refusal {}
+
 const notRunning = () =>
-  new Refusal('not_connected', 'Brimlet is not running on this computer. Open the app, then try again.');
+  new Shut('not_connected', 'Brimlet is not running on this computer. Open the app, then try again.');
 
 /** Agents that may only read are kept off every connection. */
 const shutOut = () =>
@@ -25,18 +28,17 @@ export function readSession(): SessionHandshake | undefined {
 
 export function connect(session: SessionHandshake | undefined, place: Place): Daemon {
   const call = async <T>(method: string, path: string, body?: object): Promise<T> => {
-    if (!session?.socketPath && !session?.endpoint) throw notRunning();
     const text = body && JSON.stringify(body);
-    const answer = await send(
+    const answer = await knock(
+      doorsOf(session),
       {
-        ...(session.socketPath ? { socketPath: session.socketPath } : addressOf(session.endpoint!)),
         method,
         path: `/v1${path}`,
         // A kept connection would keep the tool running after its answer.
         agent: false,
         headers: {
           accept: 'application/json',
-          ...(session.token && { authorization: `Bearer ${session.token}` }),
+          ...(session?.token && { authorization: `Bearer ${session.token}` }),
           ...(place.cwd && { 'x-brimlet-cwd': encodeURIComponent(place.cwd) }),
           ...(place.runId && { 'x-brimlet-run-id': place.runId }),
           ...(text && { 'content-type': 'application/json', 'content-length': Buffer.byteLength(text) }),
@@ -66,6 +68,31 @@ function queryText(query: Query): string {
 function addressOf(endpoint: string): RequestOptions {
   const { hostname, port } = new URL(endpoint);
   return { host: hostname, port };
+}
+
+/** A second Brimlet, as developers start it, leaves its own door behind in the file: the first one's is still open. */
+function doorsOf(session: SessionHandshake | undefined): RequestOptions[] {
+  const usual = join(homedir(), '.brimlet', 'quarn.sock');
+  if (!session) return [];
+  const { socketPath, endpoint } = session;
+  return [
+    ...(socketPath ? [{ socketPath }] : endpoint ? [addressOf(endpoint)] : []),
+    ...(socketPath === usual || process.platform === 'win32' ? [] : [{ socketPath: usual }]),
+  ];
+}
+
+async function knock(
+  [door, ...others]: readonly RequestOptions[],
+  options: RequestOptions,
+  body: string | undefined,
+): Promise<string> {
+  if (!door) throw notRunning();
+  try {
+    return await send({ ...door, ...options }, body);
+  } catch (error) {
+    if (!(error instanceof Shut) || others.length === 0) throw error;
+    return knock(others, options, body);
+  }
 }
 
 /** There is no time limit: a question to the owner is answered when the owner has time. */

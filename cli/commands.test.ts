@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingHttpHeaders } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -37,10 +37,7 @@ beforeAll(async () => {
   process.chdir(folder);
   const socketPath = join(home, 'quarn.sock');
   await new Promise<void>((done) => daemon.listen(socketPath, done));
-  writeFileSync(
-    join(home, '.brimlet', 'session.json'),
-    JSON.stringify({ socketPath, defaultProjectId: 'p0' }),
-  );
+  writeFileSync(join(home, '.brimlet', 'session.json'), JSON.stringify({ socketPath }));
 });
 
 afterAll(() => void daemon.close());
@@ -119,7 +116,7 @@ test.each<[string, string[], Record<string, string>, string, unknown]>([
   [
     'a plan in phases',
     ['goal', 'create', 'Shop', '--phase', 'Cart', '--criterion', 'It opens', '--phase', 'Pay'],
-    {},
+    { BRIMLET_PROJECT_ID: 'p0' },
     'POST /project-goals',
     {
       projectId: 'p0',
@@ -245,6 +242,20 @@ test('a phone app is published without an address, and the command says where it
   expect(out).toMatch(/^Published\.\nIt has no address.*“Phones”/);
 });
 
+test('works in the project that is open now, also when the app has left a dead address behind', async () => {
+  const file = join(home, '.brimlet/session.json');
+  const before = readFileSync(file, 'utf8');
+  writeFileSync(
+    file,
+    JSON.stringify({ endpoint: 'http://127.0.0.1:9', token: 'old', defaultProjectId: 'p0' }),
+  );
+  symlinkSync(join(home, 'quarn.sock'), join(home, '.brimlet/quarn.sock'));
+  answers['GET /status'] = { body: { data: { project: { id: 'p9' } } } };
+  await run(['goal', 'create', 'Shop', '--phase', 'Cart', '--criterion', 'It opens'], {});
+  expect(calls.at(-1)?.body).toMatchObject({ projectId: 'p9' });
+  writeFileSync(file, before);
+});
+
 test('a pending approval ends with 5, as a sentence or as one JSON object', async () => {
   const error = { code: 'awaiting_approval', message: 'Waiting for approval in Brimlet Code.', status: 423 };
   answers['GET /projects'] = { status: 423, body: { ok: false, error } };
@@ -267,7 +278,7 @@ test.each<[string, string[], Record<string, string>, string]>([
   ['a value is missing', ['task', 'list', '--status', '--json'], {}, 'usage'],
   ['an argument is missing', ['goal', 'show'], {}, 'usage'],
   ['too much is said', ['goal', 'show', 'g1', 'g2'], {}, 'usage'],
-  ['a pass comes without a note', ['goal', 'check', 'g1', 'c1', '--pass'], {}, 'usage'],
+  ['a pass comes without a note', ['goal', 'check', 'g1', 'c1', '--pass'], RUN, 'usage'],
   ['a pass is denied', ['goal', 'check', 'g1', 'c1', '--pass=false', '--note', 'No'], {}, 'usage'],
   ["a tool's parameters are no object", ['tool', 'run', 'mouseClick', '--body', '[1]'], RUN, 'usage'],
   ['records are of no business', ['business', 'delete', 'env', 'KEY'], RUN, 'usage'],

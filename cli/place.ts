@@ -3,7 +3,6 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { APP_MARKER, projectOfFolder } from '@/common/daemon/folder-project.pure';
 import { isRecord } from '@/common/daemon/json.pure';
-import type { SessionHandshake } from '@/common/daemon/session';
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -22,7 +21,7 @@ export interface Place {
   answersOwner: boolean;
   conversationId?: string;
   channel?: { id: string; messageId?: string };
-  /** Named by hand, else the run's, else the folder's, else the one the app is signed in to. */
+  /** Named by hand, else the run's, else the folder's, else the one that is open in the app. */
   projectId?: string;
   /** The folder whose marker names the project. */
   projectRoot?: string;
@@ -30,7 +29,7 @@ export interface Place {
   appId?: string;
 }
 
-export function findPlace(env: Environment, session: SessionHandshake | undefined, named?: string): Place {
+export function findPlace(env: Environment, named?: string): Place {
   const cwd = currentFolder();
   const folder =
     cwd === undefined ? undefined : projectOfFolder(cwd, { home: homedir(), parentOf: dirname, readMarker });
@@ -48,7 +47,7 @@ export function findPlace(env: Environment, session: SessionHandshake | undefine
     answersOwner: read('BRIMLET_OWNER_DELEGATED_APPROVAL') === '1' || (own !== undefined && !parent),
     conversationId: read('BRIMLET_CONVERSATION_ID'),
     channel: channelId ? { id: channelId, messageId: read('BRIMLET_PROJECT_CHANNEL_MESSAGE_ID') } : undefined,
-    projectId: named ?? read('BRIMLET_PROJECT_ID') ?? folder?.projectId ?? session?.defaultProjectId,
+    projectId: named ?? read('BRIMLET_PROJECT_ID') ?? folder?.projectId,
     projectRoot: folder?.root,
     // Whoever names another project means none of the apps here.
     appId: cwd && (!named || named === folder?.projectId) ? appOfFolder(cwd) : undefined,

@@ -2,7 +2,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { version } from '@/package.json';
 import { findCommand, readInput } from './arguments';
 import { connect, readSession } from './client';
-import { type Command, type Group, misuse, Refusal } from './command';
+import { type Command, type Daemon, type Group, misuse, Refusal } from './command';
 import { GROUPS } from './commands';
 import { commandHelp, commandsBelow, EXIT_CODES, groupHelp, toolHelp } from './help';
 import { type Environment, findPlace } from './place';
@@ -40,14 +40,21 @@ async function runCommand(args: readonly string[], env: Environment, asJson: boo
   const input = readInput(command, args);
   if (input.has('help')) return say(commandHelp(command));
 
-  const session = readSession();
-  const place = findPlace(env, session, input.text('project'));
+  const place = findPlace(env, input.text('project'));
   refuseForeign(command, place);
-  const data = await command.run(input, { ...connect(session, place), place });
+  const daemon = connect(readSession(), place);
+  place.projectId ??= await openProject(daemon);
+  const data = await command.run(input, { ...daemon, place });
   return say(
     asJson ? JSON.stringify({ ok: true, data: data ?? null }) : command.print(data),
     command.exitCode?.(data) ?? 0,
   );
+}
+
+/** The one that is open in the app at this moment, for who stands in none. */
+async function openProject({ get }: Daemon): Promise<string | undefined> {
+  const { project } = await get<{ project?: { id?: string } | string | null }>('/status');
+  return (typeof project === 'string' ? project : project?.id) || undefined;
 }
 
 /** Help in all the ways people ask for it. */

@@ -47,10 +47,13 @@ describe('detectAgents', () => {
     expect(hangs).toBe(true);
   });
 
-  it('waits for a slow tool when the user looks again', async () => {
+  it('waits for a slow tool when the user looks again, and not for one that hangs', async () => {
     writeFileSync(join(agents.bin, 'copilot'), '#!/bin/sh\nsleep 2.2\necho 1.2.3\n');
+    agents.answers('codex', { '--version': { hang: true } });
+    const began = Date.now();
     const found = await detectAgentsAnew();
     expect(found.map((agent) => agent.version).slice(3)).toEqual([undefined, '1.2.3', '1.19.5']);
+    expect(Date.now() - began).toBeLessThan(10_000);
   });
 
   it('sees a tool that was replaced, and a sign-out after a refresh', async () => {

@@ -29,8 +29,9 @@ const AGENTS: readonly AgentTool[] = [
 const DETECTION_CACHE_TTL_MS = 5_000;
 /** Some tools unpack themselves when they first start. */
 const VERSION_TIMEOUT_MS = 20_000;
-/** How long a list waits for a slow tool: longer while nothing is known of it yet. */
+/** How long a list waits for a slow tool: longer while nothing is known of it yet, or when the user looks again. */
 const FIRST_PATIENCE_MS = 2_000;
+const LOOK_PATIENCE_MS = 5_000;
 const PATIENCE_MS = 100;
 const VERSION_TTL_MS = { works: 10 * 60_000, fails: 60_000 };
 
@@ -42,17 +43,17 @@ const records = ttlCache(DETECTION_CACHE_TTL_MS, (id: DetectorId) => {
 /** All agents in a fixed order, the managed one last. Missing and broken tools are entries too. */
 export async function detectAgents(): Promise<AgentDetection[]> {
   await ensureLoginShellPath();
-  return Promise.all(AGENTS.map(recordInTime));
+  return Promise.all(AGENTS.map((agent) => recordInTime(agent)));
 }
 
 /**
  * The same for a user who has just installed a tool or signed in to it: nothing remembered answers, and a slow
- * tool is waited for, since nobody asks again.
+ * tool is given more time.
  */
 export async function detectAgentsAnew(): Promise<AgentDetection[]> {
   invalidateAgentDetectionCache();
   await ensureLoginShellPath();
-  return Promise.all(AGENTS.map(({ id }) => records.get(id)));
+  return Promise.all(AGENTS.map((agent) => recordInTime(agent, LOOK_PATIENCE_MS)));
 }
 
 /** One agent, waited for until its state is certain. */
@@ -74,10 +75,11 @@ export function invalidateAgentDetectionCache(): void {
 /** What the latest list said, for tools that don't answer in time. */
 const shown = new Map<DetectorId, AgentDetection>();
 
-async function recordInTime({ id, bin }: AgentTool): Promise<AgentDetection> {
+async function recordInTime({ id, bin }: AgentTool, patienceMs?: number): Promise<AgentDetection> {
   const known = shown.get(id);
   const answered = new AbortController();
-  const tooLate = sleep(known ? PATIENCE_MS : FIRST_PATIENCE_MS, known ?? missing(id, bin), answered);
+  const patience = patienceMs ?? (known ? PATIENCE_MS : FIRST_PATIENCE_MS);
+  const tooLate = sleep(patience, known ?? missing(id, bin), answered);
   tooLate.catch(() => {}); // Rejects when it is no longer needed.
   const record = await Promise.race([records.get(id), tooLate]);
   answered.abort();

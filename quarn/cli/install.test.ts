@@ -183,4 +183,12 @@ describe("files that are the user's own", () => {
     expect(skill).not.toContain('qa');
     expect(injectRoles('claude', roles).changed).toBe(false);
   });
+
+  it('is written whole for an agent that was never taught, and claims nothing of a team that nobody set up', () => {
+    shipTool();
+    expect(injectRoles('claude', [])).toMatchObject({ changed: true, roleCount: 0 });
+    const skill = read('.claude/skills/brimlet/SKILL.md');
+    expect(skill).toContain('The skill.');
+    expect(skill).not.toMatch(/yourself|teammate/);
+  });
 });

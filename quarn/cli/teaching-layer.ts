@@ -66,6 +66,8 @@ export function injectRoles(
   const { to, kind } = mainTeachingFile(mainAgent, projectDir);
   const team = roles.filter(({ role, enabled }) => enabled !== false && role);
   try {
+    // The team alone would teach nothing of the command it speaks of.
+    if (!existsSync(to)) installTeachingLayer(mainAgent, projectDir);
     const body = renderRolesSection(team);
     const changed = changeUserFile(to, (text) => withBlock(text, ROLES_BLOCK, body));
     return { to, kind, changed, roleCount: team.length };
@@ -81,9 +83,8 @@ function withRolesOf(current: string, skill: string): string {
 }
 
 function renderRolesSection(team: readonly TaughtRole[]): string {
-  if (team.length === 0) {
-    return '## Your Brimlet team\n\nNobody else is in the team at the moment: do the work yourself.';
-  }
+  // Who nobody set up still has the usual team.
+  if (team.length === 0) return '';
   return [
     '## Your Brimlet team',
     '',

@@ -1,5 +1,5 @@
 import type { AgentConfig } from '@/common/agents/agent-config';
-import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import { isManagedAgent, type RoleAgent } from '@/common/agents/agent-ids.pure';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { type ModelChoice, withMainAgent } from './own-team.pure';
 import { announceAgentSetupChanged } from './use-default-model';
@@ -16,6 +16,13 @@ export async function connectToAccount(
   const reply = await call({ path, method: 'POST', body: choice });
   if (reply.ok) announceAgentSetupChanged();
   return reply.ok ? { ok: true } : { ok: false, reason: reply.error?.message ?? '' };
+}
+
+/** Brimlet lends its own agent the models, and may have none on offer: new work couldn't run on it then. */
+export async function hasModels(call: Call, agent: RoleAgent): Promise<boolean> {
+  if (!isManagedAgent(agent)) return true;
+  const { data } = await call<{ models: unknown[] | null }>({ path: `/local-agents/${agent}/models` });
+  return Boolean(data?.models?.length);
 }
 
 /** Has new work run on an agent. Answers whether it does now: nothing is written over a team that can't be read. */

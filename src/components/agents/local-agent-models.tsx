@@ -13,11 +13,20 @@ import {
   stripGatewayPrefix,
 } from '@/common/agents/model-ids.pure';
 import { prettyModelName } from '@/common/agents/model-names.pure';
-import { cn, POPOVER_LIST_FIT, Popover, PopoverContent, PopoverTrigger, Spinner } from '@/src/components/kit';
+import {
+  cn,
+  POPOVER_LIST_FIT,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+  Spinner,
+  StatusPill,
+} from '@/src/components/kit';
 import {
   CUSTOM_MODEL,
   effortsFor,
   effortsForModel,
+  modelRow,
   modelsFor,
   requiresExplicitModel,
   supportsEffort,
@@ -36,6 +45,8 @@ export interface ModelPickerProps {
   compact?: boolean;
   dropDirection?: 'up' | 'down';
   disabled?: boolean;
+  /** Stays open after a model that can think more or less, until that is chosen too. */
+  byStep?: boolean;
   /** Also offers models that run in the cloud, without an agent on this computer. */
   withCloud?: boolean;
   label?: string;
@@ -49,6 +60,7 @@ export default function ModelPicker({
   compact = false,
   dropDirection = 'up',
   disabled,
+  byStep = false,
   withCloud = true,
   label = 'Agent and model',
   className,
@@ -103,6 +115,7 @@ export default function ModelPicker({
               agent={id}
               selected={selectedModel}
               expanded={expanded === id}
+              byStep={byStep}
               onExpand={setExpanded}
               onSelect={change}
               onSetUp={(missing) => {
@@ -145,6 +158,7 @@ function AgentRow({
   agent,
   selected,
   expanded,
+  byStep,
   onExpand,
   onSelect,
   onSetUp,
@@ -153,6 +167,7 @@ function AgentRow({
   agent: RoleAgent;
   selected: string;
   expanded: boolean;
+  byStep: boolean;
   onExpand: (agent: string | null) => void;
   onSelect: (model: string, stay?: boolean) => void;
   onSetUp: (agent: RoleAgent) => void;
@@ -168,7 +183,8 @@ function AgentRow({
 
   const press = () => {
     if (!connected) return onSetUp(agent);
-    if (!isSelected) onSelect(localAgentModelValue(agent), expandable);
+    // One that can't run without a model is chosen together with it.
+    if (!isSelected && !requiresExplicitModel(agent)) onSelect(localAgentModelValue(agent), expandable);
     else if (!expandable) onClose();
     if (expandable) onExpand(expanded ? null : agent);
   };
@@ -187,7 +203,12 @@ function AgentRow({
         {isSelected ? <Check aria-hidden="true" className="size-3.5 text-link" /> : null}
       </button>
       {connected && expandable && expanded ? (
-        <AgentModels agent={agent} selected={isSelected ? selected : ''} onSelect={onSelect} />
+        <AgentModels
+          agent={agent}
+          selected={isSelected ? selected : ''}
+          byStep={byStep}
+          onSelect={onSelect}
+        />
       ) : null}
     </>
   );
@@ -196,24 +217,27 @@ function AgentRow({
 function AgentModels({
   agent,
   selected,
+  byStep,
   onSelect,
 }: {
   agent: string;
   selected: string;
-  onSelect: (model: string) => void;
+  byStep: boolean;
+  onSelect: (model: string, stay?: boolean) => void;
 }) {
   const { models, loading } = useAgentModels(agent);
   const model = localModelFromModel(selected);
   const effort = localEffortFromModel(selected);
-  const efforts = supportsEffort(agent, model) ? effortsForModel(agent, model, models) : [];
+  const effortsOf = (id: string | undefined) =>
+    supportsEffort(agent, id) ? effortsForModel(agent, id, models) : [];
+  const efforts = effortsOf(model);
   const explicit = requiresExplicitModel(agent);
   const name = roleAgentName(agent);
 
-  const choose = (next: string) => {
-    const keeps =
-      supportsEffort(agent, next) &&
-      effortsForModel(agent, next, models).some(({ value }) => value === effort);
-    onSelect(localAgentModelValue(agent, next, keeps ? effort : undefined));
+  const choose = (next: string | undefined) => {
+    const offered = effortsOf(next);
+    const keeps = !next || offered.some(({ value }) => value === effort);
+    onSelect(localAgentModelValue(agent, next, keeps ? effort : undefined), byStep && offered.length > 0);
   };
   return (
     <div className="mb-1 ml-4.5 border-l pl-2.5">
@@ -225,23 +249,27 @@ function AgentModels({
           </p>
         ) : null
       ) : (
-        <Option checked={!model} onClick={() => onSelect(localAgentModelValue(agent, undefined, effort))}>
+        <Option checked={!model} onClick={() => choose(undefined)}>
           Agent default
         </Option>
       )}
       {models
         .filter(({ value }) => value !== CUSTOM_MODEL)
-        .map((option) => (
-          <Option
-            key={option.value}
-            checked={option.value === model}
-            title={option.description}
-            hint={'hint' in option ? String(option.hint) : undefined}
-            onClick={() => choose(option.value)}
-          >
-            {option.label}
-          </Option>
-        ))}
+        .map((option) => {
+          const { label, free } = modelRow(option.label, option.description);
+          return (
+            <Option
+              key={option.value}
+              checked={option.value === model}
+              title={option.description}
+              hint={'hint' in option ? String(option.hint) : undefined}
+              free={free}
+              onClick={() => choose(option.value)}
+            >
+              {label}
+            </Option>
+          );
+        })}
       {efforts.length > 0 ? (
         <div className="px-2 pt-1.5 pb-2">
           <p className="mb-1 text-faint text-xs">Effort</p>
@@ -269,6 +297,7 @@ function Option({
   checked,
   title,
   hint,
+  free = false,
   icon,
   onClick,
   children,
@@ -276,6 +305,7 @@ function Option({
   checked: boolean;
   title?: string;
   hint?: string;
+  free?: boolean;
   icon?: ReactNode;
   onClick: () => void;
   children: ReactNode;
@@ -284,6 +314,7 @@ function Option({
     <button type="button" onClick={onClick} title={title} aria-current={checked || undefined} className={ROW}>
       {icon}
       <span className="min-w-0 truncate">{children}</span>
+      {free ? <StatusPill tone="success" label="Free" /> : null}
       {hint ? <span className="shrink-0 text-faint text-xs">{hint}</span> : null}
       {checked ? <Check aria-hidden="true" className="ml-auto size-3.5 shrink-0 text-link" /> : null}
     </button>

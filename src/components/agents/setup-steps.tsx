@@ -12,7 +12,7 @@ import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { AgentMark } from './agent-mark';
 import { DEFAULT_MODEL_LABEL, ModelEffortPicker } from './agent-model-picker';
-import { connectToAccount, makeDefaultAgent } from './connect-to-account';
+import { connectToAccount, hasModels, makeDefaultAgent } from './connect-to-account';
 import type { ModelChoice } from './own-team.pure';
 import { SetupCommand, SetupTerminal, type SetupTerminalHandle } from './setup-terminal';
 import { announceAgentSetupChanged, useOwnModelChoice } from './use-default-model';
@@ -89,7 +89,11 @@ export function AgentSetupSteps({
     const chosen = free ? { model: freeModel.value } : choice;
     onBusy(true);
     const reply = await connectToAccount(call, agent, chosen);
-    const isDefault = reply.ok && asDefault && (await makeDefaultAgent(call, agent, chosen));
+    const isDefault =
+      reply.ok &&
+      asDefault &&
+      (await hasModels(call, agent)) &&
+      (await makeDefaultAgent(call, agent, chosen));
     onBusy(false);
     if (reply.ok) onConnected({ isDefault, choice: chosen });
     else setError(reply.reason || `${name} couldn’t be connected. Try again.`);

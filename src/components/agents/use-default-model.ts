@@ -2,17 +2,20 @@
 
 import { useEffect, useRef } from 'react';
 import type { AgentConfig } from '@/common/agents/agent-config';
-import { toDetectorId } from '@/common/agents/agent-ids.pure';
+import { isManagedAgent, ROLE_AGENTS, toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import type { TaskRunner } from '@/common/tasks/project-task';
+import { requiresExplicitModel } from '@/src/constants/model-options';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import type { ModelChoice } from './own-team.pure';
 
 /** What a new task runs on when this computer has no agent for it. */
 export const FALLBACK_MODEL = 'moonshotai/kimi-k2.5';
-const DEFAULT_LOCAL_AGENT = 'claude_code';
+
+const UNREADABLE =
+  'Your team’s settings can’t be read right now, so it isn’t known who does this. Choose an agent below, or try again in a moment.';
 
 export type ResolvedAgents = Partial<AgentConfig> & {
   effectiveMainAgent?: string | null;
@@ -67,10 +70,10 @@ export function computerAgentModel(agents: ResolvedAgents | null): string | null
 
 function useDefaultComputerAgentModel(explicit?: string | null): string | null {
   const available = useQuarnAvailable();
-  const { data, error } = useResolvedAgents();
+  const { data } = useResolvedAgents();
   if (explicit) return explicit;
-  if (!available || (error && !data)) return FALLBACK_MODEL;
-  return computerAgentModel(data);
+  // What can't be read is waited for: the owner may have an agent here, and a model of the cloud costs money.
+  return available ? computerAgentModel(data) : FALLBACK_MODEL;
 }
 
 /** The model that a new task is offered: the project's, if it has one. Null while that is being found out. */
@@ -80,7 +83,20 @@ export function useDefaultModel(chosen?: string | null): string | null {
   const model = useDefaultComputerAgentModel(explicit);
   const { data } = useResolvedAgents();
   if (explicit || model !== FALLBACK_MODEL) return model;
-  return data && canRun(data, DEFAULT_LOCAL_AGENT) ? localAgentModelValue(DEFAULT_LOCAL_AGENT) : model;
+  // Whoever works on the owner's own plan, and needs nothing chosen for it.
+  const usable = ROLE_AGENTS.find(
+    (agent) => !isManagedAgent(agent) && !requiresExplicitModel(agent) && data && canRun(data, agent),
+  );
+  return usable ? localAgentModelValue(usable) : model;
+}
+
+/** The model that a new task is offered, and the same for sending: that waits until it is known. */
+export function useModelToSend(
+  chosen?: string | null,
+): [model: string | null, onceKnown: () => Promise<string>] {
+  const model = useDefaultModel(chosen);
+  const { data, error } = useResolvedAgents();
+  return [model, useOnceKnown(model, error && !data ? UNREADABLE : null)];
 }
 
 /** How the owner has an agent run by default; nothing for one that isn't the main agent. */
@@ -92,16 +108,18 @@ export function useOwnModelChoice(agent: string): ModelChoice {
 
 /**
  * Looking for this computer's agents can take longer than writing a short wish; a send waits for them. It fails when the
- * page is left before: the message is there again when one comes back.
+ * page is left before: the message is there again when one comes back. It fails as well for as long as there is a
+ * `reason` why nobody can know.
  */
-export function useOnceKnown<T>(value: T | null): () => Promise<T> {
-  const latest = useRef(value);
-  latest.current = value;
+export function useOnceKnown<T>(value: T | null, reason: string | null = null): () => Promise<T> {
+  const latest = useRef({ value, reason });
+  latest.current = { value, reason };
   const left = useRef(false);
   const waiting = useRef<{ go: (known: T) => void; fail: (reason: Error) => void }[]>([]);
   useEffect(() => {
     if (value !== null) for (const { go } of waiting.current.splice(0)) go(value);
-  }, [value]);
+    else if (reason) for (const { fail } of waiting.current.splice(0)) fail(new Error(reason));
+  }, [value, reason]);
   useEffect(() => {
     left.current = false;
     return () => {
@@ -110,8 +128,9 @@ export function useOnceKnown<T>(value: T | null): () => Promise<T> {
     };
   }, []);
   return async () => {
-    if (latest.current !== null) return latest.current;
-    if (left.current) throw new Error(LEFT);
+    const { value: known, reason: why } = latest.current;
+    if (known !== null) return known;
+    if (left.current || why) throw new Error(why ?? LEFT);
     return new Promise((go, fail) => waiting.current.push({ go, fail }));
   };
 }

@@ -8,7 +8,7 @@ import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import ModelPicker from '@/src/components/agents/local-agent-models';
-import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
+import { useModelToSend } from '@/src/components/agents/use-default-model';
 import { ComposerField } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
@@ -53,8 +53,7 @@ export function AiTaskComposer({
   const call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
   const [chosen, setChosen] = useState<string | null>(null);
-  const offered = useDefaultModel(chosen ?? usualModel);
-  const knownModel = useOnceKnown(offered);
+  const [offered, knownModel] = useModelToSend(chosen ?? usualModel);
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const [error, setError] = useState<string | null>(null);
   const { status: bridge } = useBridgeStatus();

@@ -8,6 +8,8 @@ import { fileNameOf } from '@/common/files/path-text.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
+import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
+import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { SentPrompt } from '@/src/components/composer/sent-prompt';
 import {
   AiRequestCard,
@@ -18,7 +20,7 @@ import { MessageText } from '@/src/components/conversation/thread/message-text';
 import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
 import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
 import { LocalArtifactGrid } from '@/src/components/folders/local-artifact-card';
-import { cn, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, cn, ErrorNote, Spinner } from '@/src/components/kit';
 import { AiTaskSteps } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
@@ -146,9 +148,26 @@ function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
     case 'in_progress':
       return steps.some((step) => step.status === 'in_progress') ? null : <Spinner label="Working…" />;
     case 'pending':
-      return <p className="text-muted-foreground">Waiting for an agent</p>;
+      return <WaitingForAgent />;
   }
   return null;
+}
+
+/** Where this computer has no agent, it may wait for ever. */
+function WaitingForAgent() {
+  const { resolved, connected } = useLocalAgents();
+  const { setUp, dialog } = useAgentSetup();
+  return (
+    <div className="flex items-center gap-2 text-muted-foreground">
+      <p>Waiting for an agent</p>
+      {resolved && connected.length === 0 ? (
+        <Button size="xs" variant="outline" onClick={() => setUp()}>
+          Connect an agent
+        </Button>
+      ) : null}
+      {dialog}
+    </div>
+  );
 }
 
 /** What came with the request. */

@@ -145,6 +145,7 @@ function RunOnPicker({
   return (
     <ModelPicker
       compact
+      byStep
       withCloud={false}
       label="Who answers"
       selectedModel={runOn?.agentType ? localAgentModelValue(runOn.agentType, runOn.model, runOn.effort) : ''}

@@ -3,7 +3,7 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
-import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
+import { useModelToSend } from '@/src/components/agents/use-default-model';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
 import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/composer-toolbar';
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
@@ -25,9 +25,8 @@ export interface ChatComposerProps extends Omit<ChatSendOptions, 'model' | 'tags
 export function ChatComposer({ ref, usualModel, running, onStop, ...options }: ChatComposerProps) {
   const { projectId, primaryTask, uploads } = options;
   const [chosen, setChosen] = useState<string | null>(null);
-  const offered = useDefaultModel(chosen ?? usualModel);
+  const [offered, knownModel] = useModelToSend(chosen ?? usualModel);
   const model = offered ?? '';
-  const knownModel = useOnceKnown(offered);
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const { send, problem, report } = useChatSend({ ...options, model, tags });
   const sendNow = useRef(send);

@@ -5,7 +5,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { trackIntentStarted } from '@/src/analytics/analytics';
 import ModelPicker from '@/src/components/agents/local-agent-models';
-import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
+import { useModelToSend } from '@/src/components/agents/use-default-model';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { useEntered } from '@/src/components/common/use-entered';
@@ -52,8 +52,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const field = useRef<ComposerHandle>(null);
   const upload = useUpload('task_file', "Couldn't upload");
   const [chosenModel, setModel] = useState<string | null>(null);
-  const model = useDefaultModel(chosenModel);
-  const knownModel = useOnceKnown(model);
+  const [model, knownModel] = useModelToSend(chosenModel);
   // What the text is about waits beside it. Apps belong to their project.
   const [tags, setTags] = useEntered<readonly ContextTag[]>(`${draft} tags`, []);
   const [app, setApp] = useEntered<AppChoice | null>(`${draft} app ${projectId}`, null);

@@ -1,6 +1,6 @@
 'use client';
 
-import { useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import type { ModelChoice } from '@/src/components/agents/own-team.pure';
@@ -23,6 +23,7 @@ import { type Choices, ConfigureStep } from './onboarding-steps/configure';
 import { ConnectAgentStep } from './onboarding-steps/connect-agent';
 import { ConnectedStep } from './onboarding-steps/connected';
 import { OnboardingStepIndicator } from './step-frame';
+import { useAgentRegistration } from './use-agent-registration';
 
 /** Leads from an agent tool on this computer, or none yet, to one that works for the user's account. */
 export function OnboardingPage() {
@@ -38,6 +39,8 @@ export function OnboardingPage() {
   const known = useOwnModelChoice(toRoleAgent(agent));
   /** Settled once the agent is being connected with it. */
   const [model, setModel] = useState<ModelChoice>({});
+  const { register: registerAgent, problem } = useAgentRegistration();
+  const register = useCallback(() => registerAgent(agent, model), [registerAgent, agent, model]);
   const page = useRef<HTMLDivElement>(null);
 
   // The page server has no storage to read them from.
@@ -82,8 +85,10 @@ export function OnboardingPage() {
             }}
           />
         ) : null}
-        {at === 3 ? <ConnectAgentStep agent={agent} model={model} folder={choices.folder} {...ways} /> : null}
-        {at === 4 ? <BrimletSignInStep {...ways} /> : null}
+        {at === 3 ? (
+          <ConnectAgentStep agent={agent} folder={choices.folder} register={register} {...ways} />
+        ) : null}
+        {at === 4 ? <BrimletSignInStep register={register} problem={problem} {...ways} /> : null}
         {at === 5 ? <ConnectedStep agent={agent} workType={choices.workType} /> : null}
       </div>
     </div>

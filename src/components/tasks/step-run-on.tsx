@@ -21,6 +21,7 @@ export function StepRunOn({
   return (
     <ModelPicker
       compact
+      byStep
       withCloud={false}
       label="What this step runs on"
       className="-ml-2"

@@ -1,5 +1,6 @@
 'use client';
 
+import Link from 'next/link';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import type { AgentConfig, MainAgentSettings } from '@/common/agents/agent-config';
 import { ROLE_AGENTS, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
@@ -92,7 +93,12 @@ export function MainAgentEditor({ team, presenceOf, standsIn, installed, onChang
           )}
         </ul>
         {mainAgent ? null : (
-          <p className="mt-2 text-warning">No installed agent detected. Connect one in onboarding first.</p>
+          <p className="mt-2 text-warning">
+            No installed agent detected.{' '}
+            <Link href="/quarn/onboarding" className="bm-focus rounded-sm text-link hover:underline">
+              Connect one in onboarding first.
+            </Link>
+          </p>
         )}
       </Section>
       {mainAgent ? (

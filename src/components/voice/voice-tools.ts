@@ -176,6 +176,7 @@ async function createTask(params: ToolParams, host: VoiceHost, session: VoiceSes
   const description = textOf(params.task_description);
   if (!host.projectId) return 'No project selected. Please select a project first.';
   if (!description) return 'Say what the task is about.';
+  if (!host.model) return 'Which agent works here isn’t known yet. Try again in a moment.';
   if (session.creating) return 'A task is already being created. Wait for it to start, then try again.';
 
   const ids = textOf(params.context_ids).split(',');

@@ -104,7 +104,7 @@ test('tasks of one talk follow on each other until another subject begins; one i
   count = 0;
   const session = newVoiceSession({ onTask: () => {}, note: () => {} });
   session.context.set(tab.id, tab);
-  let host = record<VoiceHost>({ projectId: 'p', model: null, startTask });
+  let host = record<VoiceHost>({ projectId: 'p', model: 'local:codex', startTask });
   const { create_task } = buildVoiceTools(() => host, session);
   const create = (more: object = {}) => create_task!({ task_description: 'Do it', ...more });
 

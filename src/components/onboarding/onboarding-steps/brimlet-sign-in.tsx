@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { connectComputer } from '@/src/auth/connect-computer';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { useBrimletSignIn } from '@/src/components/onboarding/onboarding-prefs';
@@ -7,10 +7,24 @@ import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 
 /** The user is signed in, or they wouldn't be here; their computer may not be yet. */
-export function BrimletSignInStep({ onBack, onNext }: { onBack: () => void; onNext: () => void }) {
+export function BrimletSignInStep({
+  register,
+  problem,
+  onBack,
+  onNext,
+}: {
+  /** Tells the account of the agent, unless it knows already. */
+  register: () => Promise<void>;
+  problem: string | null;
+  onBack: () => void;
+  onNext: () => void;
+}) {
   const userId = useBrimletUserStore(({ id }) => id);
   const projectId = useProjectStore(({ id }) => id);
   const { loading, isSignedIn, projectName, refresh } = useBrimletSignIn();
+  useEffect(() => {
+    if (isSignedIn) void register();
+  }, [isSignedIn, register]);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const signIn = async () => {
@@ -37,6 +51,7 @@ export function BrimletSignInStep({ onBack, onNext }: { onBack: () => void; onNe
           <>
             <p className="font-medium text-success">✓ Signed in to Brimlet.</p>
             {projectName ? <p className="mt-1 text-muted-foreground">Project: {projectName}</p> : null}
+            {problem ? <ErrorNote reason={problem} onRetry={() => void register()} className="mt-3" /> : null}
           </>
         ) : (
           <>

@@ -1,15 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
-import { AGENTS } from '@/common/agents/agent-catalogue';
-import { toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { AGENTS, installedWith } from '@/common/agents/agent-catalogue';
 import type { ConnectResult } from '@/common/agents/detection';
 import { messageOf } from '@/common/text/error-message.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
-import { connectToAccount, makeDefaultAgent } from '@/src/components/agents/connect-to-account';
-import type { ModelChoice } from '@/src/components/agents/own-team.pure';
 import { Button, cn, ErrorNote, Mono, Spinner } from '@/src/components/kit';
 import { StepFrame } from '@/src/components/onboarding/step-frame';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const failed = (code: string, message: string): ConnectResult => ({ ok: false, error: { code, message } });
 
@@ -48,20 +44,21 @@ function checklist({ cli, teaching, sessionFile }: ConnectResult & { ok: true })
 export function ConnectAgentStep({
   agent,
   folder,
-  model,
+  register,
   onBack,
   onNext,
 }: {
   agent: string;
   folder: string | null;
-  model: ModelChoice;
+  /** Tells the account. */
+  register: () => Promise<void>;
   onBack: () => void;
   onNext: () => void;
 }) {
-  const call = useQuarnAction();
   const [result, setResult] = useState<ConnectResult | null>(null);
   const [connecting, setConnecting] = useState(true);
   const { name } = AGENTS[agent]!;
+  const isMissing = result?.ok === true && result.detected?.installed === false;
 
   const connect = useCallback(async () => {
     setConnecting(true);
@@ -72,14 +69,10 @@ export function ConnectAgentStep({
           .catch((error) => failed('internal', messageOf(error)))
       : failed('not_connected', "Brimlet Code isn't available.");
     setResult(answer);
-    if (answer.ok) {
-      // The agent works without the account knowing of it: neither may stop the user here.
-      const id = toRoleAgent(agent);
-      await connectToAccount(call, id, model).catch(() => {});
-      await makeDefaultAgent(call, id, model).catch(() => {});
-    }
+    // The agent works without the account knowing of it. What is wrong there is told after the sign-in.
+    if (answer.ok && answer.detected?.installed !== false) await register();
     setConnecting(false);
-  }, [agent, folder, model, call]);
+  }, [agent, folder, register]);
   useEffect(() => void connect(), [connect]);
 
   return (
@@ -92,7 +85,7 @@ export function ConnectAgentStep({
           your agent can run <Mono>brimlet</Mono> commands.
         </>
       }
-      ready={!connecting && result?.ok === true}
+      ready={!connecting && result?.ok === true && !isMissing}
       onBack={onBack}
       onNext={onNext}
     >
@@ -115,6 +108,13 @@ export function ConnectAgentStep({
             </li>
           ))}
         </ul>
+      ) : null}
+      {isMissing && !connecting ? (
+        <ErrorNote
+          className="mt-3"
+          reason={`${name} isn’t installed on this computer, so nothing can run on it yet. Install it with “${installedWith(agent).installHint}”, or go back and choose another agent.`}
+          onRetry={() => void connect()}
+        />
       ) : null}
       {result && !result.ok && !connecting ? (
         result.error.code === 'not_connected' ? (
