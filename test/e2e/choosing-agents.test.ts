@@ -12,7 +12,10 @@ test('only an agent that is here becomes the one for new work, and nothing else 
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 
   await page.goto(new URL('/quarn/onboarding', page.url()).href);
-  await page.getByRole('listitem', { name: 'Claude Code' }).getByRole('button', { name: 'Install here' }).click();
+  await page
+    .getByRole('listitem', { name: 'Claude Code' })
+    .getByRole('button', { name: 'Install here' })
+    .click();
   await press('Continue');
   await press('Continue');
   await page.getByText(/Claude Code isn’t installed on this computer/).waitFor();
@@ -34,7 +37,10 @@ test('only an agent that is here becomes the one for new work, and nothing else 
   await page.goto(new URL('/home', page.url()).href);
   const picker = page.getByRole('button', { name: /^Agent and model: / });
   await page.getByRole('button', { name: 'Agent and model: Codex' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: /^OpenCode/ }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^OpenCode/ })
+    .click();
   await page.keyboard.press('Escape');
   expect(await picker.getAttribute('aria-label')).toBe('Agent and model: Codex');
 
