@@ -4,7 +4,7 @@ import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
-import { changesTo } from '@/src/components/common/use-changes';
+import { changesTo, useChanges } from '@/src/components/common/use-changes';
 import {
   ConfirmDialog,
   ErrorNote,
@@ -31,15 +31,15 @@ const appPath = ({ id }: AppRecord) => `/apps/${encodeURIComponent(id)}`;
 export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
   const call = useQuarnAction();
   const form = useId();
-  const [name, setName] = useState(app.name);
-  const [description, setDescription] = useState(app.description ?? '');
+  const stored = { name: app.name, description: app.description ?? '' };
+  const { shown, set } = useChanges(stored);
+  const { name, description } = shown;
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
   const save = async () => {
     if (!name.trim() || saving) return;
-    const before = { name: app.name, description: app.description ?? '' };
-    const body = changesTo(before, { name: name.trim(), description: description.trim() });
+    const body = changesTo(stored, { name: name.trim(), description: description.trim() });
     if (Object.keys(body).length === 0) return onClose();
     setSaving(true);
     const reply = await call({ path: appPath(app), method: 'PATCH', body });
@@ -81,7 +81,7 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
               placeholder="App name"
               maxLength={60}
               value={name}
-              onChange={(event) => setName(event.target.value)}
+              onChange={(event) => set({ name: event.target.value })}
             />
           )}
         </Field>
@@ -95,7 +95,7 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
               rows={3}
               placeholder="What is this app for?"
               value={description}
-              onChange={(event) => setDescription(event.target.value)}
+              onChange={(event) => set({ description: event.target.value })}
             />
           )}
         </Field>
