@@ -57,6 +57,7 @@ test('an owner takes an app to phones, from its name and icon to its build, and 
   await button('Back').click();
   const earlier = page.getByRole('region', { name: 'Earlier builds' }).getByRole('listitem');
   await expect.poll(() => earlier.count()).toBe(2);
+  const phoneApp = page.url();
 
   await openApp(app, project, 'desktop', { 'electron-builder.yml': '' });
   await button('Publish').click();
@@ -72,8 +73,22 @@ test('an owner takes an app to phones, from its name and icon to its build, and 
   agents.script('npx', ['Packaging', hang()], { when: '--win' });
   await button('Build again').click();
   await page.getByText('Packaging').waitFor();
+  // A phone app is built at Expo, also while nobody here follows it.
+  await page.goto(phoneApp);
+  await button('Publish').click();
+  await page.getByRole('radio', { name: /^The store/ }).click();
+  await button('Continue').click();
+  await button('Continue').click();
+  agents.script('npx', [`See ${built} `, hang()], { when: 'production' });
+  await button('Build again').click();
+  await page.getByText(`See ${built}`).waitFor();
   // It fails when a build outlives the app.
   await app.quit();
+  const again = await launchApp({ path: [agents.bin], home: app.home });
+  await again.page.goto(new URL(phoneApp.slice(new URL(phoneApp).origin.length), again.page.url()).href);
+  await again.page.getByRole('button', { name: 'Publish', exact: true }).click();
+  await again.page.getByText(/goes on at Expo/).waitFor();
+  await again.quit();
   agents.remove();
   rmSync(files, { recursive: true });
 });
