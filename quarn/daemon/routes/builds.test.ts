@@ -115,8 +115,8 @@ describe('a phone app', () => {
     );
     expect(job.artifactUrl).toBe(address);
     expect(JSON.stringify(job)).not.toContain(TOKEN);
-    // Its own name at Expo, and the profile that was asked for.
-    expect(appJson().slug).toBe('cakes');
+    // A name of its own at Expo, and the profile that was asked for.
+    expect(appJson().slug).toMatch(/^cakes-\w+$/);
     expect(JSON.parse(readFileSync(join(app.cwd, 'eas.json'), 'utf8')).build.preview).toBeDefined();
     const history = await vi.waitFor(async () => {
       const { data } = await call('get', 'mobile/deploy-history');
