@@ -73,8 +73,16 @@ export async function say(
   emitTaskChanged({ taskId, projectId });
 }
 
+/** A step starts once its row has moved; a cloud that never answers must not hold the plan up. */
+const MOVE_LIMIT_MS = 30_000;
+
 export const moveTask = (upstream: UpstreamLike, id: string, status: string) =>
-  upstream.call({ path: upstreamPath('project-tasks', id, 'move'), method: 'POST', body: { status } });
+  upstream.call({
+    path: upstreamPath('project-tasks', id, 'move'),
+    method: 'POST',
+    body: { status },
+    signal: AbortSignal.timeout(MOVE_LIMIT_MS),
+  });
 
 /** Moves a row and tells every window once that has landed; false when it didn't. */
 export async function moveAndTell(

@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { AGENT_ORDER } from '@/common/agents/agent-catalogue';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import type { ModelChoice } from '@/src/components/agents/own-team.pure';
@@ -33,7 +34,7 @@ export function OnboardingPage() {
     data: (await quarnApi()?.detectAgents()) ?? [],
   }));
   const [at, setAt] = useState(0);
-  const [agent, setAgent] = useState('claude');
+  const [agent, setAgent] = useState<string>(AGENT_ORDER[0]!);
   const [choices, setChoices] = useState<Choices>({ workType: 'app-builder', folder: null });
   const [changed, setChanged] = useState<ModelChoice | null>(null);
   const known = useOwnModelChoice(toRoleAgent(agent));
@@ -45,7 +46,7 @@ export function OnboardingPage() {
 
   // The page server has no storage to read them from.
   useEffect(() => {
-    setAgent(getChosenAgent() ?? 'claude');
+    setAgent(getChosenAgent() ?? AGENT_ORDER[0]!);
     setChoices({ workType: getWorkType(), folder: getProjectDir() });
   }, []);
 
