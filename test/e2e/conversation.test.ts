@@ -1,4 +1,4 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -36,6 +36,8 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
   ].join('\n\n');
   agents.turn('claude', [write('menu.md', '# Menu'), pause(), say(reply)], { when: 'Write our menu' });
   agents.turn('claude', [say('Leek soup, every day.')], { when: 'Leek' });
+  const ask = run('brimlet ask "When do you open?" --type input > hours.txt');
+  agents.turn('claude', [ask, say('The bakery opens as you said.')], { when: 'Open the bakery' });
   agents.turn('claude', [say('I start with the door.'), run('sleep 60')], { when: 'Paint it blue' });
   agents.turn('claude', [say('The windows are clean.')], { when: 'clean the windows' });
 
@@ -85,7 +87,17 @@ test('in a channel: a turn and its steps, questions by keyboard, a made file, a 
     .waitFor();
   await page.keyboard.press('Escape');
 
+  // What is written while an agent waits for an answer is that answer, and waits for nobody.
   await page.getByRole('textbox', { name: 'Message' }).click();
+  await page.keyboard.type('Open the bakery');
+  await page.keyboard.press('Enter');
+  await page.getByText('Enter answers it').waitFor();
+  await page.keyboard.type('At 8');
+  await page.keyboard.press('Enter');
+  await log.getByText('The bakery opens as you said.').waitFor();
+  const { cwd } = agents.calls('claude').findLast(({ prompt }) => prompt.includes('Open the bakery'))!;
+  expect(readFileSync(join(cwd, 'hours.txt'), 'utf8')).toBe('At 8\n');
+
   await page.keyboard.type('Paint it blue');
   await page.keyboard.press('Enter');
   await log.getByText('I start with the door.').waitFor();

@@ -10,6 +10,7 @@ import type { ChannelMessage } from '@/src/actions/channel-records';
 import { searchChannel } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import {
+  ErrorNote,
   IconButton,
   Input,
   Popover,
@@ -105,7 +106,8 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
         ))}
       </ul>
       {loading ? <Spinner label="Searching…" className="p-2 text-xs" /> : null}
-      {asks && !loading && found.length === 0 ? (
+      {data?.error ? <ErrorNote compact className="p-2" reason={data.error} /> : null}
+      {asks && data?.data && found.length === 0 ? (
         <p className="p-2 text-muted-foreground">
           {pinned && !query ? 'Nothing is pinned in this channel yet.' : 'No message says that.'}
         </p>

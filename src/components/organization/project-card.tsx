@@ -19,6 +19,7 @@ const MOST_APPS = 4;
 /** A running app is a load on the computer. */
 const LIVE_APPS = 2;
 const MOST_AUTOMATIONS = 5;
+const LATEST_TASKS = 5;
 
 const AUTOMATION_DOT: Partial<Record<string, Status>> = {
   active: 'success',
@@ -51,7 +52,7 @@ export function ProjectCard({
     userId ? `ai-agent-tasks/card?project=${project.id}` : null,
     () =>
       Promise.all([
-        getAiAgentTasksByProjectId(project.id, true, { limit: 5, sort: 'desc' }),
+        getAiAgentTasksByProjectId(project.id, true, { limit: LATEST_TASKS, sort: 'desc' }),
         getAiAutomationsByProjectId(project.id),
       ]),
   );
@@ -113,7 +114,7 @@ export function ProjectCard({
         </CardList>
       ) : null}
       {tasks.length > 0 ? (
-        <CardList title="AI Tasks" count={tasks.length}>
+        <CardList title="AI Tasks" count={tasks.length < LATEST_TASKS ? tasks.length : undefined}>
           {tasks.map((task) => (
             <CardRow
               key={task.id}
@@ -149,11 +150,21 @@ function CardApps({ apps, loading, allowLive }: { apps: AppRecord[]; loading: bo
   );
 }
 
-function CardList({ title, count, children }: { title: string; count: number; children: ReactNode }) {
+function CardList({
+  title,
+  count,
+  children,
+}: {
+  title: string;
+  /** Absent where there may be more than was read. */
+  count?: number;
+  children: ReactNode;
+}) {
   return (
     <div className="mt-4">
       <p className="mb-1.5 text-faint text-xs">
-        {title} ({count})
+        {title}
+        {count === undefined ? null : ` (${count})`}
       </p>
       {children}
     </div>

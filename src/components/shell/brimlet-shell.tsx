@@ -143,7 +143,11 @@ function TopBar({ bare, onSearch }: { bare: boolean; onSearch: () => void }) {
 /** On a Mac the window's buttons stand in the page, except in full screen. Elsewhere they have a bar of their own. */
 function WindowButtonsRoom() {
   const [isFull, setIsFull] = useState(false);
-  useEffect(() => desktopApi()?.onFullScreenChanged(setIsFull), []);
+  useEffect(() => {
+    const api = desktopApi();
+    void api?.isFullScreen().then(setIsFull);
+    return api?.onFullScreenChanged(setIsFull);
+  }, []);
   return <div className={cn('drag shrink-0', isApple() && !isFull ? 'h-8' : 'h-2')} />;
 }
 

@@ -2,6 +2,7 @@
 
 import { type ReactNode, useEffect } from 'react';
 import { AuthProvider } from '@/src/auth/auth-context';
+import { ignoreStrayClicks } from '@/src/components/kit/stray-clicks';
 import { followTheme } from '@/src/components/kit/theme';
 import { Toaster } from '@/src/components/kit/toaster';
 import { giveFocusBack } from '@/src/components/kit/use-return-focus';
@@ -10,6 +11,7 @@ import { giveFocusBack } from '@/src/components/kit/use-return-focus';
 export function Providers({ children }: { children: ReactNode }) {
   useEffect(followTheme, []);
   useEffect(giveFocusBack, []);
+  useEffect(ignoreStrayClicks, []);
   return (
     <AuthProvider>
       {children}

@@ -22,10 +22,12 @@ export function FirstWords({ projectId, app }: { projectId: string; app: AppReco
       limit: LAST_MESSAGES,
     });
     if (!data) throw new CloudError(error, status);
-    return data.data.findLast(
+    const at = data.data.findLastIndex(
       ({ authorKind, mentions }) =>
         authorKind === 'user' && mentions.some(({ type, value }) => type === 'app' && value === app.id),
     );
+    const isAnswered = data.data.slice(at + 1).some(({ authorKind }) => authorKind === 'agent');
+    return at < 0 ? null : { text: data.data[at]!.content, isAnswered };
   });
   if (loading || request.loading) return null;
   const icon = <AppTypeIcon type={app.type} framework={app.framework} />;
@@ -42,11 +44,13 @@ export function FirstWords({ projectId, app }: { projectId: string; app: AppReco
       title={`Asked for in #${channel.name}`}
       action={
         <Button asChild size="sm" variant="outline">
-          <Link href={channelAppHref(projectId, channel.id, app.id, app.name, app.type)}>See the answer</Link>
+          <Link href={channelAppHref(projectId, channel.id, app.id, app.name, app.type)}>
+            {request.data.isAnswered ? 'See the answer' : 'See how it goes'}
+          </Link>
         </Button>
       }
     >
-      <p className="line-clamp-6 whitespace-pre-wrap break-words">“{request.data.content}”</p>
+      <p className="line-clamp-6 whitespace-pre-wrap break-words">“{request.data.text}”</p>
     </EmptyState>
   );
 }

@@ -35,7 +35,7 @@ export function NextStep({
   return (
     <PrimaryAction
       size="md"
-      className={short ? 'h-8 min-w-32' : undefined}
+      className={short ? 'h-8 min-w-32 disabled:pointer-events-auto' : undefined}
       disabled={resting}
       aria-hidden={resting || undefined}
       icon={<Icon aria-hidden="true" className="size-4" />}

@@ -57,12 +57,12 @@ export function StudioHeader({
     <header className="flex h-12 shrink-0 items-center gap-2 border-b px-4">
       <Link
         href={projectHref(projectId)}
-        className="bm-focus max-w-48 shrink-0 truncate rounded-sm text-muted-foreground hover:text-foreground"
+        className="bm-focus max-w-48 shrink-0 truncate rounded-sm text-muted-foreground hover:text-foreground max-[1000px]:hidden"
       >
         {project || 'Project'}
       </Link>
-      <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
-      <h1 className="flex min-w-0">
+      <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint max-[1000px]:hidden" />
+      <h1 className="flex min-w-28">
         <Menu>
           <MenuTrigger asChild>
             <Button variant="ghost" size="sm" className="-ml-1 min-w-0 shrink px-2 text-foreground">

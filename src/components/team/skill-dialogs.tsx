@@ -178,8 +178,8 @@ export function InstallSkillDialog({
   onClose,
 }: {
   projectDir: string;
-  /** Goes on from here. */
-  onInstalled: () => Promise<void>;
+  /** Goes on from here; with the skill's name if only one was asked for. */
+  onInstalled: (skill?: string) => Promise<void>;
   onClose: () => void;
 }) {
   const form = useId();
@@ -199,7 +199,7 @@ export function InstallSkillDialog({
       method: 'POST',
       body: { ...source, projectDir },
     });
-    if (reply.ok && reply.data?.success) return onInstalled();
+    if (reply.ok && reply.data?.success) return onInstalled(source.skill);
     setBusy(false);
     setError(reply.error?.message || reply.data?.error || 'The skill couldn’t be installed. Try again.');
   };

@@ -57,10 +57,10 @@ export function SkillsSection({
   const call = useQuarnAction();
   const { names, projectDir, reload } = installed;
   /** Whoever fetches one from here wants it for this role. */
-  const offer = async () => {
+  const offer = async (asked?: string) => {
     const { data } = await call<{ skills: string[] }>({ path: '/skills', query: { projectDir } });
     reload();
-    setFresh(data?.skills.filter((name) => !names.includes(name)) ?? []);
+    setFresh(data?.skills.filter((name) => name === asked || !names.includes(name)) ?? []);
     setOpen('add');
   };
   const close = () => {
