@@ -85,6 +85,55 @@ const brandText = ({ name, style, voice, tokens, isWritten }: Shown['brand']) =>
           : "The variables aren't in every app's folder yet: `brimlet design sync` writes them there.",
       );
 
+/** The guide shows each file by an example that can be copied as it is. */
+const exampleOf = (file: string, content: object) => {
+  const members = Object.entries(content).map(([name, value]) => `  "${name}": ${listed(value)}`);
+  return `${file}\n{\n${members.join(',\n')}\n}`;
+};
+
+const listed = (value: unknown) =>
+  Array.isArray(value)
+    ? `[\n${value.map((entry) => `    ${JSON.stringify(entry)}`).join(',\n')}\n  ]`
+    : JSON.stringify(value);
+
+const OPTIONS = {
+  options: [
+    { id: 'warm', name: 'Warm and simple', route: '/variants/warm', note: 'Large pictures, few words.' },
+    { id: 'dense', name: 'All at a glance', route: '/variants/dense', note: 'The whole menu on one page.' },
+  ],
+};
+
+const FLOW = {
+  nodes: [
+    { id: 'menu', label: 'Menu', kind: 'start' },
+    { id: 'order', label: 'Your order' },
+  ],
+  edges: [
+    { source: 'menu', target: 'order', label: 'Order' },
+    { source: 'order', target: 'menu', label: 'Add more' },
+  ],
+};
+
+const CANVAS = {
+  items: [
+    { id: 'menu', file: 'menu.html', x: 0, y: 0, width: 390, height: 844 },
+    { id: 'order', file: 'order.html', x: 470, y: 0, width: 390, height: 844 },
+  ],
+  notes: [{ id: 'pay', x: 940, y: 0, text: 'People pay when they collect.' }],
+};
+
+const SCREEN = {
+  version: 1,
+  title: 'Menu',
+  summary: 'What there is today, and what it costs.',
+  route: '/menu',
+  viewport: { width: 390, height: 844 },
+  sections: [{ id: 'cakes', title: 'Cakes', kind: 'list', description: 'Sold out last', items: ['Price'] }],
+  states: [{ id: 'closed', title: 'Closed', description: 'Says when the shop opens.' }],
+  decisions: [{ id: 'photos', title: 'One picture each', why: 'It sells.', instead: 'A gallery' }],
+  notes: ['Prices come from the till.'],
+};
+
 export const design: Group = {
   name: 'design',
   about: "the project's brand, and the pages on its design board",
@@ -94,10 +143,26 @@ yourself appears there too. When a page is drawn, \`brimlet design shot <page>\`
 it: look at it before you say that the page is done. The owner draws arrows and writes notes on the board; \`brimlet design
 show\` tells you them.
 
-To propose screens before anything is built, sketch each as \`proposal/<screen>.html\` and write what leads where into
-\`proposal/flow.json\`: \`{"nodes": [{"id", "label", "kind"?}], "edges": [{"source", "target", "label"?}]}\`, where the kind
-"start" marks where people arrive. Hand each file over with \`brimlet artifact add\`; the owner sees the whole beside the
-task, under Design.`,
+To let the owner choose between variants of a page, build each as a route of its own in the app and name them, six at
+most, in a file in the app's folder. The owner sees them side by side under Design, and what they choose is written into
+the same file as "chosen". "source" is the design file that a variant came from, if there is one.
+
+${exampleOf('design/options.json', OPTIONS)}
+
+To propose screens before anything is built, sketch each as \`proposal/<screen>.html\`. Hand over each file of the proposal
+with \`brimlet artifact add\`; the owner sees the whole beside the task, under Design. These files belong to it:
+
+What leads where; the kind "start" marks where people arrive.
+
+${exampleOf('proposal/flow.json', FLOW)}
+
+How the screens stand side by side, in pixels, with notes between them.
+
+${exampleOf('proposal/canvas.json', CANVAS)}
+
+What there is to say about a screen, in a file named after it. Only "version" and "title" have to be there.
+
+${exampleOf('proposal/menu.screen.json', SCREEN)}`,
   commands: [
     command<Shown>({
       usage: 'design show',

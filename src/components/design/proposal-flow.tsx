@@ -17,10 +17,10 @@ import {
 } from '@xyflow/react';
 import { useMemo } from 'react';
 import { cn } from '@/src/components/kit';
-import { flowLayout, type ProposalFlow } from './proposal.pure';
+import { detours, flowLayout, type ProposalFlow } from './proposal.pure';
 
 type Screen = Node<{ label: string; kind?: string }, 'proposalNode'>;
-type Way = Edge<{ label?: string }, 'proposalEdge'>;
+type Way = Edge<{ label?: string; detour: number | null }, 'proposalEdge'>;
 
 function ScreenNode({ data: { label, kind } }: NodeProps<Screen>) {
   return (
@@ -38,7 +38,8 @@ function ScreenNode({ data: { label, kind } }: NodeProps<Screen>) {
 }
 
 function WayEdge({ data, ...ends }: EdgeProps<Way>) {
-  const [path, x, y] = getBezierPath(ends);
+  const detour = data?.detour ?? null;
+  const [path, x, y] = detour === null ? getBezierPath(ends) : pathAround(ends, detour);
   return (
     <>
       <BaseEdge path={path} style={{ stroke: 'var(--bm-text-tertiary)' }} markerEnd="url(#proposal-arrow)" />
@@ -56,31 +57,44 @@ function WayEdge({ data, ...ends }: EdgeProps<Way>) {
   );
 }
 
+/** Leaves a screen at its right and enters the other at its left, as all ways do, but passes what lies between. */
+function pathAround(
+  { sourceX, sourceY, targetX, targetY }: Pick<EdgeProps, 'sourceX' | 'sourceY' | 'targetX' | 'targetY'>,
+  height: number,
+): [path: string, x: number, y: number] {
+  const [bend, reach] = targetX > sourceX ? [44, 88] : [70, 0];
+  const out = `C ${sourceX + bend} ${sourceY}, ${sourceX + bend} ${height}, ${sourceX + reach} ${height}`;
+  const back = `C ${targetX - bend} ${height}, ${targetX - bend} ${targetY}, ${targetX} ${targetY}`;
+  const path = `M ${sourceX} ${sourceY} ${out} L ${targetX - reach} ${height} ${back}`;
+  return [path, (sourceX + targetX) / 2, height];
+}
+
 const NODE_LOOKS = { proposalNode: ScreenNode };
 const EDGE_LOOKS = { proposalEdge: WayEdge };
 
 /** What leads where, from left to right. */
 export default function ProposalFlowGraph({ flow }: { flow: ProposalFlow }) {
-  const nodes = useMemo<Screen[]>(() => {
-    const places = flowLayout(flow);
-    return flow.nodes.map(({ id, label, kind }) => ({
-      id,
-      type: 'proposalNode',
-      position: places.get(id)!,
-      data: { label, ...(kind && { kind }) },
-    }));
-  }, [flow]);
-  const edges = useMemo<Way[]>(
+  const places = useMemo(() => flowLayout(flow), [flow]);
+  const nodes = useMemo<Screen[]>(
     () =>
-      flow.edges.map(({ source, target, label }, i) => ({
-        id: `${source}-${target}-${i}`,
-        type: 'proposalEdge',
-        source,
-        target,
-        data: label ? { label } : {},
+      flow.nodes.map(({ id, label, kind }) => ({
+        id,
+        type: 'proposalNode',
+        position: places.get(id)!,
+        data: { label, ...(kind && { kind }) },
       })),
-    [flow],
+    [flow, places],
   );
+  const edges = useMemo<Way[]>(() => {
+    const heights = detours(flow, places);
+    return flow.edges.map(({ source, target, label }, i) => ({
+      id: `${source}-${target}-${i}`,
+      type: 'proposalEdge',
+      source,
+      target,
+      data: { detour: heights[i]!, ...(label && { label }) },
+    }));
+  }, [flow, places]);
   return (
     <div className="h-[380px] overflow-hidden rounded-lg border bg-sunken">
       <svg aria-hidden="true" className="absolute size-0">

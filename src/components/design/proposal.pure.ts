@@ -180,6 +180,25 @@ export function flowLayout({ nodes, edges }: ProposalFlow): Map<string, { x: num
   return places;
 }
 
+const LANE = 24;
+
+/**
+ * How high each way runs that doesn't lead to the next column: ways back below all screens, those that pass a column above
+ * them. Straight, they would seem to lead to every screen that they run behind.
+ */
+export function detours({ edges }: ProposalFlow, places: ReturnType<typeof flowLayout>): (number | null)[] {
+  const heights = [...places.values()].map(({ y }) => y);
+  let below = Math.max(...heights) + HEIGHT;
+  let above = Math.min(...heights);
+  return edges.map(({ source, target }) => {
+    const columns = ((places.get(target)?.x ?? 0) - (places.get(source)?.x ?? 0)) / COLUMN;
+    if (columns === 1) return null;
+    if (columns > 1) above -= LANE;
+    else below += LANE;
+    return columns > 1 ? above : below;
+  });
+}
+
 /** Where each screen leads, without the ways back: whoever goes in a circle never arrives. */
 function waysOnwards(
   nodes: ProposalFlow['nodes'],

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
-import { flowLayout, isProposalScreenDoc, mockupOf, proposalOf } from './proposal.pure';
+import { detours, flowLayout, isProposalScreenDoc, mockupOf, proposalOf } from './proposal.pure';
 
 const row = (local_path: string, created_at = '1') =>
   ({ id: `${local_path} ${created_at}`, kind: 'other', local_path, created_at }) as ConversationArtifact;
@@ -41,6 +41,15 @@ test('what leads on stands further right, also where the flow goes in a circle',
   const three = flowLayout({ nodes: nodes.slice(0, 3), edges: [] });
   expect([...three.values()].map(({ y }) => y)).toEqual([-112, -28, 56]);
   expect(flowLayout({ nodes: [], edges: [] }).size).toBe(0);
+});
+
+test('a way that leads back or past a screen runs around the others', () => {
+  const nodes = [...'abc'].map((id) => ({ id, label: id }));
+  const edges = ['ab', 'bc', 'ca', 'ac', 'ba'].map(([source, target]) => ({
+    source: source!,
+    target: target!,
+  }));
+  expect(detours({ nodes, edges }, flowLayout({ nodes, edges }))).toEqual([null, null, 52, -52, 76]);
 });
 
 test('one wrong field and a document about a screen is not shown', () => {

@@ -8,10 +8,11 @@ import {
 } from '@/common/files/open-rules.pure';
 import { fileAddressOf, localArtifactPath, parentPathOf, toSlashes } from '@/common/files/path-text.pure';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
+import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { openExternalUrl, tellFailure } from '@/src/components/common/open-links';
 import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { type Deliverable, fileNameFor } from './deliverables.pure';
+import { type Deliverable, fileNameFor, toDeliverable } from './deliverables.pure';
 import type { Openers } from './openers';
 import type { PreviewedFile } from './preview-content';
 
@@ -67,6 +68,17 @@ export function openArtifactRow(
     onOpenArtifactSet(id, title, [{ id, title, path: href }]);
   } else onDialog(deliverable);
 }
+
+/** Pictures that were made together open together, at the one that was pressed. Answers whether it was one of them. */
+export const openTogether =
+  (pictures: readonly ConversationArtifact[], onOpenArtifactSet: ArtifactOpeners['onOpenArtifactSet']) =>
+  ({ id }: ConversationArtifact): boolean => {
+    const local = pictures.map(toDeliverable).filter((card) => card.local && card.href);
+    if (!onOpenArtifactSet || !local.some((card) => card.id === id)) return false;
+    const entries = local.map((card) => ({ id: card.id, title: card.title, path: card.href! }));
+    onOpenArtifactSet(`artifacts:${entries[0]!.id}`, 'Pictures', entries, id);
+    return true;
+  };
 
 const TYPE_OF_VIEWER: Partial<Record<ArtifactViewer, string>> = {
   image: 'image',

@@ -4,7 +4,7 @@ import { ExternalLink, File, FileDiff, Globe, type LucideIcon, Rocket, ShieldChe
 import { type ReactNode, useState } from 'react';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { cn } from '@/src/components/kit';
-import { type ArtifactOpeners, placeOf } from './artifact-open';
+import { type ArtifactOpeners, openTogether, placeOf } from './artifact-open';
 import {
   type Deliverable,
   dedupeArtifacts,
@@ -41,13 +41,10 @@ export function SubtaskArtifacts({
   const pictures = present.filter(isPicture);
   const others = present.filter((row) => !isPicture(row));
 
-  // Pictures of one step belong together: all of them open, at the one that was pressed.
-  const preview = ({ id, subtask_id }: ConversationArtifact) => {
-    if (!openers.onOpenArtifactSet || !pictures.some(({ card }) => card.id === id)) return false;
-    const entries = pictures.map(({ card }) => ({ id: card.id, title: card.title, path: card.href! }));
-    openers.onOpenArtifactSet(`artifacts:${subtask_id ?? id}`, 'Pictures', entries, id);
-    return true;
-  };
+  const preview = openTogether(
+    pictures.map(({ artifact }) => artifact),
+    openers.onOpenArtifactSet,
+  );
   const { choose, dialogs } = useArtifactChoice({ ...openers, cwd, preview });
   if (rows.length === 0) return null;
 

@@ -13,7 +13,12 @@ import {
   groupArtifacts,
   isBillingArtifact,
 } from '@/src/components/files/artifact-groups.pure';
-import { type ArtifactOpeners, captionOf, previewedFile } from '@/src/components/files/artifact-open';
+import {
+  type ArtifactOpeners,
+  captionOf,
+  openTogether,
+  previewedFile,
+} from '@/src/components/files/artifact-open';
 import { toDeliverable } from '@/src/components/files/deliverables.pure';
 import { FileReferenceIcon } from '@/src/components/files/file-reference-icon';
 import { useLocalMedia } from '@/src/components/files/local-thumbnail';
@@ -35,7 +40,8 @@ export function MessageArtifacts({
 }: ArtifactOpeners & { artifacts?: readonly ConversationArtifact[]; cwd?: string | null }) {
   const { images, links, files } = groupArtifacts(artifacts);
   const [whole, setWhole] = useKeptState(`files:${files[0]?.id}`, false);
-  const { choose, open, dialogs } = useArtifactChoice({ ...openers, cwd });
+  const preview = openTogether(images, openers.onOpenArtifactSet);
+  const { choose, open, dialogs } = useArtifactChoice({ ...openers, cwd, preview });
   if (images.length + links.length + files.length === 0) return null;
   const hidden = files.length - SHOWN;
 
