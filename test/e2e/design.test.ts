@@ -1,9 +1,12 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PNG } from 'pngjs';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { design } from '@/cli/commands/design';
+import { groupHelp } from '@/cli/help';
 import type { BoardRead, EditReport, PublishResult } from '@/common/design/design-records';
-import { fakeAgents, run, say } from '@/test/fake-agents';
+import { root } from '@/scripts/tools/run.mjs';
+import { fakeAgents, run, say, write } from '@/test/fake-agents';
 import { figFile } from '@/test/fig-file';
 import { launchApp } from '@/test/launch-app';
 
@@ -102,4 +105,59 @@ test('what an agent draws stands on the design board, is changed there and shown
   });
   await app.quit();
   agents.remove();
+});
+
+test('an agent that follows the guide gives its owner variants to choose from, and a proposal laid out', async () => {
+  const agents = fakeAgents({ only: ['claude'] });
+  // What lies in a temporary folder isn't kept as a result. The whole checkout may lie in one.
+  mkdirSync(join(root, 'dist'), { recursive: true });
+  const home = mkdtempSync(join(root, 'dist/proposal-'));
+  const app = await launchApp({ path: [agents.bin], home });
+  onTestFinished(async () => {
+    await app.stop();
+    agents.remove();
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  });
+  const { page } = app;
+  const { project, computer } = await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  const { id: appId } = await computer('POST /quarn/apps', { projectId: project, type: 'web', name: 'Shop' });
+  const prepare = { projectId: project, webAppId: appId, appName: 'Shop' };
+  const prepared = await page.evaluate(
+    (body) => quarnApi.fetch({ path: 'app-folders/prepare', body }),
+    prepare,
+  );
+  const { localPath: folder } = prepared.data as { localPath: string };
+  const task = await computer('POST /quarn/project-tasks', { title: 'Menu' });
+  await computer(`POST /quarn/project-tasks/${task.id}/approval`, { decision: 'approved' });
+
+  const examples = [...groupHelp(design).matchAll(/^(\S+\.json)\n(\{\n.*?\n\})$/gms)];
+  const files = examples.map(([, file = '', example = '']) =>
+    write(file.startsWith('proposal/') ? file : join(folder, file), example),
+  );
+  const pages = ['menu', 'order'].map((name) => write(`proposal/${name}.html`, `<h1>${name}</h1>`));
+  agents.turn('claude', [
+    ...files,
+    ...pages,
+    run('for file in proposal/*; do brimlet artifact add "$file"; done'),
+    say('There are two variants, and a proposal.'),
+  ]);
+  await page.goto(new URL(`/projects/${project}/tasks?task=${task.id}`, page.url()).href);
+  await page.getByRole('textbox', { name: 'Message' }).fill('Propose a menu');
+  await page.keyboard.press('Enter');
+  await page.getByText('There are two variants, and a proposal.').waitFor();
+  await page.getByRole('button', { name: 'Open something else' }).click();
+  await page.getByRole('menuitem', { name: 'Design' }).click();
+  await page.getByRole('radio', { name: 'Proposal' }).click();
+  await page.getByRole('region', { name: 'Flow' }).getByText('Add more').waitFor();
+  await page.getByRole('region', { name: 'Screens' }).getByText('People pay when they collect.').waitFor();
+  await page.getByText('What there is today, and what it costs.').waitFor();
+  await app.screenshot('proposal');
+
+  await page.goto(new URL(`/quarn/studio?project=${project}&webApp=${appId}&panel=options`, page.url()).href);
+  await page.getByText('Warm and simple').waitFor();
+  await page.getByRole('button', { name: 'Pick this one' }).first().click();
+  await page.getByRole('button', { name: 'Picked' }).waitFor();
+  expect(readFileSync(join(folder, 'design/options.json'), 'utf8')).toContain('"chosen": "warm"');
+  await app.quit();
 });

@@ -1,3 +1,4 @@
+import { AGENT_TOOLS } from '@/common/agents/tools';
 import { toolkitOfActionSlug } from '@/common/connections/toolkits.pure';
 import { base, describeAppAction, describeDaemonPath, describeToolName, short } from './step-language.pure';
 
@@ -292,7 +293,19 @@ const brimlet: ProgramTitle = (args) => {
   return 'Use Brimlet';
 };
 
+/** Work that one agent hands to another. */
+const AGENTS = Object.values(AGENT_TOOLS)
+  .filter(({ runsOn }) => !runsOn)
+  .map(({ bin, otherBins = [], name }): [string, ProgramTitle] => [
+    [bin, ...otherBins].join(' '),
+    (args) =>
+      /^(?:-v|--?version|-h|--help|login|auth|update)$/i.test(args[0] ?? '')
+        ? `Check ${name}`
+        : `Ask ${name}`,
+  ]);
+
 const PROGRAMS: ReadonlyMap<string, ProgramTitle> = titles<ProgramTitle>({
+  ...Object.fromEntries(AGENTS),
   'npm pnpm yarn bun': packageManager,
   'npx bunx pnpx': packageRunner,
   'python python2 python3 py node tsx ts-node deno ruby php perl': runs,

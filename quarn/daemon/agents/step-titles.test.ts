@@ -83,6 +83,8 @@ describe('titles of shell commands', () => {
       'Save the changes to version history',
     ],
     ['git -C app push origin main', 'Upload the changes'],
+    ['codex exec --json "Write the menu"', 'Ask Codex'],
+    ['claude --version', 'Check Claude Code'],
     ['python3 scripts/report.py --year 2026', 'Run report.py'],
     ["python3 - <<'EOF'\nprint(1)\nEOF", 'Run a Python script'],
     ["cat > docs/notes.md <<'EOF'\nrm -rf all\nEOF", 'Save notes.md'],

@@ -98,7 +98,7 @@ export function AIAgentTaskView({
         <span className="hidden xl:block" />
         <div className="flex min-w-0 items-center justify-end gap-3 whitespace-nowrap">
           <RunsOn task={task} />
-          <time dateTime={task.created_at} className="text-faint text-xs">
+          <time dateTime={task.created_at} className="shrink-0 text-faint text-xs">
             {day.format(new Date(task.created_at))}
           </time>
           <StatusPill {...state} />
@@ -137,11 +137,13 @@ function RunsOn({ task }: { task: AiAgentTask }) {
   if (!task.model) return null;
   const { agent, model, effort } = describeTaskRun(task);
   return (
-    <span className="flex items-center gap-1.5 text-muted-foreground text-xs">
+    <span className="flex min-w-0 items-center gap-1.5 text-muted-foreground text-xs">
       {agent.isLocal ? (
         <>
           <AgentMark agent={agent.id} size={14} />
-          {[agent.name, model && prettyModelName(model), effort].filter(Boolean).join(' · ')}
+          <span className="truncate">
+            {[agent.name, model && prettyModelName(model), effort].filter(Boolean).join(' · ')}
+          </span>
         </>
       ) : (
         <>
@@ -150,7 +152,7 @@ function RunsOn({ task }: { task: AiAgentTask }) {
             src={getProviderImageFromGatewayModelId(task.model)}
             providerSlug={getProviderSlugFromGatewayModelId(task.model)}
           />
-          {formatModelName(task.model)}
+          <span className="truncate">{formatModelName(task.model)}</span>
         </>
       )}
     </span>

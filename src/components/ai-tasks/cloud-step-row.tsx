@@ -6,6 +6,7 @@ import { firstText, isRecord } from '@/common/daemon/json.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { cardOf, GenUIRenderer } from '@/src/components/conversation/cards/genui-renderer';
+import { foundIn } from '@/src/components/conversation/steps/step-body';
 import { formatStepResults } from '@/src/components/conversation/steps/step-results.pure';
 import { StepResultsBlock } from '@/src/components/conversation/steps/step-results-block';
 import { toolCategoryOf } from '@/src/components/conversation/steps/tool-category.pure';
@@ -39,7 +40,8 @@ function PlainStep({ step }: Pick<StepProps, 'step'>) {
     detail?.kind === 'browser' && /^https?:\/\//i.test(detail.url ?? '') ? detail.url : undefined;
   const picture = detail?.kind === 'browser' || detail?.kind === 'desktop' ? detail.screenshotUrl : undefined;
   const answer = answerGiven(step);
-  const results = formatStepResults(picture || answer ? null : step.results);
+  const found = isRecord(step.results) ? foundIn(step.metadata?.ref_type, step.results) : null;
+  const results = formatStepResults(picture || answer || found ? null : step.results);
   const more = answer ?? summary;
   const row = (
     <>
@@ -52,7 +54,7 @@ function PlainStep({ step }: Pick<StepProps, 'step'>) {
       </span>
     </>
   );
-  if (!results.body && !reason && !picture && !address) {
+  if (!results.body && !reason && !picture && !address && !found) {
     return <li className="flex items-start gap-2 px-2 py-1.5">{row}</li>;
   }
   return (
@@ -82,7 +84,10 @@ function PlainStep({ step }: Pick<StepProps, 'step'>) {
             // biome-ignore lint/performance/noImgElement: what the agent saw
             <img src={picture} alt="What the agent saw" className="max-h-80 rounded-md border" />
           ) : null}
-          {reason ? <p className="whitespace-pre-wrap break-words text-danger text-xs">{reason}</p> : null}
+          {found}
+          {reason && !found ? (
+            <p className="whitespace-pre-wrap break-words text-danger text-xs">{reason}</p>
+          ) : null}
           {results.body && results.body !== reason ? <StepResultsBlock {...results} /> : null}
         </div>
       ) : null}

@@ -4,6 +4,7 @@ import {
   ExternalLink,
   FileCode,
   FolderOpen,
+  FolderSymlink,
   Globe,
   MoreHorizontal,
   Pencil,
@@ -21,6 +22,7 @@ import { Button, Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from 
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { AppDetailsDialog, DeleteAppDialog } from './app-manage-dialogs';
+import { useFolderLink } from './use-folder-link';
 
 const AppInspectorDialog = dynamic(() =>
   import('./app-inspector-dialog').then((module) => module.AppInspectorDialog),
@@ -41,6 +43,7 @@ export function AppManageMenu({
 }) {
   const call = useQuarnAction();
   const [dialog, setDialog] = useState<'inspector' | 'details' | 'delete' | null>(null);
+  const linking = useFolderLink(app, onChanged);
   const [setting, setSetting] = useState(false);
   const { id, name, projectId } = app;
   const previewUrl = resolveAppIframeUrl(app);
@@ -90,6 +93,11 @@ export function AppManageMenu({
               <FolderOpen /> Show it on this computer
             </MenuItem>
           ) : null}
+          {projectId ? (
+            <MenuItem onSelect={() => void linking.choose()}>
+              <FolderSymlink /> Use code of this computer…
+            </MenuItem>
+          ) : null}
           <MenuItem onSelect={() => setDialog('details')}>
             <Pencil /> Edit name and description
           </MenuItem>
@@ -110,6 +118,7 @@ export function AppManageMenu({
           </MenuItem>
         </MenuContent>
       </Menu>
+      {linking.dialog}
       {dialog === 'inspector' && projectId ? (
         <AppInspectorDialog open appId={id} projectId={projectId} onOpenChange={() => setDialog(null)} />
       ) : null}

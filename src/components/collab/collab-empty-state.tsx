@@ -1,11 +1,22 @@
 'use client';
 
-import { BookOpenText, Bug, FileText, FolderTree, type LucideIcon } from 'lucide-react';
+import {
+  BookOpenText,
+  Bug,
+  FileSearch,
+  FileText,
+  FolderTree,
+  HardDrive,
+  type LucideIcon,
+  PenLine,
+} from 'lucide-react';
 import { FolderGlyph } from '@/src/components/files/file-icons';
 import { useCollabStore } from '@/src/components/folders/collab-store';
 import { BrimletMark } from '@/src/components/kit/brand';
 
-const SUGGESTIONS: [icon: LucideIcon, label: string, prompt: string][] = [
+type Suggestion = [icon: LucideIcon, label: string, prompt: string];
+
+const WITH_FOLDER: readonly Suggestion[] = [
   [BookOpenText, 'Explain this folder', 'Explain what is in this folder and how its parts belong together.'],
   [
     Bug,
@@ -18,6 +29,16 @@ const SUGGESTIONS: [icon: LucideIcon, label: string, prompt: string][] = [
     'Tidy it up',
     'Suggest a clearer order for the files of this folder. Ask me before you move any.',
   ],
+];
+
+const WITHOUT_FOLDER: readonly Suggestion[] = [
+  [
+    HardDrive,
+    'See what takes up space',
+    'Tell me what takes up the most space on this computer. Delete nothing.',
+  ],
+  [FileSearch, 'Find a file', 'Help me find a file on this computer. Ask me what I remember of it.'],
+  [PenLine, 'Write a letter', 'Write a letter with me. Ask me first whom it is for and what it should say.'],
 ];
 
 /** What can be asked here, while nothing was. A suggestion goes into the field, to be changed or sent. */
@@ -48,7 +69,7 @@ export function CollabEmptyState({
       ) : null}
       {projectId ? (
         <div className="mt-6 flex w-full flex-wrap justify-center gap-2">
-          {SUGGESTIONS.map(([Icon, label, prompt]) => (
+          {(rootPath ? WITH_FOLDER : WITHOUT_FOLDER).map(([Icon, label, prompt]) => (
             <button
               key={label}
               type="button"

@@ -7,9 +7,11 @@ import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { AttachmentPreviews } from '@/src/components/files/attachment-previews';
 import { SelectionChip, useCanvasSelection } from './canvas-selection';
+import { dropPaths } from './mention/dropped-files';
 import type { MentionItem } from './mention/mention-filter.pure';
 import { MentionPopup } from './mention/mention-popup';
 import { MentionTextarea } from './mention/mention-textarea';
+import { insertMentionsAt } from './mention/mention-trigger.pure';
 import { useMentionAutocomplete } from './mention/use-mention-autocomplete';
 import { usePromptInput } from './prompt-input';
 import { isEmployee, roleLabel, type Teammates } from './send-target.pure';
@@ -60,7 +62,7 @@ export function ComposerField({
   running,
   rows = 1,
 }: ComposerFieldProps) {
-  const { text, setText, files, pending, remove, annotate, addFiles } = usePromptInput();
+  const { text, setText, files, pending, remove, annotate, addFiles, takesFolders } = usePromptInput();
   const textarea = useRef<HTMLTextAreaElement>(null);
   const agents = useMemo(() => teammateItems(teammates), [teammates]);
   const madeFiles = useMemo(() => artifactItems(artifacts, folder), [artifacts, folder]);
@@ -93,6 +95,22 @@ export function ComposerField({
     const insert = (token: string) => fill(`${[text.trimEnd(), token].filter(Boolean).join(' ')} `);
     return { focus, greet, fill, insert };
   });
+
+  // A folder is pointed at where one writes.
+  useEffect(() => {
+    takesFolders.current = async (folders) => {
+      const field = textarea.current;
+      const paths = await dropPaths(folders);
+      if (!field || paths.length === 0) return;
+      const mentions = paths.map(({ path, name }) => ({ type: 'folder' as const, label: name, value: path }));
+      const next = insertMentionsAt(field.value, field.selectionStart, mentions);
+      setText(next.text);
+      requestAnimationFrame(() => field.setSelectionRange(next.caret, next.caret));
+    };
+    return () => {
+      takesFolders.current = null;
+    };
+  }, [takesFolders, setText]);
 
   // Whoever points at something has something to say about it.
   const { selection } = useCanvasSelection();

@@ -75,11 +75,12 @@ export function AddContext({
   };
   const addFolder = async () => {
     setOpen(false);
-    const { path, name } =
-      (await desktopApi()
-        ?.selectFolder()
-        .catch(() => null)) ?? {};
-    if (path) add({ type: 'folder', label: name || fileNameOf(path), value: path });
+    const desktop = desktopApi();
+    const { path, name } = (await desktop?.selectFolder().catch(() => null)) ?? {};
+    if (!path) return;
+    // Its files can be mentioned from now on.
+    await desktop?.collabApproveDirectory(path).catch(() => {});
+    add({ type: 'folder', label: name || fileNameOf(path), value: path });
   };
   return (
     <Popover open={open} onOpenChange={turn}>

@@ -127,6 +127,8 @@ interface PromptInputScope extends PromptStore {
   /** Opens the system's file chooser. */
   chooseFiles: () => void;
   addFiles: (files: readonly File[]) => void;
+  /** Takes dropped folders: there is nothing in them that could be attached. */
+  takesFolders: RefObject<((folders: readonly File[]) => unknown) | null>;
 }
 
 const Scope = createContext<PromptInputScope | null>(null);
@@ -200,7 +202,11 @@ function PromptForm<F extends PromptFile>({
     const error = store.add(files, { accept, maxFiles, maxFileSize });
     if (error) onError?.(error);
   };
-  useFileDrop(globalDrop, form, addFiles);
+  const takesFolders = useRef<((folders: readonly File[]) => unknown) | null>(null);
+  useFileDrop(globalDrop, form, (files, folders) => {
+    if (files.length > 0) addFiles(files);
+    if (folders.length > 0) (takesFolders.current ?? addFiles)(folders);
+  });
   const unreadable = ({ message }: Error) => onError?.({ code: 'unreadable', message });
   const { pending, result } = useEarlyFiles(early, store, convert, unreadable);
 
@@ -237,6 +243,7 @@ function PromptForm<F extends PromptFile>({
     pending,
     remove,
     addFiles,
+    takesFolders,
     chooseFiles: () => chooser.current?.click(),
   };
   return (
@@ -264,7 +271,7 @@ function PromptForm<F extends PromptFile>({
 function useFileDrop(
   anywhere: boolean,
   form: RefObject<HTMLFormElement | null>,
-  take: (files: readonly File[]) => void,
+  take: (files: readonly File[], folders: readonly File[]) => void,
 ): void {
   const latest = useRef(take);
   latest.current = take;
@@ -278,7 +285,14 @@ function useFileDrop(
       event.preventDefault();
       // Behind a dialog nobody would see them arrive.
       if (form.current?.closest('[aria-hidden="true"]')) return;
-      latest.current([...(event as unknown as DragEvent).dataTransfer.files]);
+      const { files, items } = (event as unknown as DragEvent).dataTransfer;
+      const entries = [...(items ?? [])].filter(({ kind }) => kind === 'file');
+      const isFolder = (_: File, place: number) => entries[place]?.webkitGetAsEntry?.()?.isDirectory ?? false;
+      const folders = [...files].filter(isFolder);
+      latest.current(
+        [...files].filter((file) => !folders.includes(file)),
+        folders,
+      );
     };
     target?.addEventListener('dragover', onDragOver);
     target?.addEventListener('drop', onDrop);

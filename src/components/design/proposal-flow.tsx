@@ -69,6 +69,7 @@ function pathAround(
   return [path, (sourceX + targetX) / 2, height];
 }
 
+const FIT = { padding: 0.2 };
 const NODE_LOOKS = { proposalNode: ScreenNode };
 const EDGE_LOOKS = { proposalEdge: WayEdge };
 
@@ -113,8 +114,9 @@ export default function ProposalFlowGraph({ flow }: { flow: ProposalFlow }) {
         nodesConnectable={false}
         elementsSelectable={false}
         fitView
+        onInit={(view) => requestAnimationFrame(() => void view.fitView(FIT))}
         minZoom={0.1}
-        fitViewOptions={{ padding: 0.2 }}
+        fitViewOptions={FIT}
         panOnScroll
         zoomOnScroll={false}
         proOptions={{ hideAttribution: true }}

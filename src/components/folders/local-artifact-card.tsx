@@ -195,11 +195,11 @@ function OpenInCollab({ artifact }: { artifact: LocalArtifact }) {
   if (usePathname().startsWith('/collab')) return null;
   const show = async () => {
     const folder = folderOf(artifact);
-    try {
-      await desktopApi()?.collabApproveDirectory(folder);
-    } catch {
-      return;
-    }
+    // Whoever says "no" to the question has changed their mind.
+    const answer = await desktopApi()
+      ?.collabApproveDirectory(folder)
+      .catch(() => ({ success: false }));
+    if (answer?.success === false) return;
     openFolder(folder, fileNameOf(folder));
     router.push('/collab');
   };

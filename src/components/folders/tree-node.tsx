@@ -28,7 +28,9 @@ export interface TreeActions {
   changes: number;
 }
 
-const isHeavy = ({ isDirectory, name }: FileTreeNode) => isDirectory && HEAVY_DIRS.has(name);
+/** Nothing below such a folder is part of the listing. */
+const isHeavy = ({ isDirectory, relativePath }: FileTreeNode) =>
+  isDirectory && relativePath.split(/[\\/]/).some((name) => HEAVY_DIRS.has(name));
 
 export function CollabTreeNode({
   node,

@@ -91,7 +91,7 @@ export function useAppConversation({
       const [id, cwd, mentions] = await Promise.all([
         openConversation(),
         folderOf(place, place.id === webAppId ? folder : undefined),
-        mentionAll({ text, mentions: written }, others),
+        mentionAll({ text, mentions: written }, { app: place, others }, webAppId),
       ]);
       const options: TurnOptions = {
         // The folder and the app belong together: its code is kept under this id.

@@ -32,7 +32,10 @@ export function useMessageFolders(projectId: string) {
     return made.localPath;
   };
 
-  const mentionApp = async ({ app, token: label }: SendTarget<AppRecord>['others'][number]) => {
+  const mentionApp = async ({
+    app,
+    token: label,
+  }: SendTarget<AppRecord>['others'][number]): Promise<MessageMention> => {
     const value = buildQuarnAppMentionValue(app.id, await folderOf(app), app.type, app.framework ?? '');
     return { type: 'quarn_app', label, value };
   };
@@ -52,17 +55,29 @@ export function useMessageFolders(projectId: string) {
     return [...found].map(([value, label]) => ({ type: 'folder', label, value }));
   };
 
-  /** The message's mentions, with all that its text names, as an agent finds it. */
+  /**
+   * The message's mentions, with all that its text names, as an agent finds it. Work on another app than the one that is
+   * `shown` says so.
+   */
   const mentionAll = async (
     { text, mentions }: { text: string; mentions: readonly MessageMention[] },
-    others: SendTarget<AppRecord>['others'],
+    { app: worked, others }: SendTarget<AppRecord>,
+    shown: string,
   ): Promise<MessageMention[]> => {
+    const elsewhere = worked.id !== shown;
+    const named = elsewhere ? [{ app: worked, token: worked.name }, ...others] : others;
     const [apps, workspaces] = await Promise.all([
-      Promise.all(others.map(mentionApp)),
+      Promise.all(
+        named.map(async (one) => {
+          const mention = await mentionApp(one);
+          if (!elsewhere || ![worked.id, shown].includes(one.app.id)) return mention;
+          return { ...mention, note: one.app === worked ? 'is worked on' : 'was open' };
+        }),
+      ),
       mentionWorkspaces(text),
     ]);
     const isOther = ({ type, value }: MessageMention) =>
-      type === 'quarn_app' && others.some(({ app }) => app.id === parseQuarnAppMentionValue(value)?.appId);
+      type === 'quarn_app' && named.some(({ app }) => app.id === parseQuarnAppMentionValue(value)?.appId);
     const isKnown = ({ value }: MessageMention) => mentions.some((mention) => mention.value === value);
     return [
       ...mentions.filter((mention) => !isOther(mention)),

@@ -4,13 +4,26 @@ import { stepConnection } from '@/src/components/connections/step-connection.pur
 import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
 import { displayStepTitle } from '@/src/components/conversation/steps/step-reading.pure';
 import { stepSubagent } from '@/src/components/conversation/steps/subagents.pure';
+import type { Wording, WorkTone } from '@/src/components/conversation/steps/work-log.pure';
 
 /** What some steps did for the app, as its owner would put it: "Made 3 changes, checked it works". */
-export function wordWork(steps: readonly ConversationStep[]): string {
+export const wordWork: Wording = (steps) => {
   const text = achieved(steps);
   const stopped = steps.some(({ status }) => status === 'cancelled');
   // A mistyped command that an agent put right is no news for the owner; what failed for good says so in its own place.
-  return `${text.charAt(0).toUpperCase()}${text.slice(1)}${stopped ? ' · stopped' : ''}`;
+  const label = `${text.charAt(0).toUpperCase()}${text.slice(1)}${stopped ? ' · stopped' : ''}`;
+  return { label, tone: toneOf(steps) };
+};
+
+/** What its owner cares for most. */
+function toneOf(all: readonly ConversationStep[]): WorkTone {
+  const steps = all.filter((step) => step.ref_type !== 'change_summary' && !stepSubagent(step));
+  const has = (...types: string[]) => steps.some(({ type, ref_type }) => types.includes(ref_type ?? type));
+  if (has('deployment')) return 'deploy';
+  if (has('verify', 'page_check')) return 'check';
+  if (has('file_edit')) return 'change';
+  if (steps.some(stepConnection)) return 'connect';
+  return has('todo') ? 'plan' : 'work';
 }
 
 function achieved(all: readonly ConversationStep[]): string {

@@ -9,24 +9,31 @@ const app = (toolkit: string) => step('app_action', { input: { toolkit } });
 const check = (ref_type: string, status = 'completed') => step('tool_call', { ref_type, status });
 const publish = (status: string) => step('deployment', { status });
 
-test.each<[string, ConversationStep[]]>([
-  ['Worked on your app', [step('infra_action')]],
+test.each<[string, string, ConversationStep[]]>([
+  ['Worked on your app', 'work', [step('infra_action')]],
   [
     'Update menu.tsx and Run a command',
+    'change',
     [edit, step('command'), step('file_edit', { ref_type: 'change_summary' })],
   ],
   [
     'Made 3 changes, checked it works, published it',
+    'deploy',
     [edit, edit, edit, check('verify'), publish('completed')],
   ],
-  ['Used Gmail & Slack, made a change', [app('gmail'), step('todo'), edit, app('slack'), app('gmail')]],
+  [
+    'Used Gmail & Slack, made a change',
+    'change',
+    [app('gmail'), step('todo'), edit, app('slack'), app('gmail')],
+  ],
   [
     'Planned the work, asked designer to help',
+    'plan',
     [step('todo'), step('subtask', { input: { subagent_type: 'designer' } })],
   ],
   // What went wrong is never told as done.
-  ['Made a change', [edit, check('verify', 'failed'), check('page_check'), publish('failed')]],
-  ['Made a change, checked it works', [check('verify', 'failed'), edit, check('verify')]],
-])('%s', (words, steps) => {
-  expect(wordWork(steps)).toBe(words);
+  ['Made a change', 'deploy', [edit, check('verify', 'failed'), check('page_check'), publish('failed')]],
+  ['Made a change, checked it works', 'check', [check('verify', 'failed'), edit, check('verify')]],
+])('%s', (label, tone, steps) => {
+  expect(wordWork(steps)).toEqual({ label, tone });
 });

@@ -16,6 +16,7 @@ interface SeenApp {
   appId: string;
   appName: string | null;
   appType: string | null;
+  framework?: string | null;
   /** Where it is online. */
   address?: string;
 }
@@ -37,7 +38,9 @@ export function SeeItActions({
   const seen = targets.flatMap(({ appId, appName, appType }): SeenApp[] => {
     const app = apps.find(({ id }) => id === appId);
     const address = resolveAppIframeUrl(app);
-    return appId ? [{ appId, appName: appName ?? app?.name ?? null, appType, address }] : [];
+    // What a task noted of its app can be older, and says less.
+    const kind = { appType: app?.type ?? appType, framework: app?.framework };
+    return appId ? [{ appId, appName: app?.name ?? appName, ...kind, address }] : [];
   });
   if (seen.length === 0) return null;
   return (
@@ -71,7 +74,7 @@ function SeeIt({
   const call = useQuarnAction();
   const [starting, setStarting] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const { appId: webAppId, appName, appType, address } = app;
+  const { appId: webAppId, appName, appType, framework, address } = app;
 
   const show = (url: string) => (onOpenInApp ? onOpenInApp(webAppId) : openExternalUrl(url));
   const open = async () => {
@@ -88,11 +91,15 @@ function SeeIt({
     setError(
       runtime
         ? `This computer has no ${runtime} yet, so the app can't run here. Ask the team to install it.`
-        : reply.error?.message || "Couldn't start the app here. Open it in Brimlet to see why.",
+        : "Couldn't start the app here. Open it in Brimlet to see why.",
     );
   };
 
-  const icon = onOpenInApp ? <AppTypeIcon type={appType} /> : <Eye aria-hidden="true" />;
+  const icon = onOpenInApp ? (
+    <AppTypeIcon type={appType} framework={framework} />
+  ) : (
+    <Eye aria-hidden="true" />
+  );
   const label = onOpenInApp ? 'Open' : address ? 'See it online' : 'See it';
   return (
     <div>

@@ -21,9 +21,12 @@ import {
   mentionIcon as iconInValue,
   type MentionType,
   parseQuarnAppMentionValue,
+  type QuarnAppMention,
 } from '@/common/mentions/mention-tokens.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
+import { ConnectionMark, toolkitIconUrl } from '@/src/components/connections/connection-mark';
 import { getFileIcon } from '@/src/components/files/file-icons';
+import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 
 const hue = (angle: number, chroma = 0.14) =>
   `light-dark(oklch(0.52 ${chroma} ${angle}), oklch(0.77 ${chroma * 0.8} ${angle}))`;
@@ -59,9 +62,19 @@ export interface MentionFace {
 const lookOf = (type: string) =>
   Object.hasOwn(LOOKS, type) ? LOOKS[type as MentionType] : ([FileText, BLUE] as const);
 
-function appTypeOf({ type, value }: MentionFace) {
-  const app = type === 'quarn_app' ? parseQuarnAppMentionValue(value) : undefined;
+const mentionedApp = ({ type, value }: MentionFace) =>
+  type === 'quarn_app' || type === 'app' ? parseQuarnAppMentionValue(value) : undefined;
+
+function appTypeOf(mention: MentionFace) {
+  const app = mentionedApp(mention);
   return app ? resolveAppTypeKey(app.appType, app.appFramework) : null;
+}
+
+/** The app's own record says best what it is; many mentions say nothing of it. */
+function MentionedApp({ app, size }: { app: QuarnAppMention; size: number }) {
+  const { apps } = useProjectApps(null);
+  const { type = app.appType, framework = app.appFramework } = apps.find(({ id }) => id === app.appId) ?? {};
+  return <AppTypeIcon type={type} framework={framework} size={size} className="shrink-0" />;
 }
 
 /** The colour of what a mention points at. */
@@ -72,8 +85,12 @@ export function mentionAccent(mention: MentionFace): string {
 
 /** Its own picture where it brings one, else the mark of its type. */
 export function mentionIcon(mention: MentionFace, size = 14): ReactNode {
-  const app = appTypeOf(mention);
-  if (app) return <AppTypeIcon type={app} size={size} className="shrink-0" />;
+  const app = mentionedApp(mention);
+  if (app) return <MentionedApp app={app} size={size} />;
+  const toolkit = /^connection(?:_data)?$/.test(mention.type) ? mention.value.split('|')[0] : undefined;
+  if (toolkit && toolkitIconUrl(toolkit)) {
+    return <ConnectionMark connection={{ slug: toolkit, name: mention.label }} size={size} />;
+  }
   const picture = pictureOf(mention);
   if (picture) {
     return (

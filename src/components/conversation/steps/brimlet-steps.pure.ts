@@ -87,7 +87,7 @@ export function stepBusinessAction({
   const start = words.findIndex((word) => !ENV_ASSIGNMENT.test(word));
   const [program = '', group = '', verb = '', resource = '', , actionVerb] = words.slice(Math.max(0, start));
   if (program.toLowerCase() !== 'brimlet' || group.toLowerCase() !== 'business') return null;
-  if (!VERBS.includes(verb.toLowerCase()) || !resource) return null;
+  if (!VERBS.includes(verb.toLowerCase()) || !resource || resource.startsWith('-')) return null;
   const action = { verb: verb.toLowerCase() as BusinessAction['verb'], resource: resource.toLowerCase() };
   return action.verb === 'action' && actionVerb ? { ...action, actionVerb } : action;
 }

@@ -64,6 +64,7 @@ test.each([
   ['brimlet business action blog-posts p1 publish', 'Publish: blog post'],
   ['brimlet business update sales/deals d1', 'Updated a deal'],
   ['brimlet business list products', null],
+  ['brimlet business create --help', null],
   ['echo brimlet business create products', null],
 ])('%s', (text, sentence) => {
   const action = stepBusinessAction({ ...command(text), status: 'completed' });

@@ -92,7 +92,7 @@ function useStepDetail(step: ConversationStep, load: LoadStepDetail | undefined)
 
 function StepContent({ step, cwd }: { step: ConversationStep; cwd?: string | null }) {
   if (step.ref_type === 'local_ask') return <LocalAskStep step={step} />;
-  const found = foundIn(step);
+  const found = foundIn(step.ref_type, step.output);
   if (found) return found;
   const named = stepFilePath(step.input);
   const edits = step.type === 'file_edit';
@@ -104,11 +104,11 @@ function StepContent({ step, cwd }: { step: ConversationStep; cwd?: string | nul
 }
 
 /** What Brimlet's own look at the work found. */
-function foundIn(step: ConversationStep): ReactNode {
-  if (step.ref_type === 'change_summary') return <OutcomeView whole outcome={stepOutcome(step)} />;
-  const view = step.ref_type === 'verify' && verifyViewOf(step.output);
+export function foundIn(kind: unknown, output: ConversationStep['output']): ReactNode {
+  if (kind === 'change_summary') return <OutcomeView whole outcome={stepOutcome({ output })} />;
+  const view = kind === 'verify' && verifyViewOf(output);
   if (view) return <VerifyResultView view={view} />;
-  const page = step.ref_type === 'page_check' && pageLookOfStep(step);
+  const page = kind === 'page_check' && pageLookOfStep({ output });
   return page ? <PageCheckView pageCheck={page} /> : null;
 }
 

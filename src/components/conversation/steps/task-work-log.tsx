@@ -1,6 +1,16 @@
 'use client';
 
-import { ChevronRight } from 'lucide-react';
+import {
+  ChevronRight,
+  CircleAlert,
+  FilePen,
+  ListTodo,
+  type LucideIcon,
+  Plug,
+  Rocket,
+  ShieldCheck,
+  Wrench,
+} from 'lucide-react';
 import { memo, type ReactNode, useMemo } from 'react';
 import type { ConversationStep } from '@/common/steps/conversation-records';
 import { useKeptState } from '@/src/components/common/kept-state';
@@ -13,13 +23,16 @@ import { WORK_ICON } from './kind-meta';
 import { soleFileNameOf } from './step-files.pure';
 import { StepRow, type StepRowProps } from './step-row';
 import {
+  type GroupWords,
   groupKind,
+  plainWording,
   redundantSoleGroup,
   segmentWorkLog,
   stepUnderWay,
-  summarise,
+  type Wording,
   type WorkLogEntry,
   type WorkNote,
+  type WorkTone,
 } from './work-log.pure';
 
 type PassedOn = Omit<StepRowProps, 'step'>;
@@ -32,7 +45,7 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   notes = NO_NOTES,
   running = false,
   label,
-  wording = summarise,
+  wording = plainWording,
   ...passedOn
 }: PassedOn & {
   steps: readonly ConversationStep[];
@@ -40,15 +53,14 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   /** Open while the work goes on, unless the reader decides otherwise. */
   running?: boolean;
   label?: string;
-  /** What some steps add up to, where a page has words of its own for it. */
-  wording?: (steps: readonly ConversationStep[]) => string;
+  wording?: Wording;
 }) {
   const [chosen, setChosen] = useKeptState<boolean | null>(`log:${all[0]?.id ?? notes[0]?.id}`, null);
   const open = chosen ?? running;
   // While the work goes on, a line of its own says what is under way.
   const current = running ? stepUnderWay(all) : undefined;
   const steps = useMemo(() => (current ? all.filter((step) => step !== current) : all), [all, current]);
-  const summary = useMemo(() => wording(steps), [steps, wording]);
+  const { label: summary, tone } = useMemo(() => wording(steps), [steps, wording]);
   const entries = useMemo(() => segmentWorkLog(steps, notes, wording), [steps, notes, wording]);
   // Brimlet adds up what changed after every answer. Where that is all there is, nothing was done for it.
   const idle = steps.every((step) => step.ref_type === 'change_summary' && step.status === 'completed');
@@ -59,7 +71,12 @@ export const TaskWorkLog = memo(function TaskWorkLog({
   const sole = redundantSoleGroup(entries, summary);
   return (
     <section className="mt-1.5 max-w-[40rem]">
-      <Fold open={open} onToggle={() => setChosen(!open)} steps={steps}>
+      <Fold
+        open={open}
+        onToggle={() => setChosen(!open)}
+        icon={tone && steps.length > 0 ? <ToneMark tone={tone} steps={steps} /> : undefined}
+        steps={steps}
+      >
         {heading}
       </Fold>
       {open ? (
@@ -83,7 +100,9 @@ export const TaskWorkLog = memo(function TaskWorkLog({
 
 function Entry({ entry, ...passedOn }: PassedOn & { entry: WorkLogEntry }) {
   if (entry.kind === 'step') return <StepRow step={entry.step} {...passedOn} />;
-  if (entry.kind === 'group') return <StepGroup label={entry.label} steps={entry.steps} {...passedOn} />;
+  if (entry.kind === 'group') {
+    return <StepGroup label={entry.label} tone={entry.tone} steps={entry.steps} {...passedOn} />;
+  }
   return (
     <div className="my-1.5 max-w-[68ch] text-muted-foreground">
       <MarkdownView compact isAssistantContent content={entry.note.text} />
@@ -94,9 +113,10 @@ function Entry({ entry, ...passedOn }: PassedOn & { entry: WorkLogEntry }) {
 /** Several steps in a row that need no look of their own. */
 function StepGroup({
   label,
+  tone,
   steps,
   ...passedOn
-}: PassedOn & { label: string; steps: readonly ConversationStep[] }) {
+}: PassedOn & GroupWords & { steps: readonly ConversationStep[] }) {
   const [open, setOpen] = useKeptState(`group:${steps[0]?.id}`, false);
   const kind = groupKind(steps);
   const Icon = WORK_ICON[kind];
@@ -109,6 +129,8 @@ function StepGroup({
         icon={
           file ? (
             getFileIcon(file)
+          ) : tone ? (
+            <ToneMark tone={tone} steps={steps} />
           ) : (
             <Icon aria-hidden="true" className="size-4 shrink-0 text-faint" strokeWidth={1.75} />
           )
@@ -123,6 +145,28 @@ function StepGroup({
         </div>
       ) : null}
     </div>
+  );
+}
+
+const TONE_ICON: Readonly<Record<WorkTone, LucideIcon>> = {
+  deploy: Rocket,
+  check: ShieldCheck,
+  change: FilePen,
+  connect: Plug,
+  plan: ListTodo,
+  work: Wrench,
+};
+
+function ToneMark({ tone, steps }: { tone: WorkTone; steps: readonly ConversationStep[] }) {
+  // What was put right since is no failure any more.
+  const failed = steps.findLast(({ ref_type }) => ref_type !== 'change_summary')?.status === 'failed';
+  const Icon = failed ? CircleAlert : TONE_ICON[tone];
+  return (
+    <Icon
+      aria-hidden="true"
+      className={cn('size-4 shrink-0', failed ? 'text-danger' : 'text-faint')}
+      strokeWidth={1.75}
+    />
   );
 }
 

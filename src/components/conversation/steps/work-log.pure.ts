@@ -171,16 +171,26 @@ export interface WorkNote {
   at: string;
 }
 
+/** What some steps add up to, where a page has words and signs of its own for it. */
+export type Wording = (steps: readonly ConversationStep[]) => GroupWords;
+export interface GroupWords {
+  label: string;
+  tone?: WorkTone;
+}
+export type WorkTone = 'deploy' | 'check' | 'change' | 'connect' | 'plan' | 'work';
+
+export const plainWording: Wording = (steps) => ({ label: summarise(steps) });
+
 export type WorkLogEntry =
   | { kind: 'note'; key: string; note: WorkNote }
   | { kind: 'step'; key: string; step: ConversationStep }
-  | { kind: 'group'; key: string; label: string; steps: ConversationStep[] };
+  | ({ kind: 'group'; key: string; steps: ConversationStep[] } & GroupWords);
 
 /** Lays steps and notes out in time. Ordinary steps fold into groups; a failure always stands by itself. */
 export function segmentWorkLog(
   steps: readonly ConversationStep[],
   notes: readonly WorkNote[] = [],
-  wording: (steps: readonly ConversationStep[]) => string = summarise,
+  wording: Wording = plainWording,
 ): WorkLogEntry[] {
   const events = [
     ...notes.map((note) => ({ at: readTime(note.at), note, step: null })),
@@ -195,7 +205,7 @@ export function segmentWorkLog(
     const [first] = run;
     if (!first) return;
     if (run.length === 1) entries.push({ kind: 'step', key: first.id, step: first });
-    else entries.push({ kind: 'group', key: `group:${first.id}`, label: wording(run), steps: run });
+    else entries.push({ kind: 'group', key: `group:${first.id}`, ...wording(run), steps: run });
     run = [];
   };
   for (const { note, step } of events) {

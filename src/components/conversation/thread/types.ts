@@ -6,6 +6,7 @@ import type {
   ConversationStep,
 } from '@/common/steps/conversation-records';
 import type { Runner } from '@/src/components/composer/task-send';
+import type { Wording } from '@/src/components/conversation/steps/work-log.pure';
 import type { Openers } from '@/src/components/files/openers';
 
 /** Who looks at the conversation. */
@@ -102,7 +103,7 @@ export interface TaskThreadProps extends Openers {
   /** Buttons to what a finished subtask built. */
   renderSeeIt?: (subtask: ThreadSubtask) => ReactNode;
   /** What some steps of an answer add up to; without it they are counted by kind. */
-  wording?: (steps: readonly ConversationStep[]) => string;
+  wording?: Wording;
   /** In place of the list while nothing was said. */
   empty?: ReactNode;
 }

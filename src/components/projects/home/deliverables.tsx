@@ -5,6 +5,7 @@ import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { openExternalUrl, saveAsFile } from '@/src/components/common/open-links';
+import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { previewedFile, revealArtifact } from '@/src/components/files/artifact-open';
 import {
   type Deliverable,
@@ -69,7 +70,11 @@ function Row({ card, cwd, onOpen }: { card: Deliverable; cwd: string | null; onO
             ))}
           </p>
         ) : null}
-        {note ? <p className="mt-0.5 line-clamp-3 text-muted-foreground">{note}</p> : null}
+        {note ? (
+          <p className="mt-0.5 line-clamp-3 text-muted-foreground">
+            <InlineMarkdown text={note} />
+          </p>
+        ) : null}
       </div>
       {kind === 'image' && local && href ? (
         <LocalThumbnail path={href} alt={title} className="h-12 w-20" onOpen={onOpen} />
