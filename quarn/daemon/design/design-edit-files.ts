@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import type { DesignPage, EditReport, SavedAsset } from '@/common/design/design-records';
 import type { DesignEdit } from '@/common/design/frame-messages';
+import { MOST_PICTURE_BYTES, PICTURE_TOO_LARGE } from '@/common/design/picture-limit';
 import { extensionOf, leafOf } from '@/common/files/extensions.pure';
 import { toSlashes } from '@/common/files/path-text.pure';
 import { writeWholeFileSync } from '@/system/whole-file';
@@ -27,11 +28,9 @@ export function writeEdits(path: string, edits: readonly DesignEdit[]): EditRepo
 // Pictures
 
 const ASSET_DIR = 'assets';
-const MAX_BYTES = 12 * 1024 * 1024;
 /** Of a picture as text. */
-export const MAX_ENCODED = 1.4 * MAX_BYTES;
+export const MAX_ENCODED = 1.4 * MOST_PICTURE_BYTES;
 const ALLOWED: ReadonlySet<string> = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'svg']);
-const TOO_LARGE = 'That file is too large for a design — 12MB is the limit.';
 const MOST_OF_A_NAME = 499;
 
 /** Puts a picture beside the page that shows it, so that it travels with the page. */
@@ -42,10 +41,10 @@ export function saveDesignAsset(
 ): SavedAsset {
   const encoded = dataBase64.startsWith('data:') ? dataBase64.slice(dataBase64.indexOf(',') + 1) : dataBase64;
   if (!encoded) throw new DesignRefusal('There was nothing in that file.');
-  if (encoded.length > MAX_ENCODED) throw new DesignRefusal(TOO_LARGE);
+  if (encoded.length > MAX_ENCODED) throw new DesignRefusal(PICTURE_TOO_LARGE);
   const bytes = Buffer.from(encoded, 'base64');
   if (bytes.length === 0) throw new DesignRefusal('That file could not be read.');
-  if (bytes.length > MAX_BYTES) throw new DesignRefusal(TOO_LARGE);
+  if (bytes.length > MOST_PICTURE_BYTES) throw new DesignRefusal(PICTURE_TOO_LARGE);
 
   const folder = placeInside(project, join(dirname(page.path), ASSET_DIR));
   const free = freeName(folder, assetFileName(name));

@@ -103,9 +103,11 @@ export function SaveBar({
   onDiscard: () => void;
   onStatus: (status: SaveStatus | null) => void;
 }) {
-  const isDone = status?.tone === 'ok' && !status.apps?.length;
-  const close = useRef(() => onStatus(null));
-  close.current = () => onStatus(null);
+  const isDone = status?.tone === 'ok' && status.message !== '';
+  // It lies over the pages. What can still be done stays at hand.
+  const makeRoom = () => onStatus(status?.apps?.length ? { ...status, message: '', reasons: [] } : null);
+  const close = useRef(makeRoom);
+  close.current = makeRoom;
   useEffect(() => {
     if (!isDone) return;
     const timer = setTimeout(() => close.current(), 5000);
@@ -165,7 +167,7 @@ export function SaveBar({
       {status ? (
         <div className="flex items-start gap-2 py-1 pr-1 pl-2">
           <div className="min-w-0 flex-1">
-            <p className={cn('font-medium', TONE[status.tone])}>{status.message}</p>
+            {status.message ? <p className={cn('font-medium', TONE[status.tone])}>{status.message}</p> : null}
             {status.reasons.map((reason) => (
               <p key={reason} className="text-muted-foreground text-xs">
                 {reason}

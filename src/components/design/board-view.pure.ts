@@ -12,10 +12,8 @@ export interface Size {
 }
 
 const [MIN_ZOOM, MAX_ZOOM] = [0.02, 4];
-/** Pages can still be told apart, ... */
-const OVERVIEW = 0.06;
-/** ... and made out. */
-const LEGIBLE = 0.14;
+/** What stands on a page can still be made out. */
+const LEGIBLE = 0.3;
 /** At the top and bottom, controls lie over the board. */
 const [MARGIN, HIGH_MARGIN] = [48, 84];
 
@@ -61,7 +59,7 @@ export function firstView(places: readonly BoardPlace[], window: Size): View {
   const all = boundsOf(places);
   if (!all) return { x: window.width / 2, y: window.height / 2, zoom: 1 };
   const view = viewOf(all, window);
-  if (view.zoom >= OVERVIEW) return view;
+  if (view.zoom >= LEGIBLE) return view;
   const inOrder = [...places].sort((one, other) => one.y - other.y || one.x - other.x);
   let shown = viewOf(inOrder[0]!, window);
   for (let count = 2; count <= inOrder.length; count++) {

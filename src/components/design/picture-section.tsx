@@ -40,15 +40,17 @@ export function PictureSection({
     if (!address) return false;
     if (isImage) onPatch({ attrs: { src: address } });
     else {
+      // Words would cover it. Without them the element needs a height of its own.
+      const covered = node.editableText && node.text !== '';
       onPatch({
         styles: {
           'background-image': `url("${address.replace(/["\\\n]/g, encodeURIComponent)}")`,
           'background-size': 'cover',
           'background-position': 'center',
           'background-repeat': 'no-repeat',
+          ...(covered && { 'min-height': `${Math.round(node.rect.height)}px` }),
         },
-        // Words would cover it.
-        ...(node.editableText && node.text && { text: '' }),
+        ...(covered && { text: '' }),
       });
     }
     return true;

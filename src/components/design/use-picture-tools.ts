@@ -3,6 +3,7 @@
 import { useMemo, useState } from 'react';
 import type { DesignPage, SavedAsset } from '@/common/design/design-records';
 import type { InspectedNode } from '@/common/design/frame-messages';
+import { MOST_PICTURE_BYTES, PICTURE_TOO_LARGE } from '@/common/design/picture-limit';
 import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -36,6 +37,7 @@ export function usePictureTools(
     };
     const keep = async (picture: Blob, name: string) => {
       if (!page) throw new Error('Select something on a page first.');
+      if (picture.size > MOST_PICTURE_BYTES) throw new Error(PICTURE_TOO_LARGE);
       const dataBase64 = await readAsData(picture);
       const body = { projectId, file: page.file, name, dataBase64 };
       const answer = await call<SavedAsset>({ path: '/design-pages/asset', method: 'POST', body });
