@@ -38,10 +38,10 @@ export const artifact: Group = {
   name: 'artifact',
   about: 'finished results: hand them over to the owner, see what was handed over',
   guide: `Record finished output the owner should get, two or three things and not twenty; never scratch files or source
-code. A file must lie inside the project folder. Something online is named by its address:
+code. A file must lie inside the project folder: the owner can't open one in a temporary folder. Something online is named by its address:
 \`brimlet artifact add --url <url> --kind app\`.`,
   commands: [
-    command<{ kind: string; title: string }>({
+    command<{ kind: string; title: string; belongsIn?: string }>({
       usage: 'artifact add [path]',
       about: 'Hand over a file, a folder or an address',
       options: {
@@ -65,7 +65,11 @@ code. A file must lie inside the project folder. Something online is named by it
           promote: input.has('promote') || undefined,
         });
       },
-      print: ({ kind, title }) => `Handed over: ${title} (${kind}).`,
+      print: ({ kind, title, belongsIn }) =>
+        belongsIn
+          ? `The owner can't open ${title}: it lies in a temporary folder, which the system empties. Move it into ${belongsIn} and hand it over from there.`
+          : `Handed over: ${title} (${kind}).`,
+      exitCode: ({ belongsIn }) => (belongsIn ? 1 : 0),
     }),
     command<Artifact[]>({
       usage: 'artifact list',
@@ -119,7 +123,8 @@ with 0 for an answer and with 1 when the owner declined or nobody answered. Ask 
 to run, in words of somebody who does not read code.
 
 - before something that can't be undone: \`brimlet ask "<what you are about to do>" --type approval\`
-- one of several: \`brimlet ask "<question>" --type choice --option "<one>" --option "<other>"\`
+- one of several, where the owner may pick more than one:
+  \`brimlet ask "<question>" --type choice --option "<one>" --option "<other>"\`
 - a new app: \`brimlet ask "<why they need it>" --type create_app --app-type web --app-name "<name>"\``,
   commands: [
     command<Outcome>({
@@ -140,7 +145,7 @@ to run, in words of somebody who does not read code.
         const timeout = input.text('timeout');
         if (timeout && !(Number(timeout) > 0)) throw misuse('--timeout takes a number of seconds.');
         return desk.post(runPath(desk, 'ask'), {
-          type: input.text('type'),
+          type: input.text('type') ?? (options.length > 0 ? 'choice' : undefined),
           title: input.text('title') ?? headingOf(message),
           message,
           options: options.length > 0 ? options : undefined,

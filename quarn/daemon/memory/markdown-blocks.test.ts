@@ -27,10 +27,11 @@ test.each<[markdown: string, ...blocks: string[]]>([
   ['> said\n>', 'quote: said', 'quote: '],
   ['```ts\n  a ** `b`\n```\nafter', 'codeBlock: ts:   a ** `b`', 'paragraph: after'],
   ['```\nnever closed', 'codeBlock: text: never closed'],
-  ['``` ts\nx', 'paragraph: ``` ts x'],
+  ['``` c++\nx\n```\nafter', 'codeBlock: c++: x', 'paragraph: after'],
+  ['```x``` y', 'paragraph: ``~x/code~`` y'],
   ['a | b\n--|:-:\n`x` | y | z\n| w\nend', 'table: a|b\nx/code|y\nw|', 'paragraph: end'],
   ['pick `a|b` here', 'paragraph: pick ~a|b/code~ here'],
-  ['my_var_name, 2 * 3', 'paragraph: my~var/italic~name, 2 * 3'],
+  ['MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1', 'paragraph: MAX_UPLOAD_SIZE, 5 * 3 = 15 * 1'],
 ])('%j becomes blocks', (markdown, ...blocks) => {
   expect(markdownToBlocks(markdown).map(brief)).toEqual(blocks);
 });

@@ -8,7 +8,8 @@ import type { EditorBlock, TextRun } from '@/common/memory/editor-blocks';
 const QUOTE_PROPS = { textColor: 'default', backgroundColor: 'default' };
 const TEXT_PROPS = { ...QUOTE_PROPS, textAlignment: 'left' };
 
-const FENCE = /^```(\w+)?\s*$/;
+/** Its language is any word, such as "c++"; backticks further on make it code within a line. */
+const FENCE = /^```[ \t]*([^\s`]+)?[^`]*$/;
 const FENCE_END = /^```\s*$/;
 const HEADING = /^(#{1,6})\s+(.*)$/;
 /** Other lines that are a block by themselves. */
@@ -80,8 +81,12 @@ function lineBlock(line: string): EditorBlock | undefined {
   return undefined;
 }
 
-/** In the order in which they win where several could begin at one character. */
-const MARKS = /`([^`]+)`|\*\*([^*]+)\*\*|__([^_]+)__|\*([^*]+)\*|_([^_]+)_/g;
+/**
+ * In the order in which they win where several could begin at one character. Marks stand close to their text, and
+ * underscores around whole words: "5 * 3" and "MAX_SIZE" have none.
+ */
+const MARKS =
+  /`([^`]+)`|\*\*(?!\s)([^*]+)(?<!\s)\*\*|(?<![\p{L}\p{N}_])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}_])|\*(?!\s)([^*]+)(?<!\s)\*|(?<![\p{L}\p{N}_])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}_])/gu;
 
 export function parseInline(text: string): TextRun[] {
   const runs: TextRun[] = [];

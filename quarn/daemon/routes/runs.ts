@@ -9,6 +9,7 @@ import {
   readQuestion,
   readStep,
 } from '@/quarn/daemon/runs/agent-reports.pure';
+import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
 import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
@@ -74,9 +75,12 @@ const REPORTS: ReadonlyMap<string, Door> = new Map([
   [
     'artifacts',
     reporting(readArtifact, async (artifact, { key, run }) => {
-      const { kind, title, localPath } = artifact;
-      await run.sink.createArtifact({ ...artifact, localPath: localPath && resolve(run.cwd, localPath) });
-      return { registered: true, kind, title, runId: key };
+      const { kind, title } = artifact;
+      const localPath = artifact.localPath && resolve(run.cwd, artifact.localPath);
+      await run.sink.createArtifact({ ...artifact, localPath });
+      // A project that lies there itself has no better place.
+      const isLost = localPath && isDisposablePath(localPath) && !isDisposablePath(run.cwd);
+      return { registered: true, kind, title, runId: key, ...(isLost && { belongsIn: run.cwd }) };
     }),
   ],
   [

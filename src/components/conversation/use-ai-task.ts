@@ -10,6 +10,8 @@ import {
 } from '@/src/actions/ai-agent-tasks';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { readAgain, readOf } from '@/src/quarn-client/reads';
+import { keptData } from '@/src/quarn-client/shared-read';
 import { readTaskRequests } from './questions/requests/request-routing';
 
 export interface ThreadEntry {
@@ -33,6 +35,20 @@ async function readThread(taskId: string) {
   return { artifacts: primary_task.artifacts ?? [], followUps, requests };
 }
 
+const keyOf = (taskId: string) => `ai-agent-tasks/${taskId}`;
+const stepsOf = (taskId: string) => `${keyOf(taskId)}/steps`;
+const threadOf = (taskId: string) => `${keyOf(taskId)}/thread`;
+
+/** A task that has just ended is told to be over together with its last words and what it made. */
+async function readTask(taskId: string): Promise<AiAgentTask> {
+  const task = await getAiAgentTaskById(taskId);
+  const known = keptData<AiAgentTask>(keyOf(taskId));
+  if (known && isWorking(known) && !isWorking(task)) {
+    await Promise.all([stepsOf(taskId), threadOf(taskId)].map((key) => readAgain(readOf(key))));
+  }
+  return task;
+}
+
 /** A read that looks more often while work goes on. */
 function useKept<T>(key: string, read: () => Promise<T>, live: (data: T | null) => boolean) {
   const kept = useCloudRead(key, read, { refreshMs: RESTING_MS });
@@ -42,22 +58,22 @@ function useKept<T>(key: string, read: () => Promise<T>, live: (data: T | null) 
 
 /** What the agents of an AI task did so far. */
 export const useTaskSteps = (taskId: string, live: (steps: readonly TaskStep[] | null) => boolean) =>
-  useKept(`ai-agent-tasks/${taskId}/steps`, () => getAiAgentTaskSteps(taskId), live);
+  useKept(stepsOf(taskId), () => getAiAgentTaskSteps(taskId), live);
 
 /**
  * An AI task with all that followed on it, kept fresh. Any task of the thread may be named; the title is there
  * first, the steps and the rest as they come.
  */
 export function useAiTask(taskId: string) {
-  const named = useCloudRead(`ai-agent-tasks/${taskId}`, () => getAiAgentTaskById(taskId));
+  const named = useCloudRead(keyOf(taskId), () => readTask(taskId));
   const first = named.data?.primary_task_id ?? taskId;
   const head = useKept(
-    `ai-agent-tasks/${first}`,
-    () => getAiAgentTaskById(first),
+    keyOf(first),
+    () => readTask(first),
     (task) => task !== null && isWorking(task),
   );
   const thread = useKept(
-    `ai-agent-tasks/${first}/thread`,
+    threadOf(first),
     () => readThread(first),
     (data) => isLive(head.data, data?.followUps),
   );

@@ -12,18 +12,33 @@ export interface MergedArtifact<A extends TaskArtifact = TaskArtifact> {
 export const isLocalArtifact = (artifact: TaskArtifact): artifact is LocalArtifact =>
   artifact.file_hosted_type === 'local';
 
-/** Each thing once, by its name: what is here first, with the address of its copy, then what only the cloud has. */
+const placeOf = ({ name, url }: TaskArtifact) => `${name}\n${url}`;
+/** What lay in a temporary folder is recorded without its path. */
+const isNowhere = ({ name, url }: TaskArtifact) => url === `file:///${encodeURIComponent(name)}`;
+
+/**
+ * Each thing once: what is here first, with the address of its copy, then what only the cloud has. Files of one name in
+ * two places are two things; which of them a copy was made of can't be told, so that it stands by itself.
+ */
 export function deduplicateArtifacts(artifacts: readonly TaskArtifact[]): MergedArtifact[] {
-  const byName = (list: readonly TaskArtifact[]) =>
-    new Map(list.map((artifact) => [artifact.name, artifact]));
-  const local = byName(artifacts.filter(isLocalArtifact));
-  const cloud = byName(artifacts.filter((artifact) => !isLocalArtifact(artifact)));
+  const places = new Map<string, Set<string>>();
+  for (const artifact of artifacts) {
+    if (!isLocalArtifact(artifact) || isNowhere(artifact)) continue;
+    places.set(artifact.name, (places.get(artifact.name) ?? new Set()).add(artifact.url));
+  }
+  const placesOf = (name: string) => places.get(name)?.size ?? 0;
+  const lastOfEach = (list: readonly TaskArtifact[]) =>
+    new Map(
+      list.map((artifact) => [placesOf(artifact.name) > 1 ? placeOf(artifact) : artifact.name, artifact]),
+    );
+  const local = lastOfEach(
+    artifacts.filter((one) => isLocalArtifact(one) && !(isNowhere(one) && placesOf(one.name) > 0)),
+  );
+  const cloud = lastOfEach(artifacts.filter((artifact) => !isLocalArtifact(artifact)));
   const here = [...local.values()].map((artifact) => {
     const copy = cloud.get(artifact.name);
     return copy ? { artifact, r2Url: copy.url } : { artifact };
   });
-  return [
-    ...here,
-    ...[...cloud.values()].filter(({ name }) => !local.has(name)).map((artifact) => ({ artifact })),
-  ];
+  const elsewhere = [...cloud].filter(([key]) => !local.has(key));
+  return [...here, ...elsewhere.map(([, artifact]) => ({ artifact }))];
 }

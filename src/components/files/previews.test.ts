@@ -125,4 +125,10 @@ it('shows what is here and in the cloud once', () => {
     ['a2', 'https://a'],
     ['b', undefined],
   ]);
+  const two = deduplicateArtifacts([
+    made({ id: 'none', name: 'r.html', url: 'file:///r.html' }),
+    made({ id: 'a', name: 'r.html', url: 'file:///p/a/r.html' }),
+    made({ id: 'b', name: 'r.html', url: 'file:///p/b/r.html' }),
+  ]);
+  expect(two.map(({ artifact }) => artifact.id)).toEqual(['a', 'b']);
 });
