@@ -60,6 +60,12 @@ export function readDecision(type: string, answer: unknown): unknown {
   return { [decision]: picked?.value === 'yes', ...(message && { message }) };
 }
 
+const NO = { approved: 'Declined', confirmed: 'Not confirmed' };
+
+/** Whether a command that asked the owner printed their no. It ends like a failure, so that a script stops there. */
+export const printsNo = (output: string): boolean =>
+  output.split('\n').some((line) => Object.values(NO).some((no) => line.startsWith(no)));
+
 /** An answer in one line. */
 export function summarizeAnswer(response: unknown): string {
   if (response === null || response === undefined) return '(no answer)';
@@ -68,9 +74,8 @@ export function summarizeAnswer(response: unknown): string {
     const answer = response as Record<string, unknown>;
     const more = firstText(answer.message);
     const decided = (words: string) => (more ? `${words}: ${more}` : words);
-    if (typeof answer.approved === 'boolean') return decided(answer.approved ? 'Approved' : 'Declined');
-    if (typeof answer.confirmed === 'boolean')
-      return decided(answer.confirmed ? 'Confirmed' : 'Not confirmed');
+    if (typeof answer.approved === 'boolean') return decided(answer.approved ? 'Approved' : NO.approved);
+    if (typeof answer.confirmed === 'boolean') return decided(answer.confirmed ? 'Confirmed' : NO.confirmed);
     if (Array.isArray(answer.selected)) return answer.selected.join(', ');
     for (const key of ['value', 'text', 'answer', 'choice', 'input']) {
       const text = answer[key];

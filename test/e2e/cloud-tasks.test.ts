@@ -80,6 +80,48 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   await app.quit();
 });
 
+test('a task is shown to be over together with its answer and all that it made', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  const { project, computer } = await signUp(app.cloud.url, 'ada@example.com');
+  const task = await computer('POST /v1/ai-agent-tasks', {
+    project_id: project,
+    task: 'Report',
+    is_primary: true,
+    skip_agent_call: true,
+  });
+  const at = `/v1/ai-agent-tasks/${task.id}`;
+  await computer(`PUT ${at}`, { status: 'in_progress' });
+  const step = await computer(`POST ${at}/steps`, { type: 'tool-call', name: 'Look', status: 'in_progress' });
+  await app.signIn('ada@example.com');
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  await page.getByRole('complementary').getByRole('link', { name: 'Report' }).click();
+  await page.getByText('In Progress').waitFor();
+
+  app.cloud.faults.add({ method: 'GET', path: `${at}*`, delayMs: 1_200 });
+  const isOver = page.getByText('Completed', { exact: true }).waitFor();
+  await computer(`PUT ${at}/steps/${step.id}`, { status: 'completed' });
+  await computer(`POST ${at}/steps`, {
+    type: 'ai-message',
+    description: 'Both are done.',
+    status: 'completed',
+  });
+  for (const folder of ['a', 'b']) {
+    const url = `file://${app.home}/${folder}/report.html`;
+    await computer(`POST ${at}/artifacts`, {
+      name: 'report.html',
+      url,
+      type: 'document',
+      file_hosted_type: 'local',
+    });
+  }
+  await computer(`PUT ${at}`, { status: 'completed' });
+  await isOver;
+  expect(await page.getByText('Both are done.').isVisible()).toBe(true);
+  expect(await page.getByRole('log').getByText('report.html').count()).toBe(2);
+  await app.quit();
+});
+
 test('more is asked for in the thread of an AI task, and an agent of this computer does it', async () => {
   const agents = fakeAgents();
   const app = await launchApp({ path: [agents.bin] });

@@ -1,16 +1,21 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { fakeAgents, say } from '@/test/fake-agents';
+import { fakeAgents, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
 test('a folder is opened, its files are written, a command runs in it and an agent hears of it', async () => {
   const agents = fakeAgents({ only: ['claude'] });
-  agents.turn('claude', [say('It holds one **recipe**.')], { when: 'What is in here?' });
+  agents.turn('claude', [say('It holds one **recipe**.\n\nNEXT: Write a README')], {
+    when: 'What is in here?',
+  });
+  agents.turn('claude', [write('README.md', 'All about cakes.'), say('Written.')], {
+    when: 'Write a README',
+  });
+  agents.turn('claude', [write('README.md', 'Cakes.'), say('Shortened.')], { when: 'Shorter' });
   const app = await launchApp({ path: [agents.bin], env: { SHELL: '/bin/sh' } });
   const { page } = app;
-  const { project, computer } = await app.signUp();
-  await computer('POST /quarn/apps', { projectId: project, type: 'web', name: 'Shop' });
+  await app.signUp();
   const folder = join(app.home, 'Documents/kitchen');
   const recipe = join(folder, 'recipes/cake.ts');
   mkdirSync(join(folder, 'recipes'), { recursive: true });
@@ -53,12 +58,19 @@ test('a folder is opened, its files are written, a command runs in it and an age
 
   await page.getByRole('textbox', { name: 'Message' }).fill('What is in here?');
   await page.getByRole('button', { name: 'Submit' }).click();
-  await page.getByRole('button', { name: 'Watch it run' }).last().click();
-  await page.getByText('It holds one recipe.').waitFor();
-  const asked = agents.calls('claude').find(({ prompt }) => prompt.includes('What is in here?'))!;
-  expect(asked.prompt).toContain(`>${folder}</main_directory>`);
+  const log = page.getByRole('log', { name: 'What happened' });
+  await log.getByText('It holds one recipe.').waitFor();
+  await log.getByRole('button', { name: 'Write a README' }).click();
+  await page.getByRole('button', { name: 'Send it' }).click();
+  await page.getByRole('button', { name: 'README.md' }).first().waitFor();
+  await page.getByRole('textbox', { name: 'Message' }).fill('Shorter');
+  await page.getByRole('button', { name: 'Submit' }).click();
+  await log.getByText('Shortened.').waitFor();
+  await app.screenshot('collab-thread');
+  expect(readFileSync(join(folder, 'README.md'), 'utf8')).toBe('Cakes.');
 
   // Text that isn't saved waits on other pages, and holds the app until its owner lets it go.
+  await page.getByRole('link', { name: 'Work', exact: true }).click();
   await app.back();
   await page.getByRole('navigation', { name: 'Open files' }).getByText('cake.ts').click();
   await editor.click();

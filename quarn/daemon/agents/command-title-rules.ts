@@ -1,6 +1,13 @@
 import { AGENT_TOOLS } from '@/common/agents/tools';
 import { toolkitOfActionSlug } from '@/common/connections/toolkits.pure';
-import { base, describeAppAction, describeDaemonPath, describeToolName, short } from './step-language.pure';
+import {
+  ASKS_OWNER,
+  base,
+  describeAppAction,
+  describeDaemonPath,
+  describeToolName,
+  short,
+} from './step-language.pure';
 
 /**
  * What a program did, by its name and arguments. A title may carry a file's or a script's name, never
@@ -180,7 +187,7 @@ const BRIMLET: ReadonlyMap<string, string> = new Map(
     artifact: 'Work with the results',
     'artifact add': 'Hand over a result',
     'artifact list': 'Check the results so far',
-    ask: 'Ask you a question',
+    ask: ASKS_OWNER,
     auth: 'Work with user sign-in',
     'auth block': 'Keep a user out',
     'auth enable': 'Turn on user sign-in',

@@ -7,6 +7,9 @@ import { redact } from '@/quarn/daemon/server/redact.pure';
  * is redacted here, whatever the agent put into its call.
  */
 
+/** An agent that waits for its owner's answer. */
+export const ASKS_OWNER = 'Ask you a question';
+
 const PHRASES: Readonly<Record<string, string>> = {
   // Browser
   'Open a page in the browser': 'browserOpen navigateToUrl',
@@ -76,7 +79,7 @@ const PHRASES: Readonly<Record<string, string>> = {
   'Show a notification': 'showNotification',
   'Show a message': 'showAlert',
   'Ask you for something': 'showInputDialog requestHumanInput',
-  'Ask you a question': 'askUser',
+  [ASKS_OWNER]: 'askUser',
   'Say something out loud': 'speakToUser',
 };
 

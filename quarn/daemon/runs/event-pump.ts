@@ -1,4 +1,5 @@
 import { basename, resolve } from 'node:path';
+import { printsNo } from '@/common/cards/ai-request';
 import { isRecord } from '@/common/daemon/json.pure';
 import { classifyArtifactKind, isDeliverableFile } from '@/common/files/deliverable-files.pure';
 import type { RunStep, RunStepPatch, RunStepStatus } from '@/common/steps/run-records';
@@ -12,6 +13,7 @@ import type {
 } from '@/quarn/daemon/agents/adapter-types';
 import { unwrapShell } from '@/quarn/daemon/agents/command-titles.pure';
 import { rememberObservedModels } from '@/quarn/daemon/agents/observed-models';
+import { ASKS_OWNER } from '@/quarn/daemon/agents/step-language.pure';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import type { LiveTurn } from './live-turn';
 import { addUsage } from './spend-ledger';
@@ -176,14 +178,16 @@ export class EventPump {
   }
 
   /** How a call ended; one that another agent answered also lists what that agent did. */
-  private endOf({ tag }: OpenStep, { output, isError }: ParsedToolResult): RunStepPatch {
+  private endOf({ call, tag }: OpenStep, { output, isError }: ParsedToolResult): RunStepPatch {
     const trace = tag && !tag.probe ? parseSubagentActions(tag.agent, output) : null;
     // What a stop cut off is no failure.
     const failed = this.turn.control.stopped ? 'cancelled' : 'failed';
+    // A no is an answer like any other.
+    const isAnswer = call.title === ASKS_OWNER && printsNo(output);
     // What its own checks found is told as such, not as the long text that it came in.
     const verdict = readVerifyToolResult(output);
     return {
-      status: isError ? failed : 'completed',
+      status: isError && !isAnswer ? failed : 'completed',
       output: {
         output,
         ...(trace && { brimlet_subagent: { ...tag, ...trace } }),

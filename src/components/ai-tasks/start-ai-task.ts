@@ -52,7 +52,8 @@ export function modelOfTask({ status, model, metadata }: AiAgentTask): string | 
 async function createAiTask(request: AiTaskRequest): Promise<AiAgentTask> {
   const { success, data, error } = await createAiAgentTask(aiTaskRecord(request));
   if (success && data) return data;
-  throw new AiTaskError(error?.message || 'Failed to create task', error?.status, error?.code);
+  const what = request.primaryTaskId ? 'follow-up task' : 'task';
+  throw new AiTaskError(error?.message || `Failed to create ${what}`, error?.status, error?.code);
 }
 
 /** Has an agent of this computer work on a task in the project's folder; it goes on when the page is left. */

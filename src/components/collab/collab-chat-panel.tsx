@@ -1,8 +1,7 @@
 'use client';
 
-import { Bot, Plus } from 'lucide-react';
-import { useRouter } from 'next/navigation';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { Plus } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
@@ -14,7 +13,7 @@ import { isWorking, useAiTask } from '@/src/components/conversation/use-ai-task'
 import { ChatComposer } from '@/src/components/floating-chat/chat-composer';
 import { useTaskFiles } from '@/src/components/floating-chat/use-task-files';
 import { useCollabStore } from '@/src/components/folders/collab-store';
-import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { VoiceConversationView } from '@/src/components/voice/voice-conversation-view';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useProjectStore } from '@/src/stores/project';
@@ -46,54 +45,24 @@ export function CollabChatPanel() {
 
 type Uploads = ReturnType<typeof useTaskFiles>;
 
-function useComposer(uploads: Uploads) {
-  const router = useRouter();
-  const { rootPath, rootName } = useCollabStore();
-  const folder = useMemo(
-    () => (rootPath ? { path: rootPath, name: rootName } : undefined),
-    [rootPath, rootName],
-  );
-  return { uploads, folder, onWatch: (href: string) => router.push(href) };
-}
-
 function NewTask({ uploads }: { uploads: Uploads }) {
   const projectId = useProjectStore(({ id }) => id) || null;
-  const composer = useComposer(uploads);
+  const folder = useCollabStore(({ rootPath }) => rootPath);
   const select = useCollabStore(({ setSelectedCollabTaskId }) => setSelectedCollabTaskId);
-  const [handedOver, setHandedOver] = useState<string | null>(null);
   const field = useRef<ComposerHandle>(null);
   return (
     <div className="flex h-full flex-col">
       <Header title="New task" />
       <div className="grid min-h-0 flex-1 place-items-center overflow-y-auto">
-        {handedOver ? (
-          <EmptyState
-            icon={<Bot />}
-            title="Your agent is at work"
-            action={
-              <>
-                <Button size="sm" onClick={() => composer.onWatch(handedOver)}>
-                  Watch it run
-                </Button>
-                <Button size="sm" variant="outline" onClick={() => setHandedOver(null)}>
-                  Ask something else
-                </Button>
-              </>
-            }
-          >
-            It answers in the project’s channel. What it changes in this folder shows here.
-          </EmptyState>
-        ) : (
-          <CollabEmptyState projectId={projectId} onSuggest={(prompt) => field.current?.fill(prompt)} />
-        )}
+        <CollabEmptyState projectId={projectId} onSuggest={(prompt) => field.current?.fill(prompt)} />
       </div>
       <div className="mx-auto w-full max-w-[46rem] shrink-0">
         <ChatComposer
           ref={field}
-          {...composer}
+          uploads={uploads}
+          folder={folder}
           projectId={projectId}
           onCreated={({ id }) => select(id)}
-          onHandedOver={setHandedOver}
         />
       </div>
     </div>
@@ -104,7 +73,6 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
   const thread = useAiTask(taskId);
   const { task, entries, reload, error } = thread;
   const actions = useThreadActions(reload);
-  const composer = useComposer(uploads);
   const select = useCollabStore(({ setSelectedCollabTaskId }) => setSelectedCollabTaskId);
   const projectId = useProjectStore(({ id }) => id);
   const isElsewhere = Boolean(task && projectId && task.project_id !== projectId);
@@ -131,7 +99,7 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
       <ThreadLog thread={thread} className="mx-auto w-full max-w-[46rem] space-y-6 px-4 pt-4" />
       <div className="mx-auto w-full max-w-[46rem] shrink-0">
         <ChatComposer
-          {...composer}
+          uploads={uploads}
           projectId={task.project_id}
           primaryTask={task}
           usualModel={modelOfTask(entries.at(-1)!.task)}

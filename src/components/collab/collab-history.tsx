@@ -55,9 +55,7 @@ function Entries({ onChosen }: { onChosen: () => void }) {
     ...(talks ?? []).map((talk) => ({ at: talk.created_at, talk })),
   ].sort((a, b) => b.at.localeCompare(a.at));
   if (entries.length === 0) {
-    return (
-      <p className="p-2 text-muted-foreground">What you ask the cloud’s agents here is kept in this list.</p>
-    );
+    return <p className="p-2 text-muted-foreground">What you ask agents here is kept in this list.</p>;
   }
   return entries.map((entry) => {
     if ('talk' in entry) {

@@ -11,9 +11,7 @@ import {
 import { type ContextTag, contextBlock } from '@/common/mentions/context-block.pure';
 import { parseMentions, stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { aiTaskRecord } from '@/common/tasks/ai-task-record.pure';
-import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
-import { promptOf } from '@/src/components/ai-tasks/start-ai-task';
+import { promptOf, requestTask } from '@/src/components/ai-tasks/start-ai-task';
 import { pathOnThisComputer } from '@/src/components/common/file-upload';
 import type { PromptFile } from '@/src/components/composer/prompt-files.pure';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -30,16 +28,18 @@ export interface ChatSendOptions {
   /** What is sent goes on from this task. */
   primaryTask?: AiAgentTask;
   /** The folder of this computer that the request is about, where it isn't the project's own. */
-  folder?: { path: string; name: string };
+  folder?: string | null;
   onCreated: (task: AiAgentTask) => void;
   /** An agent of this computer took the request; it answers at that address of the app. */
   onHandedOver?: (href: string) => void;
-  onWatch: (href: string) => void;
+  /** Leads to where that is. Without it agents of this computer answer in the thread, like those of the cloud. */
+  onWatch?: (href: string) => void;
 }
 
 /** Hands a request to an agent of the cloud, or to one of this computer. What can't be sent stays in the field. */
 export function useChatSend(options: ChatSendOptions) {
-  const { projectId, model, tags, uploads, primaryTask, folder, onCreated, onHandedOver, onWatch } = options;
+  const { projectId, model, tags, uploads, primaryTask, folder } = options;
+  const { onCreated, onHandedOver, onWatch } = options;
   const call = useQuarnAction();
   const { status } = useBridgeStatus();
   const agent = localAgentIdFromModel(model) ?? '';
@@ -52,42 +52,44 @@ export function useChatSend(options: ChatSendOptions) {
   const busy = useRef(false);
   const [problem, setProblem] = useState<{ reason?: string } | null>(null);
 
-  const startLocally = async (text: string, project: string) => {
-    const cwd = await getOrCreateProjectWorkspacePath(call, project);
-    if (!cwd) throw new Error('Could not set up a local workspace for this project.');
-    const files = await Promise.all(
-      uploads.files.map(async ({ file, name, url, description }) => ({
-        type: 'file',
-        label: name,
-        value: (await pathOnThisComputer(file)) ?? url,
-        note: description,
+  const attachedFiles = () =>
+    Promise.all(
+      uploads.files.map(async ({ file, url, description, name }) => ({
+        url,
+        description,
+        name,
+        path: (await pathOnThisComputer(file)) ?? url,
       })),
     );
+
+  /** Hands it to the project's channel, where the agents of this computer answer. */
+  const handOver = async (text: string, project: string, watch: (href: string) => void) => {
+    const cwd = await getOrCreateProjectWorkspacePath(call, project);
+    if (!cwd) throw new Error('Could not set up a local workspace for this project.');
+    const files = (await attachedFiles()).map(({ name, path, description }) => ({
+      type: 'file',
+      label: name,
+      value: path,
+      note: description,
+    }));
     const mentions = [...parseMentions(text), ...files];
-    // The agent starts in the project's folder, and is told where to go from there.
-    const told = folder && ({ type: 'main_directory', label: folder.name, value: folder.path } as const);
-    const context = contextBlock(told ? [told, ...tags] : tags);
-    const started = await local.send(context + stripMentions(text), { cwd: folder?.path ?? cwd, mentions });
+    const started = await local.send(contextBlock(tags) + stripMentions(text), { cwd, mentions });
     if (!started) throw new Error(); // The hook knows why.
-    notifyLocalAgentStarted({ push: onWatch }, started.href, agent);
+    notifyLocalAgentStarted({ push: watch }, started.href, agent);
     onHandedOver?.(started.href);
   };
 
-  const startInCloud = async (text: string, project: string) => {
-    const record = aiTaskRecord({
+  const startTask = async (text: string, project: string) => {
+    const request = {
       ...promptOf(text, tags),
       projectId: project,
       model,
       primaryTaskId: primaryTask?.id,
-      files: uploads.files.map(({ url, description, name }) => ({ url, description, name })),
+      files: await attachedFiles(),
       deviceId: status?.deviceId,
-    });
-    // What follows on a task is about the same folder.
-    const about = folder && !primaryTask && { is_collab: true, directory: folder.path };
-    const { data, error } = await createAiAgentTask({ ...record, ...about });
-    if (data) return onCreated(data);
-    const what = primaryTask ? 'follow-up task' : 'task';
-    throw new Error(error?.message || `Failed to create ${what}`);
+      directory: primaryTask ? primaryTask.directory : folder,
+    };
+    onCreated(await requestTask(call, request));
   };
 
   /** What it rejects stays in the field. */
@@ -105,7 +107,8 @@ export function useChatSend(options: ChatSendOptions) {
         throw new Error('No project selected. Please select a project in the main window first.');
       }
       if (files.length > 0) throw new Error('Say what the files are for and attach them, then send.');
-      await (isLocalAgentModel(model) ? startLocally : startInCloud)(text, projectId);
+      if (isLocalAgentModel(model) && onWatch) await handOver(text, projectId, onWatch);
+      else await startTask(text, projectId);
       for (const { id } of attached) uploads.remove(id);
     } catch (failure) {
       setProblem({ reason: (failure as Error).message || undefined });

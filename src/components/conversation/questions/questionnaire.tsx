@@ -308,9 +308,20 @@ export function QuestionnaireInput({
     className: INPUT,
   };
   if (!masked) return <textarea rows={1} {...field} />;
-  // A secret may have several lines, too.
+  // What is pasted can't be read: the name above says which value belongs here. A secret may have several lines, too.
   return (
-    <textarea rows={1} autoComplete="off" spellCheck={false} {...field} className={cn(INPUT, 'bm-masked')} />
+    <div className="space-y-1">
+      <p aria-hidden="true" className="break-words font-medium text-sm">
+        {label}
+      </p>
+      <textarea
+        rows={1}
+        autoComplete="off"
+        spellCheck={false}
+        {...field}
+        className={cn(INPUT, 'bm-masked')}
+      />
+    </div>
   );
 }
 

@@ -84,6 +84,14 @@ export function Conversation({
   const onReader = useCallback(() => {
     movedAt.current = performance.now();
   }, []);
+  /** Whoever is led to a field further up, such as the first one in error, stays there. */
+  const onFocus = useCallback(
+    ({ target }: { target: Element }) => {
+      const view = scroller.current!.getBoundingClientRect();
+      if (target !== scroller.current && target.getBoundingClientRect().top < view.top) follow(false);
+    },
+    [follow],
+  );
 
   const scrollToBottom = useCallback(() => {
     follow(true);
@@ -136,6 +144,7 @@ export function Conversation({
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
           tabIndex={0}
           onScroll={onScroll}
+          onFocus={onFocus}
           onWheel={onReader}
           onTouchMove={onReader}
           // Its own bar, not what stands in it.
