@@ -135,6 +135,20 @@ test('an agent at work hands over a file and waits for the owner', async () => {
   expect((await brimlet(['artifact', 'add', 'Report für Ada.pdf'], env)).out).toMatch(/^Handed over/);
   expect(sink.createArtifact).toHaveBeenCalledWith(expect.objectContaining({ kind: 'pdf', localPath: file }));
 
+  // The system empties its temporary folders, and the record stays.
+  activeRuns.set('run-1', { ...running, cwd: '/srv/shop' } as unknown as ActiveRun);
+  const lost = await brimlet(['artifact', 'add', 'Report für Ada.pdf'], env);
+  expect(lost).toMatchObject({ code: 1, out: expect.stringContaining('Move it into /srv/shop') });
+  activeRuns.set('run-1', running as unknown as ActiveRun);
+
+  const choice = brimlet(['ask', 'Which colour?', '--option', 'Red', '--option', 'Blue'], env);
+  await vi.waitFor(async () => {
+    const { asks } = (await daemon.get('/v1/asks?conversationId=c1')).body.data;
+    expect(asks).toMatchObject([{ type: 'choice', options: ['Red', 'Blue'] }]);
+    await daemon.page.post(`/v1/asks/${asks[0].id}/respond`, { response: { selected: ['Red', 'Blue'] } });
+  }, 10_000);
+  expect((await choice).out).toBe('Red, Blue\n');
+
   const answer = brimlet(['ask', 'Delete the old files?', '--type', 'approval'], env);
   const question = await vi.waitFor(async () => {
     const { asks } = (await daemon.get('/v1/asks?conversationId=c1')).body.data;

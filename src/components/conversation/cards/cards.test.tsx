@@ -49,7 +49,7 @@ test.each([
     for (const shift of values.keys()) {
       const data = keys.split(' ').map((key, index) => [key, values[(index + shift) % values.length]]);
       const { container, unmount } = show(type, Object.fromEntries(data));
-      await waitFor(() => expect(container.querySelector('section h3')).toBeTruthy());
+      await waitFor(() => expect(container.querySelector('section h2')).toBeTruthy());
       unmount();
     }
   }
