@@ -118,7 +118,7 @@ test('a task is shown to be over together with its answer and all that it made',
   await computer(`PUT ${at}`, { status: 'completed' });
   await isOver;
   expect(await page.getByText('Both are done.').isVisible()).toBe(true);
-  expect(await page.getByRole('log').getByText('report.html').count()).toBe(2);
+  expect(await page.getByRole('log').getByText('report.html', { exact: true }).count()).toBe(2);
   await app.quit();
 });
 

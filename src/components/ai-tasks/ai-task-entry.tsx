@@ -21,7 +21,7 @@ import { useCreateAskedApp } from '@/src/components/conversation/use-create-app'
 import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
 import { LocalArtifactGrid } from '@/src/components/folders/local-artifact-card';
 import { Button, cn, ErrorNote, Spinner } from '@/src/components/kit';
-import { AiTaskSteps } from './ai-task-steps';
+import { AiTaskSteps, isNote } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
@@ -146,7 +146,9 @@ function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
     case 'cancelled':
       return <p className="text-muted-foreground">Stopped</p>;
     case 'in_progress':
-      return steps.some((step) => step.status === 'in_progress') ? null : <Spinner label="Working…" />;
+      return steps.some((step) => step.status === 'in_progress' && !isNote(step)) ? null : (
+        <Spinner label="Working…" />
+      );
     case 'pending':
       return <WaitingForAgent />;
   }

@@ -26,9 +26,11 @@ export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
   return groups;
 }
 
+const NOTES = ['verify', 'page_check', 'change_summary'];
+
 /** What this app notes down after a run: without a failed check the list of what was made tells it better. */
 export const isNote = ({ metadata, status }: Pick<TaskStep, 'metadata' | 'status'>) =>
-  metadata?.ref_type === 'change_summary' && status !== 'failed';
+  NOTES.includes(String(metadata?.ref_type)) && status !== 'failed';
 
 /** The steps, and apart from them the words that an agent closed with. */
 export function closingWords(steps: readonly TaskStep[]): { done: TaskStep[]; closing: TaskStep | null } {
