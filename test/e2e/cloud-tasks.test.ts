@@ -169,7 +169,7 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await page.keyboard.press('Escape');
   await page.getByText('Both letters are written.').waitFor();
   await page.getByText('Not confirmed').waitFor();
-  await page.getByText('1 file changed').waitFor();
+  await page.getByRole('log').getByText('letter.md', { exact: true }).waitFor();
 
   const log = page.getByRole('log');
   await more.fill('Sell it');

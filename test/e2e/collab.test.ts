@@ -71,8 +71,8 @@ test('a folder is opened, its files are written, a command runs in it and an age
 
   // Text that isn't saved waits on other pages, and holds the app until its owner lets it go.
   await page.getByRole('link', { name: 'Work', exact: true }).click();
-  await page.getByRole('heading', { name: 'Continue' }).waitFor();
-  await app.back();
+  await editor.waitFor({ state: 'detached' });
+  await page.getByRole('link', { name: 'Collab' }).click();
   await page.getByRole('navigation', { name: 'Open files' }).getByText('cake.ts').click();
   await editor.click();
   await page.keyboard.type('// Later');

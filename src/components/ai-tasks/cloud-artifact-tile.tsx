@@ -7,6 +7,7 @@ import { artifactKindMeta } from '@/src/components/conversation/steps/kind-meta'
 import { getFileIcon } from '@/src/components/files/file-icons';
 import {
   isLocalArtifact,
+  isNowhere,
   type LocalArtifact,
   type MergedArtifact,
 } from '@/src/components/files/merge-artifacts.pure';
@@ -37,10 +38,6 @@ function captionOf({ kind, type, name, url, file_size, size }: TaskArtifact): st
     .filter(Boolean)
     .join(' · ');
 }
-
-/** An agent of this computer also reports results that are no file; their address then only repeats the name. */
-const isNowhere = ({ name, url }: Pick<TaskArtifact, 'name' | 'url'>) =>
-  !url || url === `file:///${encodeURIComponent(name)}`;
 
 const isPictured = ({ kind, type, mime_type }: TaskArtifact) =>
   [kind, type, mime_type].some((text) => text?.startsWith('image'));

@@ -13,8 +13,9 @@ export const isLocalArtifact = (artifact: TaskArtifact): artifact is LocalArtifa
   artifact.file_hosted_type === 'local';
 
 const placeOf = ({ name, url }: TaskArtifact) => `${name}\n${url}`;
-/** What lay in a temporary folder is recorded without its path. */
-const isNowhere = ({ name, url }: TaskArtifact) => url === `file:///${encodeURIComponent(name)}`;
+/** Results that are no file, or lay in a temporary folder, are recorded without a path: their address repeats the name. */
+export const isNowhere = ({ name, url }: Pick<TaskArtifact, 'name' | 'url'>) =>
+  !url || url === `file:///${encodeURIComponent(name)}`;
 
 /**
  * Each thing once: what is here first, with the address of its copy, then what only the cloud has. Files of one name in
