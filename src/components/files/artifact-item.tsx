@@ -2,6 +2,7 @@
 
 import { Download, ExternalLink } from 'lucide-react';
 import { useMemo, useState } from 'react';
+import { toast } from 'sonner';
 import { referenceType } from '@/common/files/file-reference.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { formatArtifactSize } from '@/common/text/byte-size.pure';
@@ -9,14 +10,17 @@ import type { TaskArtifact } from '@/src/actions/task-records';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
 import { Button, cn } from '@/src/components/kit';
 import { ArtifactContent, previewOf } from './artifact-content';
+import { artifactGlyph } from './artifact-glyph';
 import { openArtifact } from './artifact-open';
 import { getFileIcon } from './file-icons';
+import { getSubtitle, openLocalArtifact } from './local-artifacts';
 import { PreviewCard } from './preview-card';
 import { localPathOf } from './preview-content';
 import { AskForPreview } from './preview-state';
 import { useArtifactChoice } from './use-artifact-choice';
 
-export type TaskFile = Pick<TaskArtifact, 'id' | 'name' | 'url' | 'type' | 'mime_type' | 'file_size'>;
+export type TaskFile = Pick<TaskArtifact, 'id' | 'name' | 'url' | 'type' | 'mime_type' | 'file_size'> &
+  Partial<Pick<TaskArtifact, 'metadata'>>;
 
 const factsOf = ({ type, file_size }: TaskFile) =>
   [type || 'File', formatArtifactSize(file_size)].filter(Boolean).join(' · ');
@@ -36,9 +40,39 @@ export function ArtifactItem({
   embedded?: boolean;
   className?: string;
 }) {
+  if (NO_FILES.includes(artifact.type)) return <PlaceRow artifact={artifact} className={className} />;
   if (embedded) return <Embedded artifact={artifact} height={height} className={className} />;
   if (!previewOf(artifact)) return <GenericFileRow artifact={artifact} className={className} />;
   return <Opening artifact={artifact} viewMode={viewMode} className={className} />;
+}
+
+const NO_FILES: readonly string[] = ['directory', 'url', 'terminal_session'];
+
+/** A folder, a served page or a terminal: there is nothing in it to show, but it can be opened. */
+function PlaceRow({ artifact, className }: { artifact: TaskFile; className?: string }) {
+  const place = { metadata: null, ...artifact };
+  const open = async () => {
+    if (artifact.type === 'url' && /^https?:/i.test(artifact.url)) return openExternalUrl(artifact.url);
+    const answer = await openLocalArtifact(place);
+    if (!answer.success) toast.error(answer.error || 'It couldn’t be opened.');
+  };
+  return (
+    <button
+      type="button"
+      aria-label={`Open ${artifact.name}`}
+      onClick={() => void open()}
+      className={cn(
+        'bm-focus flex w-full items-center gap-3 rounded-lg border bg-surface px-3 py-2 text-left hover:border-input',
+        className,
+      )}
+    >
+      {artifactGlyph(artifact)}
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{artifact.name}</span>
+        <span className="block truncate text-faint text-xs">{getSubtitle(place)}</span>
+      </span>
+    </button>
+  );
 }
 
 function Embedded({

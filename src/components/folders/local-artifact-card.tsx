@@ -1,22 +1,13 @@
 'use client';
 
-import {
-  Copy,
-  Ellipsis,
-  ExternalLink,
-  FolderCode,
-  FolderOpen,
-  Globe,
-  SquareArrowOutUpRight,
-  SquareTerminal,
-} from 'lucide-react';
+import { Copy, Ellipsis, ExternalLink, FolderCode, FolderOpen, SquareArrowOutUpRight } from 'lucide-react';
 import { usePathname, useRouter } from 'next/navigation';
-import { memo, type ReactNode, useState } from 'react';
+import { memo, useState } from 'react';
 import { toast } from 'sonner';
 import { fileNameOf, isAbsolutePath, parentPathOf } from '@/common/files/path-text.pure';
 import { getAppIcon } from '@/src/components/common/app-icons';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { getFileIcon } from '@/src/components/files/file-icons';
+import { artifactGlyph } from '@/src/components/files/artifact-glyph';
 import {
   copyLocationToClipboard,
   getActionButtonLabel,
@@ -66,13 +57,6 @@ export const LocalArtifactGrid = memo(function LocalArtifactGrid({
   );
 });
 
-function glyphOf({ type, name }: LocalArtifact): ReactNode {
-  const look = 'size-4 shrink-0 text-muted-foreground';
-  if (type === 'url') return <Globe aria-hidden="true" className={look} />;
-  if (type === 'terminal_session') return <SquareTerminal aria-hidden="true" className={look} />;
-  return getFileIcon(name, type === 'directory', true);
-}
-
 const tellFailure = (answer: OpenResult, otherwise: string) => {
   if (!answer.success) toast.error(answer.error || otherwise);
 };
@@ -97,7 +81,7 @@ const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, copy, onCl
   };
   const words = (
     <>
-      {glyphOf(artifact)}
+      {artifactGlyph(artifact)}
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-2">
           <span className="truncate font-medium">{name}</span>

@@ -3,9 +3,9 @@
 import { Check, ChevronDown, LayoutGrid, List, ListFilter, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { ARTIFACT_FILTERS, type TaskArtifactFilter } from '@/src/components/files/artifact-days.pure';
+import { artifactGlyph } from '@/src/components/files/artifact-glyph';
 import { ArtifactItem } from '@/src/components/files/artifact-item';
 import { ArtifactPreviewGrid } from '@/src/components/files/artifact-preview-grid';
-import { getFileIcon } from '@/src/components/files/file-icons';
 import {
   Button,
   cn,
@@ -166,7 +166,7 @@ function DeliverableList({ artifacts }: { artifacts: readonly LibraryFile[] }) {
               onClick={() => setOpen(isOpen ? null : file.id)}
               className="bm-focus flex w-full items-center gap-3 rounded-lg px-3.5 py-2 text-left hover:bg-accent"
             >
-              {getFileIcon(file.name)}
+              {artifactGlyph(file)}
               <span className="min-w-0 flex-1 truncate">{file.name}</span>
               <span className="shrink-0 text-muted-foreground text-xs tabular-nums">
                 {deliverableSize(file.file_size)}

@@ -1,12 +1,12 @@
 'use client';
 
-import { Download, ExternalLink } from 'lucide-react';
+import { Download, ExternalLink, FolderOpen } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { openExternalUrl, saveAsFile } from '@/src/components/common/open-links';
 import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
-import { previewedFile, revealArtifact } from '@/src/components/files/artifact-open';
+import { openArtifact, previewedFile, revealArtifact } from '@/src/components/files/artifact-open';
 import {
   type Deliverable,
   fileNameFor,
@@ -85,10 +85,24 @@ function Row({ card, cwd, onOpen }: { card: Deliverable; cwd: string | null; onO
           Open
         </Button>
       ) : null}
-      {action === 'download' ? <SaveCopy card={card} cwd={cwd} /> : null}
+      {action === 'download' && FOLDERS.includes(kind) ? (
+        <Button
+          variant="ghost"
+          size="xs"
+          aria-label={`Open ${title}`}
+          onClick={() => void openArtifact(card, cwd)}
+        >
+          <FolderOpen aria-hidden="true" />
+          Open
+        </Button>
+      ) : action === 'download' ? (
+        <SaveCopy card={card} cwd={cwd} />
+      ) : null}
     </li>
   );
 }
+
+const FOLDERS: readonly string[] = ['folder', 'directory'];
 
 /** What is larger is shown where it lies instead. */
 const MOST_BYTES = 100 * 1024 * 1024;

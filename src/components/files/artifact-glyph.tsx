@@ -1,0 +1,12 @@
+import { Globe, SquareTerminal } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { TaskArtifact } from '@/src/actions/task-records';
+import { getFileIcon } from './file-icons';
+
+/** The sign of what a task left: not all of it is files. */
+export function artifactGlyph({ type, name }: Pick<TaskArtifact, 'type' | 'name'>): ReactNode {
+  const look = 'size-4 shrink-0 text-muted-foreground';
+  if (type === 'url') return <Globe aria-hidden="true" className={look} />;
+  if (type === 'terminal_session') return <SquareTerminal aria-hidden="true" className={look} />;
+  return getFileIcon(name, type === 'directory', true);
+}
