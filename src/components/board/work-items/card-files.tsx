@@ -1,13 +1,20 @@
+import { Paperclip } from 'lucide-react';
+import { useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { AttachmentRow } from '@/common/tasks/work-items.pure';
 import { formatUploadSize } from '@/common/text/byte-size.pure';
+import { messageOf } from '@/common/text/error-message.pure';
+import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { openLocalArtifact } from '@/src/components/files/local-artifacts';
-import { ErrorNote } from '@/src/components/kit';
+import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { SubtaskBrief } from '@/src/components/tasks/subtask-brief';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-/** What is attached to a card. `path` is the card's route. */
+/** What is attached to a card, and where more is added. `path` is the card's route. */
 export function CardFiles({ path }: { path: string }) {
+  const call = useQuarnAction();
+  const chooser = useRef<HTMLInputElement>(null);
+  const [busy, setBusy] = useState(false);
   const { data, error, reload } = useQuarnFetch<AttachmentRow[]>(`${path}/attachments`);
   if (error && !data) {
     return (
@@ -29,5 +36,53 @@ export function CardFiles({ path }: { path: string }) {
     const answer = await openLocalArtifact({ type: 'other', name, url });
     if (!answer.success) toast.error(answer.error);
   };
-  return <SubtaskBrief title="Attached files" items={items} onOpen={(_, index) => void open(index)} />;
+  const attach = async (files: readonly File[]) => {
+    setBusy(true);
+    for (const file of files) {
+      const reason = await send(file).catch(messageOf);
+      if (reason) toast.error(`“${file.name}” couldn’t be attached. ${reason}`);
+    }
+    setBusy(false);
+    reload();
+  };
+  /** Why it failed; null when it is there. */
+  const send = async (file: File): Promise<string | null> => {
+    const dataBase64 = (await readAsDataUrl(file)).split(',')[1] ?? '';
+    const body = { fileName: file.name, mimeType: file.type, dataBase64 };
+    const reply = await call({ path: `${path}/attachments`, method: 'POST', body });
+    return reply.ok ? null : reply.error.message || 'Try again.';
+  };
+  return (
+    <section
+      aria-label="Attached files"
+      onDragOver={(event) => event.dataTransfer.types.includes('Files') && event.preventDefault()}
+      onDrop={(event) => {
+        event.preventDefault();
+        void attach([...event.dataTransfer.files]);
+      }}
+    >
+      <SubtaskBrief title="Attached files" items={items} onOpen={(_, index) => void open(index)} />
+      <input
+        ref={chooser}
+        type="file"
+        hidden
+        multiple
+        aria-label="Files to attach"
+        onChange={({ currentTarget }) => {
+          void attach([...(currentTarget.files ?? [])]);
+          currentTarget.value = '';
+        }}
+      />
+      <Button
+        variant="ghost"
+        size="sm"
+        className="mt-2 -ml-2"
+        disabled={busy}
+        onClick={() => chooser.current?.click()}
+      >
+        {busy ? <Spinner /> : <Paperclip aria-hidden="true" />}
+        Attach a file
+      </Button>
+    </section>
+  );
 }
