@@ -13,10 +13,12 @@ export function stripControlSequences(text: string): string {
   return text.replace(CONTROL_SEQUENCE, '');
 }
 
+const COLOURED = /(?:\[\d+(?:;\d+)*m)+((?:(?!\[\d+(?:;\d+)*m).)*)\[0m/g;
+
 /**
- * For recorded steps, where the escape character itself may have been lost on the way. Without it only
- * colours are taken out, so that "[info]" and "list[i]" stay what they are.
+ * For recorded steps, where the escape character itself may have been lost on the way. Without it a colour counts only
+ * where its end follows, so that "[info]" and "built in [12ms]" stay what they are.
  */
 export function stripStepAnsi(text: string): string {
-  return text.replace(/\x1b\[[\d;?]*[A-Za-z]|\[\d+(?:;\d+)*m/g, '');
+  return text.replace(/\x1b\[[\d;?]*[A-Za-z]/g, '').replace(COLOURED, '$1');
 }

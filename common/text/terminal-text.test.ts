@@ -7,5 +7,7 @@ it('removes what terminals act on and leaves the text', () => {
     'red link\x1b7 \x1b]open',
   );
   expect(stripControlSequences(`\x1b[2K${link}`)).toBe(link);
-  expect(stripStepAnsi('\x1b[32mok\x1b[0m [31mlost[0m [info] list[i]')).toBe('ok lost [info] list[i]');
+  expect(stripStepAnsi('\x1b[32mok\x1b[0m [1m[31mlost[0m [info] list[i]')).toBe('ok lost [info] list[i]');
+  const times = 'built in [12ms], changed [5m ago]';
+  expect(stripStepAnsi(`${times} [32mDone[0m`)).toBe(`${times} Done`);
 });

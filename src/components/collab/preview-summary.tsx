@@ -18,7 +18,7 @@ import {
   loadResolvedApps,
   openLocalArtifact,
 } from '@/src/components/files/local-artifacts';
-import type { MergedArtifact } from '@/src/components/files/merge-artifacts.pure';
+import { filesOfTask, type MergedArtifact } from '@/src/components/files/merge-artifacts.pure';
 import { TaskArtifactsDialog } from '@/src/components/files/task-artifacts-dialog';
 import { useCollabStore } from '@/src/components/folders/collab-store';
 import { ToolButton } from '@/src/components/folders/tool-button';
@@ -42,10 +42,7 @@ export function PreviewSummaryPanel() {
 function Groups({ taskId }: { taskId: string }) {
   const { task, entries, error, reload } = useAiTask(taskId);
   const [showsAll, setShowsAll] = useState(false);
-  const all = useMemo(
-    () => deduplicateArtifacts(entries.flatMap((entry) => entry.artifacts)).map(({ artifact }) => artifact),
-    [entries],
-  );
+  const all = useMemo(() => filesOfTask(entries.flatMap((entry) => entry.artifacts)), [entries]);
   if (!task)
     return error ? <ErrorNote reason={error.message} onRetry={reload} /> : <Spinner className="m-4" />;
   return (

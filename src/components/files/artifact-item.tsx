@@ -4,6 +4,7 @@ import { Download, ExternalLink } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import { referenceType } from '@/common/files/file-reference.pure';
+import { pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { formatArtifactSize } from '@/common/text/byte-size.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
@@ -20,7 +21,10 @@ import { AskForPreview } from './preview-state';
 import { useArtifactChoice } from './use-artifact-choice';
 
 export type TaskFile = Pick<TaskArtifact, 'id' | 'name' | 'url' | 'type' | 'mime_type' | 'file_size'> &
-  Partial<Pick<TaskArtifact, 'metadata'>>;
+  Partial<Pick<TaskArtifact, 'metadata'>> & {
+    /** Where the cloud has it, for a file that may be gone here. */
+    copy?: string;
+  };
 
 const factsOf = ({ type, file_size }: TaskFile) =>
   [type || 'File', formatArtifactSize(file_size)].filter(Boolean).join(' · ');
@@ -105,8 +109,11 @@ function Opening({
 }) {
   const { choose, open, dialogs } = useArtifactChoice({});
   const record = useMemo((): ConversationArtifact => {
-    const { id, name, url, type, mime_type } = artifact;
-    return { id, kind: type, title: name, mime_type, cloud_url: url };
+    const { id, name, url, type, mime_type, copy } = artifact;
+    const record = { id, kind: type, title: name, mime_type };
+    return copy
+      ? { ...record, local_path: pathOfFileAddress(url), cloud_url: copy }
+      : { ...record, cloud_url: url };
   }, [artifact]);
   return (
     <>

@@ -12,6 +12,10 @@ export interface MergedArtifact<A extends TaskArtifact = TaskArtifact> {
 export const isLocalArtifact = (artifact: TaskArtifact): artifact is LocalArtifact =>
   artifact.file_hosted_type === 'local';
 
+/** The same for lists, whose previews fall back on the copy. */
+export const filesOfTask = (artifacts: readonly TaskArtifact[]): (TaskArtifact & { copy?: string })[] =>
+  deduplicateArtifacts(artifacts).map(({ artifact, r2Url }) => ({ ...artifact, copy: r2Url }));
+
 const placeOf = ({ name, url }: TaskArtifact) => `${name}\n${url}`;
 /** Results that are no file, or lay in a temporary folder, are recorded without a path: their address repeats the name. */
 export const isNowhere = ({ name, url }: Pick<TaskArtifact, 'name' | 'url'>) =>

@@ -2,7 +2,6 @@ import { fileAddressOf } from '@/common/files/path-text.pure';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
 import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { readTime } from '@/common/text/relative-time.pure';
-import type { TaskArtifact } from '@/src/actions/task-records';
 import { ARTIFACT_FILTERS, type TaskArtifactFilter } from '@/src/components/files/artifact-days.pure';
 import type { TaskFile } from '@/src/components/files/artifact-item';
 import {
@@ -12,7 +11,6 @@ import {
   isFileBackedKind,
   toDeliverable,
 } from '@/src/components/files/deliverables.pure';
-import { deduplicateArtifacts } from '@/src/components/files/merge-artifacts.pure';
 
 export type LibraryFile = TaskFile & { description: string | null };
 
@@ -23,10 +21,6 @@ export interface DeliverableGroup {
   createdAt: string;
   artifacts: LibraryFile[];
 }
-
-/** The files of an AI task, each once. */
-export const filesOfAiTask = (artifacts: readonly TaskArtifact[]): LibraryFile[] =>
-  deduplicateArtifacts(artifacts).map(({ artifact }) => artifact);
 
 /** An address often ends in no name at all. */
 const nameOf = (card: Deliverable) =>

@@ -7,16 +7,12 @@ import { readProjectTask } from '@/common/tasks/project-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { unlessMissing } from '@/src/actions/cloud-error';
+import { filesOfTask } from '@/src/components/files/merge-artifacts.pure';
 import { readDaemon } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useRetry } from '@/src/quarn-client/shared-read';
 import { type Log, useLog } from '@/src/quarn-client/use-log';
-import {
-  type DeliverableGroup,
-  filesOfAiTask,
-  filesOfProjectTask,
-  type LibraryFile,
-} from './deliverables.pure';
+import { type DeliverableGroup, filesOfProjectTask, type LibraryFile } from './deliverables.pure';
 
 const PAGE = 20;
 
@@ -102,7 +98,7 @@ async function readPage(project: string, page: number): Promise<Omit<Known, 'pag
       taskId: task.id,
       title: taskTitle(task),
       createdAt: task.created_at,
-      artifacts: filesOfAiTask(await getAiAgentTaskArtifacts(task.id)),
+      artifacts: filesOfTask(await getAiAgentTaskArtifacts(task.id)),
     })),
     ...own
       .flatMap((row) => readProjectTask(row) ?? [])

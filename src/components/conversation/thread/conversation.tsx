@@ -211,16 +211,12 @@ export function ConversationRows<T>({
     if (sent) scrollToBottom();
   }, [sent, scrollToBottom]);
   const list = useRef<VirtualizerHandle>(null);
-  const ends = useRef<{ first?: Key; last?: Key; count: number }>({ count: 0 });
-
-  const first = rows[0] && keyOf(rows[0]);
-  const final = rows.at(-1);
-  const lastKey = final && keyOf(final);
-  const { current: before } = ends;
-  const grewAtTop =
-    before.count > 0 && rows.length > before.count && before.first !== first && before.last === lastKey;
+  const shown = useRef<readonly Key[]>([]);
+  const keys = rows.map(keyOf);
+  const at = list.current?.findItemIndex(list.current.scrollOffset) ?? 0;
+  const grewAtTop = growsBefore(shown.current, keys, at);
   useEffect(() => {
-    ends.current = { first, last: lastKey, count: rows.length };
+    shown.current = keys;
   });
 
   useImperativeHandle(ref, () => ({
@@ -248,6 +244,20 @@ export function ConversationRows<T>({
       </Virtualizer>
     </>
   );
+}
+
+/**
+ * Whether rows came in above the one that is read. Older messages can come in behind the first row, too: a plan's step
+ * stands where it began.
+ */
+function growsBefore(before: readonly Key[], now: readonly Key[], read: number): boolean {
+  if (before.length === 0 || now.length <= before.length) return false;
+  let same = 0;
+  while (same < before.length && before[same] === now[same]) same++;
+  const isInserted = before
+    .slice(same)
+    .every((key, index) => key === now[now.length - before.length + same + index]);
+  return isInserted && same < before.length && same <= read + 1;
 }
 
 const Row = ({ children }: { children: ReactNode }) => children as ReactElement;
