@@ -9,6 +9,7 @@ import { root } from '@/scripts/tools/run.mjs';
 import { fakeAgents, run, say, write } from '@/test/fake-agents';
 import { figFile } from '@/test/fig-file';
 import { launchApp } from '@/test/launch-app';
+import { processesOf } from '@/test/processes';
 
 declare const quarnApi: import('@/common/channels/window-api').QuarnApi;
 
@@ -159,5 +160,7 @@ test('an agent that follows the guide gives its owner variants to choose from, a
   await page.getByRole('button', { name: 'Pick this one' }).first().click();
   await page.getByRole('button', { name: 'Picked' }).waitFor();
   expect(readFileSync(join(folder, 'design/options.json'), 'utf8')).toContain('"chosen": "warm"');
+  // The studio sets the app up, which is another journey's concern.
+  await expect.poll(() => processesOf(home).join(), { timeout: 90_000 }).not.toContain('npm install');
   await app.quit();
 });
