@@ -1,5 +1,5 @@
 import { type Mention, textPieces } from '@/common/mentions/mention-tokens.pure';
-import { type HighlightKind, highlightsOf } from './inline-highlight.pure';
+import { type HighlightKind, highlightsWithin } from './inline-highlight.pure';
 import { FILLER, MARKER, readSurface, surfacePlace, textOffset } from './surface-offsets.pure';
 
 /** The visible half of a mention field: it draws a text and tells where the caret is, and decides nothing. */
@@ -140,14 +140,27 @@ export function passFillers(surface: HTMLElement, direction: 'left' | 'right', e
 /** The ranges that each surface has coloured, in lists that all of a page share. */
 const coloured = new WeakMap<HTMLElement, [highlight: Highlight, range: Range][]>();
 
+/** From here on only what can be seen is coloured: with every key the browser moves each coloured range. */
+const LONG_TEXT = 10_000;
+
+const isLong = (surface: HTMLElement): boolean => (surface.textContent?.length ?? 0) > LONG_TEXT;
+
+/** Colours what has come into view; a short text is coloured already. */
+export function highlightView(surface: HTMLElement): void {
+  if (isLong(surface)) highlight(surface);
+}
+
 /** Markdown marks get their colour without a change to the surface itself. */
 function highlight(surface: HTMLElement): void {
   if (typeof CSS === 'undefined' || !('highlights' in CSS)) return;
   clearHighlights(surface);
+  const view = isLong(surface) ? viewOf(surface) : null;
   const ranges: [Highlight, Range][] = [];
   for (const node of surface.childNodes) {
     if (node.nodeType !== 3) continue;
-    for (const { kind, from, to } of highlightsOf((node as Text).data)) {
+    const run = node as Text;
+    const [first, last] = view ? seenPart(run, view) : [0, run.length];
+    for (const { kind, from, to } of highlightsWithin(run.data, first, last)) {
       const range = surface.ownerDocument.createRange();
       range.setStart(node, from);
       range.setEnd(node, to);
@@ -157,6 +170,36 @@ function highlight(surface: HTMLElement): void {
     }
   }
   coloured.set(surface, ranges);
+}
+
+interface Stretch {
+  top: number;
+  bottom: number;
+}
+
+/** What shows of the field, and as much again on either side, for whoever scrolls. */
+function viewOf(surface: HTMLElement): Stretch {
+  const { top, bottom } = surface.getBoundingClientRect();
+  const shown = { top: Math.max(top, 0), bottom: Math.min(bottom, window.innerHeight) };
+  const around = Math.max(shown.bottom - shown.top, 0);
+  return { top: shown.top - around, bottom: shown.bottom + around };
+}
+
+/** Lines follow each other downwards, so that a few looks find the first and the last one in view. */
+function seenPart(run: Text, { top, bottom }: Stretch): [from: number, to: number] {
+  const range = run.ownerDocument.createRange();
+  const firstWhere = (isReached: (line: DOMRect) => boolean) => {
+    let [low, high] = [0, run.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      range.setStart(run, middle);
+      range.setEnd(run, middle + 1);
+      if (isReached(range.getBoundingClientRect())) high = middle;
+      else low = middle + 1;
+    }
+    return low;
+  };
+  return [firstWhere((line) => line.bottom > top), firstWhere((line) => line.top >= bottom)];
 }
 
 export function clearHighlights(surface: HTMLElement): void {

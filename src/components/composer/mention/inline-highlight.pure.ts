@@ -47,3 +47,12 @@ export function highlightsOf(text: string): Highlight[] {
   }
   return found;
 }
+
+/** The marks that touch a stretch of the text. None goes past its line, so that only whole lines around it are read. */
+export function highlightsWithin(text: string, from: number, to: number): Highlight[] {
+  const start = from === 0 ? 0 : text.lastIndexOf('\n', from - 1) + 1;
+  const lineEnd = text.indexOf('\n', to);
+  return highlightsOf(text.slice(start, lineEnd < 0 ? text.length : lineEnd))
+    .map((mark) => ({ ...mark, from: mark.from + start, to: mark.to + start }))
+    .filter((mark) => mark.to > from && mark.from < to);
+}

@@ -21,6 +21,7 @@ import {
   clearHighlights,
   drawSurface,
   goTo,
+  highlightView,
   passFillers,
   rangeIn,
   readSurface,
@@ -126,6 +127,20 @@ export function MentionTextarea({
     if (autoFocus) element.focus();
     return () => clearHighlights(element);
   }, [autoFocus]);
+
+  useEffect(() => {
+    const onView = ({ target }: Event) => {
+      const element = surface.current;
+      if (element && (target === window || (target as Node).contains(element))) highlightView(element);
+    };
+    // Whatever scrolls around the field brings other lines into view, too.
+    window.addEventListener('scroll', onView, { capture: true, passive: true });
+    window.addEventListener('resize', onView);
+    return () => {
+      window.removeEventListener('scroll', onView, { capture: true });
+      window.removeEventListener('resize', onView);
+    };
+  }, []);
 
   // What the page does to the text area, the surface does with it.
   const connect = useCallback(

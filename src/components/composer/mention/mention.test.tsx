@@ -2,7 +2,8 @@
 import { cleanup, fireEvent, render } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { drawSurface, select, selectionIn } from './chip-surface';
+import { cpuTime } from '@/test/cpu-time';
+import { clearHighlights, drawSurface, highlightView, select, selectionIn } from './chip-surface';
 import { highlightsOf } from './inline-highlight.pure';
 import { type MentionItem, mentionItems, NO_SOURCES } from './mention-filter.pure';
 import { MentionTextarea } from './mention-textarea';
@@ -136,6 +137,42 @@ test('markdown is marked where it begins first, with its signs apart', () => {
     'code code *x*',
     'syntax `',
   ]);
+});
+
+test('in a long text only what can be seen is coloured, so that keys stay quick', () => {
+  const line = 'at `run` **error** in _module_\n';
+  const marksOfALine = 9;
+  const LINE_HEIGHT = 20;
+  const surface = document.body.appendChild(document.createElement('div'));
+  let scrolled = 0;
+  const box = (top: number, height: number) => new DOMRect(0, top, 300, height);
+  surface.getBoundingClientRect = () => box(0, 10 * LINE_HEIGHT);
+  Range.prototype.getBoundingClientRect = function (this: Range) {
+    return box(Math.floor(this.startOffset / line.length) * LINE_HEIGHT - scrolled, LINE_HEIGHT);
+  };
+  vi.stubGlobal('Highlight', Set);
+  vi.stubGlobal('CSS', { highlights: new Map<string, Set<Range>>() });
+  const coloured = () => [...CSS.highlights.values()].flatMap((list) => [...(list as unknown as Set<Range>)]);
+  const linesOf = (ranges: Range[]) => ranges.map((range) => Math.floor(range.startOffset / line.length));
+  try {
+    drawSurface(surface, line.repeat(30));
+    expect(coloured()).toHaveLength(30 * marksOfALine);
+
+    const log = line.repeat(6000);
+    drawSurface(surface, log);
+    expect(cpuTime(() => drawSurface(surface, `${log}x`))).toBeLessThan(200);
+    expect(Math.max(...linesOf(coloured()))).toBe(19);
+
+    scrolled = 3000 * LINE_HEIGHT;
+    highlightView(surface);
+    const lines = linesOf(coloured());
+    expect([Math.min(...lines), Math.max(...lines)]).toEqual([2990, 3019]);
+    expect(coloured()[0]?.toString()).toBe('`');
+  } finally {
+    clearHighlights(surface);
+    vi.unstubAllGlobals();
+    Reflect.deleteProperty(Range.prototype, 'getBoundingClientRect');
+  }
 });
 
 function Field({ onChange }: { onChange: (text: string, caret: number) => void }) {
