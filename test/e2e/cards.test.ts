@@ -71,5 +71,23 @@ test('cards of a cloud agent are answered by mouse and keyboard, and remembered'
   ]);
   expect(kept).toContain('At the back door');
   expect(['4711-door', 'm-secret-22'].filter((secret) => kept.includes(secret))).toEqual([]);
+  // Whoever is led to the first field of a long form stays there.
+  const survey = await ask('POST /v1/ai-agent-tasks', { project_id, task: 'Survey', skip_agent_call: true });
+  const fields = Array.from({ length: 14 }, (_, index) => ({
+    name: `f${index}`,
+    label: `Field ${index}`,
+    type: 'text',
+    required: index === 0,
+  }));
+  const metadata = { genui_type: 'form', genui_data: { title: 'Survey form', fields } };
+  await ask(`POST /v1/ai-agent-tasks/${survey.id}/steps`, { type: 'genui', status: 'in_progress', metadata });
+  await page.goto(new URL(`/dashboard?taskId=${survey.id}`, page.url()).href);
+  const long = page.getByRole('region', { name: 'Survey form' });
+  await long.getByRole('button', { name: 'Submit' }).click();
+  const first = long.getByRole('textbox', { name: /Field 0/ });
+  await expect.poll(() => first.evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.waitForTimeout(1_000);
+  const log = await page.getByRole('log').boundingBox();
+  expect((await first.boundingBox())!.y).toBeGreaterThan(log!.y);
   await app.quit();
 });

@@ -181,6 +181,7 @@ test('more is asked for in the thread of an AI task, and an agent of this comput
   await log.getByRole('radio', { name: 'Red' }).click();
   await log.getByRole('button', { name: 'Next' }).click();
   await log.getByRole('textbox', { name: 'PAY_KEY' }).fill('sk_test');
+  await app.screenshot('cloud-key');
   await log.getByRole('button', { name: 'Send answer' }).click();
   await log.getByText('All is set.').waitFor();
   await log.getByRole('button', { name: 'Print the prices' }).last().click();

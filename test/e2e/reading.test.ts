@@ -28,6 +28,15 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   const step = (type: string, title: string, input: object, more: object = {}) =>
     computer(`POST ${talk}/steps`, { type, title, input, status: 'completed', ...more });
 
+  // The step of a plan that ran long ago stands above all that can be read at once.
+  const part = await computer('POST /quarn/project-tasks', {
+    title: 'Ask around',
+    role: 'web',
+    parentTaskId: task.id,
+  });
+  for (const status of ['working', 'ready']) {
+    await computer(`POST /quarn/project-tasks/${part.id}/move`, { status });
+  }
   for (let index = 1; index <= 70; index++) {
     await say(`Question ${index}`);
     await say(`Answer ${index}`, agent);
@@ -55,7 +64,7 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   const hostile =
     '<img src="/x" onerror="document.title=1"><script>document.title=2</script>[odd](javascript:document.title=3) [file](src/hours.ts:3)';
   await say(
-    `The hours are on the start page.\n\n${hostile}\n\n${card({ kind: 'result', verdict: 'done', title: 'Hours are shown', changes: ['Footer', 'Start page'] })}\nNEXT: Add holidays`,
+    `The hours are on the start page.\n\n${hostile}\n\n${card({ kind: 'result', verdict: 'done', title: 'Hours are shown', changes: ['Footer', 'Start page'] })}\n\`\`\`brimlet-ask\n{"kind":"choice","title":"Which days?",}\n\`\`\`\nNEXT: Add holidays`,
     agent,
   );
 
@@ -63,6 +72,8 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   const log = page.getByRole('log');
   const answer = log.getByRole('article').last();
   await answer.getByText('The hours are on the start page.').waitFor();
+  // A question with a slip in it was announced, and is found by the words of its notice.
+  await answer.getByRole('region', { name: 'The team has a request' }).waitFor();
   await photograph(app, 'reading');
 
   await answer.getByRole('button', { name: /looked at 1 thing/i }).click();
@@ -104,6 +115,7 @@ test('a task’s conversation can be read: what was said, done and made, also lo
     rests = now[0] === before && now[1] === height;
     [before, height] = now;
   }
+  await log.getByRole('region', { name: 'Ask around' }).waitFor();
   await log.getByRole('button', { name: 'Load earlier messages' }).click();
   await expect.poll(() => log.evaluate((element) => element.scrollTop)).toBeGreaterThan(1000);
   await drawn();

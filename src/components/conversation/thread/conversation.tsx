@@ -87,8 +87,9 @@ export function Conversation({
   /** Whoever is led to a field further up, such as the first one in error, stays there. */
   const onFocus = useCallback(
     ({ target }: { target: Element }) => {
-      const view = scroller.current!.getBoundingClientRect();
-      if (target !== scroller.current && target.getBoundingClientRect().top < view.top) follow(false);
+      const log = scroller.current!;
+      const above = target.getBoundingClientRect().top - log.getBoundingClientRect().top + log.scrollTop;
+      if (target !== log && log.scrollHeight - above > log.clientHeight) follow(false);
     },
     [follow],
   );
