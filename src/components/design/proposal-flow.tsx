@@ -69,7 +69,8 @@ function pathAround(
   return [path, (sourceX + targetX) / 2, height];
 }
 
-const FIT = { padding: 0.2 };
+/** In pixels: only screens are brought into view, and ways back bend out beside them. */
+const FIT = { padding: 64, maxZoom: 1 };
 const NODE_LOOKS = { proposalNode: ScreenNode };
 const EDGE_LOOKS = { proposalEdge: WayEdge };
 
@@ -114,7 +115,6 @@ export default function ProposalFlowGraph({ flow }: { flow: ProposalFlow }) {
         nodesConnectable={false}
         elementsSelectable={false}
         fitView
-        onInit={(view) => requestAnimationFrame(() => void view.fitView(FIT))}
         minZoom={0.1}
         fitViewOptions={FIT}
         panOnScroll
@@ -122,7 +122,7 @@ export default function ProposalFlowGraph({ flow }: { flow: ProposalFlow }) {
         proOptions={{ hideAttribution: true }}
       >
         <Background gap={16} />
-        <Controls showInteractive={false} />
+        <Controls showInteractive={false} fitViewOptions={FIT} />
       </ReactFlow>
     </div>
   );
