@@ -27,6 +27,9 @@ trailer<</Root 1 0 R>>`;
 /** The head of a recording of one second; silence follows. */
 const WAV = 'UklGRmQfAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YUAfAAA=';
 
+/** A file opens beside the task's talk; one that can't be shown there says so in a dialog. */
+const SHOWN = '[role=dialog], [role=tabpanel]';
+
 /** What the first app leaves behind for the one that starts in its place. */
 let left: {
   home: string;
@@ -100,7 +103,7 @@ test('what an agent made shows in the conversation and opens from there', async 
   await app.screenshot('opening-previews');
   expect(app.cloud.requests.list({ path: 'told' })).toEqual([]);
 
-  const shown = page.getByRole('dialog');
+  const shown = page.locator(SHOWN);
   await choose(file('sales.csv'), 'Preview in Brimlet');
   await shown.getByRole('cell', { name: '160' }).waitFor();
   await page.keyboard.press('Escape');
@@ -162,7 +165,7 @@ test('all of it shows again after a restart, and what only the cloud has shows t
   await kept.getByRole('figure', { name: 'june.csv' }).getByText('205').waitFor();
   await again.screenshot('opening-again');
   await kept.getByRole('button', { name: 'Open june.csv' }).click();
-  await again.page.getByRole('dialog').getByRole('cell', { name: '205' }).waitFor();
+  await again.page.locator(SHOWN).getByRole('cell', { name: '205' }).waitFor();
   await again.quit();
   rmSync(home, { recursive: true, force: true });
 });
