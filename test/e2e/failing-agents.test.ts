@@ -23,6 +23,22 @@ test('a request that its agent could not take is tried again where it stands', a
   await page.getByRole('button', { name: 'Try again' }).waitFor({ state: 'detached' });
   const prompts = agents.calls('claude').flatMap(({ input }) => input || []);
   expect(prompts[1]).toContain('Show the opening hours');
+
+  // The same in a channel, where nothing is posted twice.
+  agents.script('claude', [stderr('Credit balance is too low')], { exitCode: 1, when: 'Paint the door' });
+  agents.turn('claude', [say('The door is blue.')], { when: 'Paint the door' });
+  await page.keyboard.press('Control+k');
+  await page.getByRole('option', { name: /general/ }).click();
+  await page.getByRole('button', { name: 'Who answers: Claude Code' }).waitFor();
+  await page.getByRole('textbox', { name: 'Message' }).fill('Paint the door');
+  await page.keyboard.press('Enter');
+  await page
+    .getByRole('log')
+    .getByText(/Claude Code hit its rate limit/)
+    .waitFor();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByRole('log').getByText('The door is blue.').waitFor();
+  expect(await page.getByRole('log').getByText('Paint the door', { exact: true }).count()).toBe(1);
   await app.quit();
   agents.remove();
 });

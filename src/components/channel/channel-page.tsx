@@ -23,6 +23,7 @@ import { useProjectChannels } from '@/src/components/conversation/use-project-ch
 import { EmptyState, ErrorNote, IconButton, SidePane, useResizablePane } from '@/src/components/kit';
 import { TaskPage } from '@/src/components/task-page/task-page';
 import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
+import { TryAgainOffer } from '@/src/components/tasks/try-again';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
 import { useViewer } from '@/src/components/tasks/use-viewer';
@@ -160,7 +161,8 @@ function ChannelView({
             )
           }
         />
-        <div className="mx-auto w-full max-w-[52rem] shrink-0 px-6 pb-4">
+        <div className="mx-auto w-full max-w-[52rem] shrink-0 space-y-2 px-6 pb-4">
+          {channel.askAgain ? <TryAgainOffer onTry={channel.askAgain} /> : null}
           <TaskComposer
             ref={composer}
             draft={`channel:${channelId}`}

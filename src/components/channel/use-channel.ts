@@ -1,7 +1,9 @@
 'use client';
 
 import { useCallback, useMemo } from 'react';
+import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import type { AskReply } from '@/common/steps/conversation-records';
+import { addresseeOf, isFromUser } from '@/common/steps/talk.pure';
 import type { ChannelMessage } from '@/src/actions/channel-records';
 import { putIntoChannel, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
@@ -63,6 +65,32 @@ export function useChannel(projectId: string, channelId: string, runOn?: Runner)
     [call, projectId, channelId, reload, show, turn.running, turn.begin, runOn],
   );
 
+  /** Has what was asked last answered after all. */
+  const askAgain = async (): Promise<string | null> => {
+    const asked = messages.findLast(isFromUser);
+    if (!asked) return null;
+    const { id: messageId, content, mentions } = asked;
+    const sent = await turn.begin(() =>
+      sendToChannel(call, {
+        to: 'channel',
+        projectId,
+        channelId,
+        messageId,
+        content,
+        mentions: mentions ?? [],
+        agentRole: addresseeOf(asked).role,
+        ...(runOn && { runOn: toRunOn(runOn) }),
+      }),
+    );
+    return sent.ok ? null : sent.error;
+  };
+  const last = messages.at(-1);
+  const hasFailed =
+    !turn.running &&
+    last !== undefined &&
+    !isFromUser(last) &&
+    parseAgentCards(last.content).some(({ kind }) => kind === 'error');
+
   /** Takes over a message that a request has just answered. */
   const take = useCallback(
     (message: ChannelMessage) => change((known) => withMessage(known, message)),
@@ -77,6 +105,8 @@ export function useChannel(projectId: string, channelId: string, runOn?: Runner)
     send,
     running: turn.running,
     stop: turn.stop,
+    /** Only after an answer that failed. */
+    askAgain: hasFailed ? askAgain : undefined,
     reload,
     loadEarlier,
     /** Reads back until a message is there. */

@@ -25,7 +25,6 @@ export function TryAgain({
   messages: readonly ConversationMessage[];
 }) {
   const call = useQuarnAction();
-  const [refusal, setRefusal] = useState<string | null>(null);
   const last = messages.at(-1);
   // How a run ended is the last that is said of it.
   const mayHaveFailed = !running && last !== undefined && last.role === 'system' && isNews(last);
@@ -35,10 +34,16 @@ export function TryAgain({
     mayHaveFailed && job?.status === 'failed' && Date.parse(job.endedAt ?? '') >= Date.parse(last.created_at);
   if (!failed) return null;
   const retry = async () => {
-    setRefusal(null);
     const reply = await begin(() => call({ path: `/jobs/${job.id}/retry`, method: 'POST' }));
-    if (!reply.ok) setRefusal(reply.error.message);
+    return reply.ok ? null : reply.error.message;
   };
+  return <TryAgainOffer onTry={retry} />;
+}
+
+/** `onTry` answers why it couldn't begin. */
+export function TryAgainOffer({ onTry }: { onTry: () => Promise<string | null> }) {
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const retry = async () => setRefusal(await onTry());
   return refusal ? (
     <ErrorNote reason={refusal} onRetry={retry} />
   ) : (
