@@ -32,11 +32,17 @@ const NOTES = ['verify', 'page_check', 'change_summary'];
 export const isNote = ({ metadata, status }: Pick<TaskStep, 'metadata' | 'status'>) =>
   NOTES.includes(String(metadata?.ref_type)) && status !== 'failed';
 
+/** What changed is told by its step alone; it comes after the agent's last words. */
+const isSummary = ({ metadata, status }: TaskStep) =>
+  metadata?.ref_type === 'change_summary' && status === 'completed';
+
 /** The steps, and apart from them the words that an agent closed with. */
 export function closingWords(steps: readonly TaskStep[]): { done: TaskStep[]; closing: TaskStep | null } {
   const own = steps.filter((step) => !isNote(step));
   const last = own.at(-1);
-  return last && isSaid(last) ? { done: own.slice(0, -1), closing: last } : { done: own, closing: null };
+  const closing = last && isSaid(last) ? last : null;
+  const done = closing ? own.slice(0, -1) : own;
+  return { done: [...done, ...steps.filter(isSummary)], closing };
 }
 
 /** Cards stand by themselves between the lists of what was done. */

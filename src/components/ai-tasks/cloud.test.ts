@@ -92,7 +92,7 @@ test('the closing words stand apart, also when notes of the app follow on them',
     return [done.map(({ id }) => id).join(''), closing?.id];
   };
   expect(read(step('a', 'ai-message'), step('b', 'tool-call'), step('c', 'ai-message'), note)).toEqual([
-    'ab',
+    'abn',
     'c',
   ]);
   expect(read(step('a', 'ai-message'), step('b', 'tool-call'))).toEqual(['ab', undefined]);
