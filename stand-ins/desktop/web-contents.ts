@@ -31,6 +31,9 @@ const pageOfFrame = new Map<string, WebContents>();
 let lastId = 0;
 
 /** The page of a window. */
+/** A page that has drawn nothing for so long shows what it has to show. */
+const AT_REST_MS = 150;
+
 export class WebContents extends EventEmitter {
   readonly id = ++lastId;
   readonly session: Session;
@@ -109,13 +112,34 @@ export class WebContents extends EventEmitter {
     return page;
   }
 
-  /** A page that is drawn without a screen hands over each picture of it. */
+  /**
+   * A page that is drawn without a screen hands over each picture of it. The browser leaves out frames that come while one is
+   * under way, also the last; so the page is looked at once more when it has come to rest.
+   */
   #tellPaint(session: CdpSession): Promise<void> {
-    session.on('Page.screencastFrame', ({ data, sessionId }) => {
-      session.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+    let last = '';
+    let rest: NodeJS.Timeout | undefined;
+    const tell = (data: string) => {
+      if (data === last) return;
+      last = data;
       const image = NativeImage.createFromBuffer(Buffer.from(data, 'base64'));
       this.emit('paint', {}, { x: 0, y: 0, ...image.getSize() }, image);
+      lookAgain();
+    };
+    const lookAgain = () => {
+      clearTimeout(rest);
+      rest = setTimeout(() => {
+        session.send('Page.captureScreenshot', { format: 'png' }).then(
+          (shot) => tell(shot.data),
+          () => {}, // It was closed.
+        );
+      }, AT_REST_MS).unref();
+    };
+    session.on('Page.screencastFrame', ({ data, sessionId }) => {
+      session.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+      tell(data);
     });
+    session.on('Page.loadEventFired', lookAgain);
     return session.send('Page.startScreencast', { format: 'png' });
   }
 
