@@ -195,7 +195,7 @@ export class Outbox {
   }
 
   private roadOf({ account, at, after }: Errand, waiting: Waiting, lane: Lane): Road {
-    const call: Road['call'] = async <T>(request: UpstreamRequest) => {
+    const call: Road['call'] = async <T>(request: UpstreamRequest<T>) => {
       const signal = AbortSignal.timeout(REQUEST_MS);
       const result = await this.cloud().call<T>({ ...request, account, signal });
       waiting.isInDoubt ||= !result.ok && result.status >= 500;
