@@ -18,6 +18,8 @@ export interface UpstreamRequest<T = unknown> {
   path: string;
   /** The path lies outside the daemon's part of the cloud API. */
   absolute?: boolean;
+  /** The address of another service of the account, such as that of workflows. */
+  base?: string;
   /** From `account`: the request never goes out in the name of anybody else. */
   account?: string;
   /** POST when there is something to send, else GET. */
@@ -119,7 +121,7 @@ export class UpstreamClient {
     const sends = request.body !== undefined || request.binary !== undefined;
     const method = (request.method ?? (sends ? 'POST' : 'GET')) as Dispatcher.HttpMethod;
     try {
-      url = this.address(fullPath, request.query);
+      url = this.address(fullPath, request.query, request.base);
       const { body, contentType } = contentOf(request);
       response = await connections.request({
         origin: url.origin,
@@ -177,8 +179,12 @@ export class UpstreamClient {
     }
   }
 
-  private address(path: string, query: Record<string, unknown> = {}): URL {
-    const url = new URL(this.access.getCoreApiUrl().replace(/\/$/, '') + path);
+  private address(
+    path: string,
+    query: Record<string, unknown> = {},
+    base = this.access.getCoreApiUrl(),
+  ): URL {
+    const url = new URL(base.replace(/\/$/, '') + path);
     for (const [name, value] of Object.entries(query)) {
       if (value !== undefined) url.searchParams.set(name, String(value));
     }
