@@ -32,9 +32,7 @@ export async function startSoftware(
   onStep('agent');
   const app = wish && made.appId ? { id: made.appId, name: wish.name, type: wish.type } : null;
   const message = messageOf(prompt, files, contextTags);
-  const href = await startAppConversation(call, { projectId, app, model, ...message });
-  if (!href) throw new Error('The team couldn’t be reached. Check the connection, then try again.');
-  return href;
+  return startAppConversation(call, { projectId, app, model, ...message });
 }
 
 const LONGEST_NAME = 60;

@@ -3,6 +3,7 @@
 import { SlidersHorizontal } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
 import {
   type DeviceToolCategory,
   getDeviceTools,
@@ -128,8 +129,6 @@ export function AgentToolsPage() {
   );
 }
 
-const NOT_SWITCHED = 'This tool couldn’t be switched. Check that your computer is connected.';
-
 function useSwitches(state: Loaded, setState: (change: (known: Loaded) => Loaded) => void) {
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
   const deviceId = state.phase === 'ready' ? state.deviceId : '';
@@ -148,13 +147,17 @@ function useSwitches(state: Loaded, setState: (change: (known: Loaded) => Loaded
     const key = keyOf(categoryId, toolId);
     show(categoryId, [toolId], enabled);
     mark([key], true);
-    const done = await setDeviceTool(deviceId, categoryId, toolId, enabled).catch(() => false);
-    mark([key], false);
-    if (!done) {
+    try {
+      await setDeviceTool(deviceId, categoryId, toolId, enabled);
+      return true;
+    } catch (error) {
       show(categoryId, [toolId], !enabled);
-      toast.error(NOT_SWITCHED, { id: 'tool-not-switched' });
+      const description = messageOf(error);
+      toast.error('This tool couldn’t be switched.', { id: 'tool-not-switched', description });
+      return false;
+    } finally {
+      mark([key], false);
     }
-    return done;
   };
 
   const toggleCategory = async ({ categoryId, tools }: DeviceToolCategory) => {
