@@ -44,6 +44,7 @@ import { createNotificationWindow } from './notification-window';
 import { isQuitting, type QuitStep } from './quit';
 import { createTray, destroyTray } from './tray';
 import { registerVoiceHudChannels } from './voice-hud';
+import { endHeldTalks, registerVoiceTalkChannels } from './voice-talks';
 
 const DECK_SHORTCUT = 'CommandOrControl+Shift+W';
 const VOICE_SHORTCUT = 'CommandOrControl+Alt+T';
@@ -65,6 +66,7 @@ function registerOwnChannels(localhostUrl: string): void {
   registerVoiceDesktopChannels();
   registerDesktopAuthChannels();
   registerVoiceHudChannels(localhostUrl);
+  registerVoiceTalkChannels();
   registerApprovalHudChannels();
   setApprovalPresenter(approvalPresenter(localhostUrl));
   outbox.onRefused = (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason);
@@ -168,6 +170,7 @@ export function quitSteps(): QuitStep[] {
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
     { name: 'Quick Panel', run: closeCommandDeck },
     { name: 'Previews of workspaces', run: stopAllPreviews },
+    { name: 'Talks with the voice agent', run: endHeldTalks },
     // One that is still starting would come up behind our back.
     { name: 'Start of the daemon', run: () => daemonStart },
     { name: 'Daemon', run: stopQuarn },

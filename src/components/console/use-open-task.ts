@@ -4,14 +4,8 @@ import { usePathname, useRouter } from 'next/navigation';
 import { useCallback, useState } from 'react';
 import { projectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
-import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
-import {
-  channelTaskHref,
-  currentProjectChannelId,
-  DEFAULT_CHANNEL_NAME,
-  fallbackChannel,
-  taskHref,
-} from '@/src/components/common/page-links.pure';
+import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
+import { usualChannel } from '@/src/components/conversation/usual-channel';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export interface OpenTask {
@@ -38,9 +32,8 @@ export function useOpenTask(
       // Not every list that a task is opened from tells its channel.
       const own = readAs(projectTask, (await call({ path })).data)?.channelId;
       if (own) return own;
-      const channels = (await listProjectChannels(projectId)).data ?? [];
-      const channel =
-        fallbackChannel(channels) ?? (await createProjectChannelResult(projectId, DEFAULT_CHANNEL_NAME)).data;
+      // Without one the task is shown on a page of its own.
+      const channel = await usualChannel(projectId).catch(() => null);
       if (!channel) return null;
       await call({ path, method: 'PATCH', body: { channelId: channel.id } });
       return channel.id;

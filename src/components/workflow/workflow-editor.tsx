@@ -19,7 +19,7 @@ import { Plus, Zap } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button, ConfirmDialog, EmptyState, SidePane, useResizablePane } from '@/src/components/kit';
-import { addTrigger, NOT_ADDED, newWebhook, syncSchedules } from './add-trigger';
+import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { EditorHeader, isActive, type Pane } from './editor-header';
 import { DeletableEdge, TriggerNode, WorkflowNodeCard } from './editor-nodes';
@@ -118,14 +118,15 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
         ...(parameters && { configuration: parameters }),
         ...(enabled !== undefined && { enabled }),
       };
-      const saved = await updateWorkflowTrigger({ triggerId: id, payload });
+      const { error } = await updateWorkflowTrigger({ triggerId: id, payload });
       syncSchedules(projectId);
-      return saved !== null;
+      return error?.message ?? null;
     }
     if (isNew(id)) await canvas.flush();
-    if (isNew(id)) return false;
+    if (isNew(id)) return 'The step itself isn’t saved yet.';
     const payload = { ...named, ...(parameters && { parameters }) };
-    return (await updateNode({ nodeId: real(id), payload })) !== null;
+    const { error } = await updateNode({ nodeId: real(id), payload });
+    return error?.message ?? null;
   });
   const canvas = useCanvasSave(workflowId, workflow.version, {
     onIdReconciled: (tempId, id) => realIds.current.set(tempId, id),
@@ -215,9 +216,8 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   }, [chosenId, showEverything, getNode, getViewport, setCenter, setViewport]);
 
   const reloadTriggers = async () => {
-    const stored = await getWorkflowById(workflowId);
-    if (!stored)
-      return void toast.error('The triggers couldn’t be read. Open the workflow again to see all of them.');
+    const { data: stored, error } = await getWorkflowById(workflowId);
+    if (error) return void toast.error(`The triggers couldn’t be read. ${error.message}`);
     const { triggers: found = [] } = stored;
     const added = found.filter(({ id }) => !triggers.current.has(id));
     triggers.current = new Set(found.map(({ id }) => id));
@@ -254,10 +254,10 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
     showAll.current = true;
     const configuration = NEW_TRIGGERS[type]?.(workflowId);
     if (configuration) {
-      const trigger = await addTrigger(projectId, workflowId, { type, name: title, configuration });
-      if (!trigger) return void toast.error(NOT_ADDED);
+      const added = await addTrigger(projectId, workflowId, { type, name: title, configuration });
+      if (!added.ok) return void toast.error(`The trigger couldn’t be added. ${added.error.message}`);
       await reloadTriggers();
-      choose(trigger.id, true);
+      choose(added.data.id, true);
     } else {
       const id = `new-${crypto.randomUUID()}`;
       const label = freeName(title, nodes);
@@ -337,10 +337,13 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
     for (const { id, type } of gone) {
       saver.forget(id);
       if (type !== 'triggerNode') canvas.deleteNode(real(id));
-      else if (!(await deleteWorkflowTrigger(id))) {
-        toast.error('The trigger couldn’t be deleted. Try again.');
-        await reloadTriggers();
-      } else syncSchedules(projectId);
+      else {
+        const { error } = await deleteWorkflowTrigger(id);
+        if (error) {
+          toast.error(`The trigger couldn’t be deleted. ${error.message}`);
+          await reloadTriggers();
+        } else syncSchedules(projectId);
+      }
     }
     setPane((shown) => (shown === 'node' ? null : shown));
   };
@@ -515,5 +518,7 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   );
 }
 
-const GRAVITY: SaveStatus[] = ['idle', 'saved', 'saving', 'error'];
-const worse = (a: SaveStatus, b: SaveStatus) => (GRAVITY.indexOf(a) > GRAVITY.indexOf(b) ? a : b);
+const GRAVITY = ['idle', 'saved', 'saving'];
+const weight = (status: SaveStatus) =>
+  typeof status === 'string' ? GRAVITY.indexOf(status) : GRAVITY.length;
+const worse = (a: SaveStatus, b: SaveStatus) => (weight(a) > weight(b) ? a : b);
