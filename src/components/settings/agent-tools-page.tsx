@@ -3,6 +3,7 @@
 import { SlidersHorizontal } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
+import { titleCase } from '@/common/text/title-case.pure';
 import {
   type DeviceToolCategory,
   getDeviceTools,
@@ -200,7 +201,7 @@ function Category({
           <span className="min-w-0 flex-1">
             <span className="flex items-center gap-2 font-medium">
               {name}
-              <StatusPill label={riskLevel} tone={RISK[riskLevel] ?? RISK.LOW} />
+              <StatusPill label={titleCase(riskLevel.toLowerCase())} tone={RISK[riskLevel] ?? RISK.LOW} />
             </span>
             <span className="block text-muted-foreground text-xs">{description}</span>
           </span>
