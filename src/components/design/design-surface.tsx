@@ -24,19 +24,16 @@ import { useArtboards } from './use-artboards';
 import { useBoard } from './use-board';
 import { useBoardView } from './use-board-view';
 import { useGestures } from './use-gestures';
-import { usePageEdits, useUnsaved } from './use-page-edits';
+import { useKeptEdits } from './use-kept-edits';
+import { usePageEdits } from './use-page-edits';
 import { usePictureTools } from './use-picture-tools';
 
-const NO_PAGES: readonly DesignPage[] = [];
-const NO_MARKS = { links: [], notes: [], ink: [] };
 const TYPES = 'input, textarea, select, [contenteditable], [role=dialog]';
 
 /** The design board of a project: all its pages side by side, live, to look at, to use, to change and to mark. */
 export function DesignSurface({ projectId }: { projectId: string }) {
   const store = useBoard(projectId);
-  const { board, error, reload } = store;
-  const stored = board?.pages ?? NO_PAGES;
-  const marks = board?.annotations ?? NO_MARKS;
+  const { isRead, pages: stored, marks, error, reload, creating } = store;
   const frame = useRef<HTMLElement>(null);
   const world = useRef<HTMLDivElement>(null);
   const ground = useRef<HTMLDivElement>(null);
@@ -49,16 +46,16 @@ export function DesignSurface({ projectId }: { projectId: string }) {
   const [erasing, setErasing] = useState(false);
   const [editingNote, setEditingNote] = useState<string | null>(null);
   const [deleting, setDeleting] = useState<string | null>(null);
-  const [creating, setCreating] = useState(false);
   const [tab, setTab] = useState<InspectorTab>('simple');
 
   const handedOver = useHandOvers(stored, projectId);
-  const [unsaved, keepUnsaved] = useUnsaved(projectId);
-  const kept = useMemo(
+  const kept = useKeptEdits(projectId);
+  const { unsaved } = kept.edits;
+  const needed = useMemo(
     () => new Set([...Object.keys(unsaved), ...(activeId ? [activeId] : [])]),
     [unsaved, activeId],
   );
-  const artboards = useArtboards(stored, view, kept, mode === 'use');
+  const artboards = useArtboards(stored, view, needed, mode === 'use');
 
   const show = useCallback(
     (id: string) => {
@@ -76,17 +73,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
     },
     [show],
   );
-  const edits = usePageEdits({
-    projectId,
-    pages: stored,
-    artboards,
-    mode,
-    frame,
-    unsaved,
-    keepUnsaved,
-    onPick: pick,
-    readNow: store.readNow,
-  });
+  const edits = usePageEdits({ projectId, board: store, frame, artboards, kept, mode, onPick: pick });
   const gestures = useGestures({
     board: store,
     pages: stored,
@@ -156,9 +143,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
   );
 
   const create = async () => {
-    setCreating(true);
     const id = await store.createPage();
-    setCreating(false);
     if (id) setActiveId(id);
     if (id) setTimeout(() => latest.current.show(id));
   };
@@ -359,7 +344,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
           ))}
         </div>
 
-        {board && stored.length === 0 ? (
+        {isRead && stored.length === 0 ? (
           <div className="absolute inset-0 grid place-items-center">
             <EmptyState
               icon={<LayoutGrid />}
@@ -374,7 +359,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
             </EmptyState>
           </div>
         ) : null}
-        {board ? null : (
+        {isRead ? null : (
           <div className="absolute inset-0 grid place-items-center">
             {error ? <ErrorNote reason={error} onRetry={reload} /> : <Spinner label="Opening the board…" />}
           </div>
