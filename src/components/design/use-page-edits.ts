@@ -22,6 +22,8 @@ import type { Board } from './use-board';
 import type { KeptEdits } from './use-kept-edits';
 import { usePageFrames } from './use-page-frames';
 
+export type PageEditing = ReturnType<typeof usePageEdits>;
+
 /**
  * Changes pages where they are shown. A page holds its changes itself; the board remembers them too, so that a page that is
  * loaded anew gets them back.
