@@ -16,6 +16,7 @@ import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { askDaemon, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
@@ -43,6 +44,7 @@ import { createNotificationWindow } from './notification-window';
 import { isQuitting, type QuitStep } from './quit';
 import { createTray, destroyTray } from './tray';
 import { registerVoiceHudChannels } from './voice-hud';
+import { endHeldTalks, registerVoiceTalkChannels } from './voice-talks';
 
 const DECK_SHORTCUT = 'CommandOrControl+Shift+W';
 const VOICE_SHORTCUT = 'CommandOrControl+Alt+T';
@@ -64,6 +66,7 @@ function registerOwnChannels(localhostUrl: string): void {
   registerVoiceDesktopChannels();
   registerDesktopAuthChannels();
   registerVoiceHudChannels(localhostUrl);
+  registerVoiceTalkChannels();
   registerApprovalHudChannels();
   setApprovalPresenter(approvalPresenter(localhostUrl));
   outbox.onRefused = (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason);
@@ -118,6 +121,14 @@ export async function startServices(localhostUrl: string): Promise<void> {
   void step('Scheduled workflows', () =>
     setupWorkflowTriggers({
       bridgeToken: async () => (await configManager.getConfig()).bridge.authToken,
+      account: () => {
+        const { authToken, userId } = configManager.cached?.bridge ?? {};
+        return authToken && userId;
+      },
+      start: async (due) => {
+        await daemonUp;
+        await startOnSchedule(due);
+      },
     }),
   );
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
@@ -159,6 +170,7 @@ export function quitSteps(): QuitStep[] {
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
     { name: 'Quick Panel', run: closeCommandDeck },
     { name: 'Previews of workspaces', run: stopAllPreviews },
+    { name: 'Talks with the voice agent', run: endHeldTalks },
     // One that is still starting would come up behind our back.
     { name: 'Start of the daemon', run: () => daemonStart },
     { name: 'Daemon', run: stopQuarn },

@@ -3,7 +3,7 @@
 import { addEdge, type Connection, useEdgesState, useNodesState, useReactFlow } from '@xyflow/react';
 import { useMemo } from 'react';
 import { toast } from 'sonner';
-import { addTrigger, NOT_ADDED, newWebhook, syncSchedules } from './add-trigger';
+import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import type { NodeChanges } from './node-panel-host';
 import { ownTimeZone } from './trigger-schedule.pure';
@@ -69,9 +69,8 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
   };
 
   const readTriggers = async () => {
-    const stored = await getWorkflowById(workflowId);
-    if (!stored)
-      return void toast.error('The triggers couldn’t be read. Open the workflow again to see all of them.');
+    const { data: stored, error } = await getWorkflowById(workflowId);
+    if (error) return void toast.error(`The triggers couldn’t be read. ${error.message}`);
     const { triggers: found = [] } = stored;
     const added = found.filter(({ id }) => !triggers.current.has(id));
     triggers.current = new Set(found.map(({ id }) => id));
@@ -114,10 +113,10 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
   };
 
   const addStart = async ({ name: type, display_name: name }: NodeType, configuration: object) => {
-    const trigger = await addTrigger(projectId, workflowId, { type, name, configuration });
-    if (!trigger) return void toast.error(NOT_ADDED);
+    const added = await addTrigger(projectId, workflowId, { type, name, configuration });
+    if (!added.ok) return void toast.error(`The trigger couldn’t be added. ${added.error.message}`);
     await readTriggers();
-    return trigger.id;
+    return added.data.id;
   };
 
   const addStep = ({ name: type, display_name: title }: NodeType, after?: CanvasNode) => {
@@ -142,9 +141,13 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
   const forget = async (gone: readonly CanvasNode[]) => {
     for (const { id, type } of gone) {
       saving.forget(id);
-      if (type !== 'triggerNode') saving.deleteNode(id);
-      else if (!(await deleteWorkflowTrigger(id))) {
-        toast.error('The trigger couldn’t be deleted. Try again.');
+      if (type !== 'triggerNode') {
+        saving.deleteNode(id);
+        continue;
+      }
+      const { error } = await deleteWorkflowTrigger(id);
+      if (error) {
+        toast.error(`The trigger couldn’t be deleted. ${error.message}`);
         await readTriggers();
       } else syncSchedules(projectId);
     }

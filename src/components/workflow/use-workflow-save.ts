@@ -7,8 +7,10 @@ import { type SaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
 import { updateNode, updateWorkflowTrigger, type Workflow } from './workflow-daemon-client';
 
-const GRAVITY: SaveStatus[] = ['idle', 'saved', 'saving', 'error'];
-const worse = (a: SaveStatus, b: SaveStatus) => (GRAVITY.indexOf(a) > GRAVITY.indexOf(b) ? a : b);
+const GRAVITY = ['idle', 'saved', 'saving'];
+const weight = (status: SaveStatus) =>
+  typeof status === 'string' ? GRAVITY.indexOf(status) : GRAVITY.length;
+const worse = (a: SaveStatus, b: SaveStatus) => (weight(a) > weight(b) ? a : b);
 
 /**
  * Saves what is drawn and typed in the editor. The canvas keeps the ids that it gave; the service is told the real ones.
@@ -30,14 +32,15 @@ export function useWorkflowSave(workflow: Workflow, projectId: string) {
         ...(parameters && { configuration: parameters }),
         ...(enabled !== undefined && { enabled }),
       };
-      const saved = await updateWorkflowTrigger({ triggerId: id, payload });
+      const { error } = await updateWorkflowTrigger({ triggerId: id, payload });
       syncSchedules(projectId);
-      return saved !== null;
+      return error?.message ?? null;
     }
     if (isNew(id)) await canvas.flush();
-    if (isNew(id)) return false;
+    if (isNew(id)) return 'The step itself isn’t saved yet.';
     const payload = { ...named, ...(parameters && { parameters }) };
-    return (await updateNode({ nodeId: real(id), payload })) !== null;
+    const { error } = await updateNode({ nodeId: real(id), payload });
+    return error?.message ?? null;
   });
 
   return {
