@@ -43,24 +43,15 @@ const taskAttachment = record({
 
 const taskRunner = record({ agentType: text(), model: text(), effort: text() });
 
-/** A task as it arrives: the parent of a step may be called its task, and what was chosen for it stands in three fields. */
-const taskRow = record({
-  id: id(),
-  /** Short and fixed, for people: "ABC-12". */
-  key: text(),
-  projectId: text(),
-  parentTaskId: text(),
-  taskId: text(),
-  conversationId: text(),
-  channelId: text(),
-  goalId: text(),
-  phase: text(),
+/**
+ * What is said of a task when it is filed, and may be changed. The cloud takes each of these, a card of the board draws it
+ * and `brimlet task` words it, or expressly doesn't: the type check names the place that a new one lacks.
+ */
+const brief = {
   title: textOr('Untitled'),
   summary: text(),
   category: text(),
   priority: text(),
-  status: textOr(''),
-  approvalState: oneOf('awaiting', 'approved', 'declined'),
   role: text(),
   labels: texts(),
   dependsOn: texts(),
@@ -70,6 +61,25 @@ const taskRow = record({
   estimate: text(),
   targets: listIn(taskTarget),
   attachments: listIn(taskAttachment),
+  goalId: text(),
+  phase: text(),
+  channelId: text(),
+};
+
+export type TaskBrief = keyof typeof brief;
+
+/** A task as it arrives: the parent of a step may be called its task, and what was chosen for it stands in three fields. */
+const taskRow = record({
+  ...brief,
+  id: id(),
+  /** Short and fixed, for people: "ABC-12". */
+  key: text(),
+  projectId: text(),
+  parentTaskId: text(),
+  taskId: text(),
+  conversationId: text(),
+  status: textOr(''),
+  approvalState: oneOf('awaiting', 'approved', 'declined'),
   /** What it ran on; `plannedRunner` is what it would run on now. */
   agentType: text(),
   agentModel: text(),

@@ -116,6 +116,11 @@ const otherSpelling = (name: string) =>
     ? name.replace(/_([a-z0-9])/g, (_, letter: string) => letter.toUpperCase())
     : name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 
+/** The names that fields have in the cloud's own rows. */
+export type InSnakeCase<Name extends string> = Name extends `${infer First}${infer Rest}`
+  ? `${First extends Lowercase<First> ? First : `_${Lowercase<First>}`}${InSnakeCase<Rest>}`
+  : Name;
+
 /** A record that has these fields, too. */
 export const withMore = <T, const F extends Fields>(schema: Schema<T>, fields: F) =>
   v.pipe(schema as Schema<unknown>, record(fields)) as unknown as Schema<T & Values<F>>;
