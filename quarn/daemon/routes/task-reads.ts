@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import {
@@ -60,7 +60,7 @@ export async function answerTask(
   ]);
   const detail = isRecord(answer.data) ? answer.data : {};
   const isUnchanged = answer.ok && detail.unchanged === true;
-  const task = isUnchanged ? known?.task : answer.ok ? readAs(projectTask, detail) : undefined;
+  const task = isUnchanged ? known?.task : answer.ok ? readAs(ProjectTask, detail) : undefined;
   if (!task) {
     relayUpstream(response, answer);
     return true;
