@@ -52,6 +52,9 @@ interface Lane {
   isStuck: boolean;
 }
 
+/** What waits for somebody who isn't signed in holds up nobody else. */
+const laneOf = ({ lane, account }: Pick<Errand, 'lane' | 'account'>) => `${lane} of ${account}`;
+
 const REQUEST_MS = 30_000;
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 30_000;
@@ -112,7 +115,7 @@ export class Outbox {
     if (account === undefined) waiting.finish(refusal(401, 'Nobody is signed in to Brimlet.'));
     else {
       waiting.kept = this.journal?.add(waiting.line);
-      this.queue(lane, waiting);
+      this.queue(laneOf({ lane, account }), waiting);
     }
     return waiting;
   }
@@ -198,7 +201,7 @@ export class Outbox {
   }
 
   private roadOf({ account, at, after }: Errand, waiting: Waiting, lane: Lane): Road {
-    const call: Road['call'] = async <T>(request: UpstreamRequest) => {
+    const call: Road['call'] = async <T>(request: UpstreamRequest<T>) => {
       const signal = AbortSignal.timeout(REQUEST_MS);
       const result = await this.cloud().call<T>({ ...request, account, signal });
       waiting.isInDoubt ||= !result.ok && result.status >= 500;
@@ -271,7 +274,7 @@ export class Outbox {
       // Those that follow may name it.
       waiting.id();
       this.inherited.push({ account: errand.account, taken: waiting.taken });
-      this.queue(errand.lane, waiting);
+      this.queue(laneOf(errand), waiting);
     }
   }
 }

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
-import { readProjectTask, readTaskDetail } from '@/common/tasks/project-task';
+import { projectTask, taskDetail } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { freeAbandoned } from './abandoned-steps';
@@ -63,7 +64,7 @@ export async function resumeLivePlans(
       const first = await read();
       // A computer is often on before its network is.
       const { status, data } = first.status === 502 ? await insist(read) : first;
-      const isOver = ['accepted', 'archived'].includes(readProjectTask(data)?.status ?? '');
+      const isOver = ['accepted', 'archived'].includes(readAs(projectTask, data)?.status ?? '');
       if (status === 404 || isOver) {
         // The owner deleted it, or took the work as it was.
         forgetLivePlan(taskId);
@@ -75,7 +76,7 @@ export async function resumeLivePlans(
       const place = { upstream, projectId, conversationId, cwd, abandonedAfterMs: 0 };
       const context = { ...place, ...runner, ...replaced };
       // Where only the end of the plan is missing, nothing was broken off.
-      const steps = readTaskDetail(data)?.subtasks ?? [];
+      const steps = readAs(taskDetail, data)?.subtasks ?? [];
       if (steps.length === 0 || steps.some((step) => !TERMINAL.has(step.status))) {
         await say(
           context,
