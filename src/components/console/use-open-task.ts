@@ -3,14 +3,8 @@
 import { usePathname, useRouter } from 'next/navigation';
 import { useCallback, useState } from 'react';
 import { readProjectTask } from '@/common/tasks/project-task';
-import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
-import {
-  channelTaskHref,
-  currentProjectChannelId,
-  DEFAULT_CHANNEL_NAME,
-  fallbackChannel,
-  taskHref,
-} from '@/src/components/common/page-links.pure';
+import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
+import { findFirstChannel } from '@/src/components/conversation/first-channel';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export interface OpenTask {
@@ -35,11 +29,11 @@ export function useOpenTask(
     async (taskId: string): Promise<string | null> => {
       const path = `/project-tasks/${encodeURIComponent(taskId)}`;
       // Not every list that a task is opened from tells its channel.
-      const own = readProjectTask((await call({ path })).data)?.channelId;
+      const { ok, data } = await call({ path });
+      if (!ok) return null;
+      const own = readProjectTask(data)?.channelId;
       if (own) return own;
-      const channels = (await listProjectChannels(projectId)).data ?? [];
-      const channel =
-        fallbackChannel(channels) ?? (await createProjectChannelResult(projectId, DEFAULT_CHANNEL_NAME)).data;
+      const { data: channel } = await findFirstChannel(projectId);
       if (!channel) return null;
       await call({ path, method: 'PATCH', body: { channelId: channel.id } });
       return channel.id;

@@ -6,15 +6,10 @@ import {
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
-import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
-import {
-  channelAppHref,
-  channelHref,
-  DEFAULT_CHANNEL_NAME,
-  fallbackChannel,
-} from '@/src/components/common/page-links.pure';
+import { channelAppHref, channelHref } from '@/src/components/common/page-links.pure';
 import { putIntoChannel } from '@/src/components/composer/message-queue';
 import { type SendCall, sendToChannel } from '@/src/components/composer/task-send';
+import { findFirstChannel } from './first-channel';
 
 export interface StartAppConversationInput {
   projectId: string;
@@ -39,10 +34,7 @@ async function begin(
   call: SendCall,
   { projectId, app, task, mentions = [], model, agent }: StartAppConversationInput,
 ): Promise<string | null> {
-  const { data: channels } = await listProjectChannels(projectId);
-  const channel =
-    fallbackChannel(channels ?? []) ??
-    (await createProjectChannelResult(projectId, DEFAULT_CHANNEL_NAME)).data;
+  const { data: channel } = await findFirstChannel(projectId);
   if (!channel) return null;
   const href = app
     ? channelAppHref(projectId, channel.id, app.id, app.name, app.type)
