@@ -77,11 +77,11 @@ export function TriggerWizard({
   const pickApp = async (app: App) => {
     setChecking(app.slug);
     const toolkit = authConfigKey(app.slug);
-    const { connectedAccountId: account } = await checkComposioCredentialForToolkit({
-      projectId,
-      toolkit,
-    }).catch(() => ({ connectedAccountId: undefined }));
+    setError(null);
+    const found = await checkComposioCredentialForToolkit({ projectId, toolkit }).catch(() => null);
     setChecking(null);
+    if (!found) return setError(`Whether ${app.name} is connected couldn’t be checked. Try again.`);
+    const { connectedAccountId: account } = found;
     const next: Step = account ? { at: 'select-trigger', app, account } : { at: 'connect-app', app };
     // A sign-in can end when its owner has long gone on with another app.
     setStep((now) => (now.at === 'select-app' || now.at === 'connect-app' ? next : now));
