@@ -1,7 +1,8 @@
 import type { ServerResponse } from 'node:http';
-import { parseRecord } from '@/common/daemon/json.pure';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { JobRun } from '@/common/records/job-run';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import { getJobRun, type JobRunRow, listJobRuns } from '@/quarn/daemon/runs/job-runs';
+import { getJobRun, listJobRuns } from '@/quarn/daemon/runs/job-runs';
 import type { RunTurnOpts, TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -20,7 +21,7 @@ export const handleJobs: RouteHandler = async (_, response, context) => {
   const isRead = method === 'GET' && !action;
   if (!isRead && !(method === 'POST' && id && action === 'retry')) return false;
   if (!id) {
-    sendData(response, { jobs: ownRows(context, await listJobRuns()) });
+    sendData(response, { jobs: ownRows(context, await listJobRuns()).map(asShown) });
     return true;
   }
 
@@ -30,12 +31,18 @@ export const handleJobs: RouteHandler = async (_, response, context) => {
     return true;
   }
   if (!(await passScope(response, context, job.projectId))) return true;
-  if (isRead) sendData(response, job);
+  if (isRead) sendData(response, asShown(job));
   else await retry(response, context, job);
   return true;
 };
 
-async function retry(response: ServerResponse, { upstream }: RouteContext, job: JobRunRow): Promise<void> {
+/** Whoever asks gets the options as JSON. */
+const asShown = (job: JobRun) => ({
+  ...job,
+  optsSnapshot: job.optsSnapshot ? JSON.stringify(job.optsSnapshot) : null,
+});
+
+async function retry(response: ServerResponse, { upstream }: RouteContext, job: JobRun): Promise<void> {
   const { id, runKey, status, optsSnapshot } = job;
   const isOpen = status === 'running' || status === 'queued';
   const start = isOpen
@@ -77,8 +84,12 @@ async function forTask(
 }
 
 /** What the turn was started with; nothing when that can't be run again, which has then been answered. */
-function readOptions(response: ServerResponse, id: string, stored: string | null): TurnSnapshot | undefined {
-  const opts = parseRecord(stored ?? '') as TurnSnapshot | undefined;
+function readOptions(
+  response: ServerResponse,
+  id: string,
+  stored: JobRun['optsSnapshot'],
+): TurnSnapshot | undefined {
+  const opts = isRecord(stored) ? (stored as unknown as TurnSnapshot) : undefined;
   if (opts?.conversationId || opts?.taskId) return opts;
   if (!stored) sendError(response, 'bad_request', `Job ${id} has no stored options to retry from.`);
   else if (!opts) sendError(response, 'internal', `Job ${id}'s stored options are corrupt.`, 500);
