@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest';
 import { contextBlock } from '@/common/mentions/context-block.pure';
 import { selectionContext } from '@/common/mentions/selection-context.pure';
+import type { TaskDetail } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
-import type { TaskDetail } from '@/common/tasks/project-task';
 import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { conversationSessionKey, resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { noteTurnSpend, recentSpend, summarizeSpend } from './spend-ledger';
