@@ -2,6 +2,7 @@
 
 import { CircleQuestionMark } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { useEntered } from '@/src/components/common/use-entered';
@@ -59,7 +60,10 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
     setSending(true);
     const outcome = await respondToRequest(call, ask.id, response);
     setSending(false);
-    setError(outcome.ok ? null : outcome.message);
+    const isGone = !outcome.ok && outcome.gone === true;
+    // The card goes with the question.
+    if (isGone) toast.info(outcome.message);
+    setError(outcome.ok || isGone ? null : outcome.message);
     if (outcome.ok) setText('');
     onAnswered();
   };

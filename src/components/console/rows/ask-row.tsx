@@ -2,6 +2,7 @@
 
 import { LoaderCircle, ShieldQuestionMark } from 'lucide-react';
 import { useState } from 'react';
+import { toast } from 'sonner';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { track } from '@/src/analytics/analytics';
@@ -39,7 +40,9 @@ export function AskRow({
     setError(null);
     const outcome = await respondToRequest(call, ask.id, response);
     setAnswering(false);
-    if (!outcome.ok) setError(outcome.message);
+    // The row goes with the question.
+    if (!outcome.ok && outcome.gone) toast.info(outcome.message);
+    else if (!outcome.ok) setError(outcome.message);
     else {
       const decision = response === 'yes' ? 'approved' : 'declined';
       track('attention_answered', { surface, kind: 'ask', decision });
