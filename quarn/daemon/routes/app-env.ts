@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isEnvKey } from '@/common/apps/env-lines.pure';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { planFor } from '@/quarn/daemon/apps/dev-server-plan';
 import { getBegunDevServer, startDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import {
   deleteAppEnv,
@@ -132,7 +133,8 @@ async function folderOf(
 /** An app that doesn't run is not started by a new setting. */
 async function restartDevServer(webAppId: string, cwd: string): Promise<boolean> {
   const running = getBegunDevServer(webAppId);
-  if (!running) return false;
+  // One that an agent started in its own way would stay down.
+  if (!running || !planFor(cwd, running.kind, running.port)) return false;
   await stopDevServer(webAppId);
   return (await startDevServer({ webAppId, cwd, kind: running.kind, tunnel: running.tunnel })).ok;
 }
