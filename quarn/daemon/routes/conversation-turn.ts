@@ -4,6 +4,7 @@ import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { withoutPlanningRules } from '@/common/tasks/planning-request.pure';
+import { inOneLine } from '@/common/text/text-clamp.pure';
 import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -197,7 +198,7 @@ export function appendAppMentions(prompt: string, mentions: unknown, role?: stri
     const app =
       type === 'quarn_app' && typeof value === 'string' ? parseQuarnAppMentionValue(value) : undefined;
     if (!app) return [];
-    const name = textOf(label)?.trim() || app.appId;
+    const name = inOneLine(textOf(label) ?? '') || app.appId;
     const where = app.localPath ? `code at \`${app.localPath}\`` : 'no folder linked on this computer';
     return [`- ${name} — app id \`${app.appId}\`, ${where}`];
   });
