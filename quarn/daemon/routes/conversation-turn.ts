@@ -5,6 +5,7 @@ import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { Conversation } from '@/common/records/conversation';
 import { withoutPlanningRules } from '@/common/tasks/planning-request.pure';
+import { inOneLine } from '@/common/text/text-clamp.pure';
 import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -194,7 +195,7 @@ export function appendAppMentions(prompt: string, mentions: unknown, role?: stri
     const app =
       type === 'quarn_app' && typeof value === 'string' ? parseQuarnAppMentionValue(value) : undefined;
     if (!app) return [];
-    const name = textOf(label)?.trim() || app.appId;
+    const name = inOneLine(textOf(label) ?? '') || app.appId;
     const where = app.localPath ? `code at \`${app.localPath}\`` : 'no folder linked on this computer';
     return [`- ${name} — app id \`${app.appId}\`, ${where}`];
   });
