@@ -30,6 +30,11 @@ export const handleDesignSync: RouteHandler = async (request, response, context)
     return send({ folders: [], skipped: hasNoSettings ? 'no-settings' : 'no-brand' });
   }
   const folders = await resolveProjectFolders(context, projectId);
+  if (!folders) {
+    const message = 'The folders of this project’s apps couldn’t be read, so nothing was written.';
+    sendError(response, 'upstream_error', message, 502);
+    return true;
+  }
   if (folders.length === 0) {
     const detail = 'No app in this project has a folder on this computer yet — link one and sync again.';
     return send({ folders: [], skipped: 'no-folders', detail });

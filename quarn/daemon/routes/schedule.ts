@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { readAppRecord } from '@/common/apps/app-record';
 import type { LastRun, ScheduleAnswer } from '@/common/apps/schedule';
 import { firstText, isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
-import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { soon } from '@/quarn/daemon/server/known-apps';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
@@ -16,29 +17,31 @@ export const handleSchedule: RouteHandler = async (_request, response, context) 
   const [family, appId = '', part, ...more] = segments;
   if (method !== 'GET' || family !== 'apps' || part !== 'schedule' || more.length > 0) return false;
   if (!(await passAppHere(response, context, appId))) return true;
-  const [folder, { configured, lastRun }] = await Promise.all([
+  const [folder, { configured, lastRun, isWhole }] = await Promise.all([
     resolveAppFolder(context, appId),
     readCloudSide(context, appId),
   ]);
   const vercelJson = folder ? await readFile(join(folder, 'vercel.json'), 'utf8').catch(() => null) : null;
   const plan = buildSchedulePlan({ vercelJson, configured, now: new Date(), hasFolder: Boolean(folder) });
-  const answer: ScheduleAnswer = { appId, folder: folder ?? null, lastRun, ...plan };
+  const notes = isWhole ? plan.notes : [...plan.notes, PARTIAL];
+  const answer: ScheduleAnswer = { appId, folder: folder ?? null, lastRun, ...plan, notes };
   sendData(response, answer);
   return true;
 };
 
-/** All of it is secondary: what can't be read is left out, and the real schedule still shows. */
+const PARTIAL =
+  'The cloud can’t be asked right now, so a schedule or a run that only it knows of may be missing here.';
+
+/** All of it is secondary: what can't be read soon is left out, and the real schedule still shows. */
 async function readCloudSide({ upstream, host }: RouteContext, appId: string) {
-  const app = await upstream.call({ path: upstreamPath('apps', appId) });
+  const app = await readAppSoon(upstream, appId);
   const projectId = readAppRecord(app.data).projectId ?? host.getDefaultProjectId();
-  const setting = projectId
-    ? await upstream.call({
-        path: upstreamPath('projects', projectId, 'env', 'CRON_SCHEDULE'),
-        query: { webAppId: appId },
-      })
-    : undefined;
+  const path = projectId && upstreamPath('projects', projectId, 'env', 'CRON_SCHEDULE');
+  const setting = path ? await soon(upstream.call({ path, query: { webAppId: appId } })) : undefined;
   const configured = setting?.ok ? (firstText(recordOf(setting.data).value) ?? null) : null;
-  return { configured, lastRun: app.ok ? lastRunOf(app.data) : null };
+  // A setting that isn't there is refused, too.
+  const isWhole = [app, setting].every((answer) => !answer || answer.ok || answer.status === 404);
+  return { configured, lastRun: app.ok ? lastRunOf(app.data) : null, isWhole };
 }
 
 /** The cloud notes it when it starts the job on somebody's demand. */

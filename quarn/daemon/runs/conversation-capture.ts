@@ -25,6 +25,13 @@ export class ConversationCapture {
     this.projectOf.set(conversationId, projectId);
   }
 
+  /** For another owner: what their agents do belongs into none of these. */
+  forget(): void {
+    this.activeByProject.clear();
+    this.projectOf.clear();
+    this.lastActive = undefined;
+  }
+
   /** The project's own, else the latest one unless that belongs to another project. */
   getActive(projectId?: string): string | undefined {
     const own = projectId && this.activeByProject.get(projectId);

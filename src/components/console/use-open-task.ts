@@ -2,15 +2,10 @@
 
 import { usePathname, useRouter } from 'next/navigation';
 import { useCallback, useState } from 'react';
-import { readProjectTask } from '@/common/tasks/project-task';
-import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
-import {
-  channelTaskHref,
-  currentProjectChannelId,
-  DEFAULT_CHANNEL_NAME,
-  fallbackChannel,
-  taskHref,
-} from '@/src/components/common/page-links.pure';
+import { projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
+import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
+import { usualChannel } from '@/src/components/conversation/usual-channel';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export interface OpenTask {
@@ -35,11 +30,10 @@ export function useOpenTask(
     async (taskId: string): Promise<string | null> => {
       const path = `/project-tasks/${encodeURIComponent(taskId)}`;
       // Not every list that a task is opened from tells its channel.
-      const own = readProjectTask((await call({ path })).data)?.channelId;
+      const own = readAs(projectTask, (await call({ path })).data)?.channelId;
       if (own) return own;
-      const channels = (await listProjectChannels(projectId)).data ?? [];
-      const channel =
-        fallbackChannel(channels) ?? (await createProjectChannelResult(projectId, DEFAULT_CHANNEL_NAME)).data;
+      // Without one the task is shown on a page of its own.
+      const channel = await usualChannel(projectId).catch(() => null);
       if (!channel) return null;
       await call({ path, method: 'PATCH', body: { channelId: channel.id } });
       return channel.id;

@@ -31,6 +31,9 @@ export const toBoard = ({ x, y, zoom }: View, at: Point): Point => ({
   y: (at.y - y) / zoom,
 });
 
+/** How far a way on the screen leads on the board. */
+export const wayOnBoard = ({ zoom }: View, { x, y }: Point): Point => ({ x: x / zoom, y: y / zoom });
+
 export function boundsOf(places: readonly BoardPlace[]): BoardPlace | undefined {
   if (places.length === 0) return undefined;
   const x = Math.min(...places.map((place) => place.x));

@@ -4,13 +4,13 @@ import { ChevronDown, Hash } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { type Ref, useState } from 'react';
 import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
-import { listProjectChannels } from '@/src/actions/project-channels';
 import { channelHref, DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
 import { putIntoChannel } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import { type ComposerHandle, type RunOn, TaskComposer } from '@/src/components/composer/task-composer';
 import { sendToChannel, toRunOn } from '@/src/components/composer/task-send';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
+import { usualChannel } from '@/src/components/conversation/usual-channel';
 import {
   Button,
   ErrorNote,
@@ -41,7 +41,7 @@ export function ProjectComposer({
 }) {
   const router = useRouter();
   const call = useQuarnAction();
-  const { channels, error, create, reload } = useProjectChannels(projectId);
+  const { channels, error, reload } = useProjectChannels(projectId);
   const manager = usePmRunOn(projectId);
   const teammates = useTeammates(projectId, manager);
   const [chosen, setChosen] = useState<string | null>(null);
@@ -52,10 +52,7 @@ export function ProjectComposer({
 
   const post = async ({ text, mentions, target }: ComposedMessage) => {
     // A message can be quicker than the list of channels.
-    const place = channel ?? fallbackChannel((await listProjectChannels(projectId)).data ?? []);
-    const made = place ? null : await create(DEFAULT_CHANNEL_NAME);
-    const channelId = place?.id ?? made?.data?.id;
-    if (!channelId) throw new Error(made?.error ?? 'Could not create the channel.');
+    const { id: channelId } = channel ?? (await usualChannel(projectId));
     await putIntoChannel((message) => sendToChannel(call, message), {
       to: 'channel',
       projectId,

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { TaskDetail } from '@/common/tasks/project-task';
+import type { TaskDetail } from '@/common/records/project-task';
 import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { type BriefItem, SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 

@@ -40,6 +40,20 @@ export function TryAgain({
   return <TryAgainOffer onTry={retry} />;
 }
 
+/** The same below an AI task that an agent on this computer failed at. */
+export function TryTaskAgain({ taskId, onBegun }: { taskId: string; onBegun: () => void }) {
+  const call = useQuarnAction();
+  const { data } = useQuarnFetch<{ jobs: Job[] }>('/jobs');
+  const job = data?.jobs.find(({ runKey }) => runKey === taskId);
+  if (!job) return null;
+  const retry = async () => {
+    const reply = await call({ path: `/jobs/${job.id}/retry`, method: 'POST' });
+    if (reply.ok) onBegun();
+    return reply.ok ? null : reply.error.message;
+  };
+  return <TryAgainOffer onTry={retry} />;
+}
+
 /** `onTry` answers why it couldn't begin. */
 export function TryAgainOffer({ onTry }: { onTry: () => Promise<string | null> }) {
   const [refusal, setRefusal] = useState<string | null>(null);
