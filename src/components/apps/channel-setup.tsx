@@ -137,8 +137,7 @@ function CredentialForm({
         ))}
       </div>
       {error ? <ErrorNote reason={error} /> : null}
-      <Button type="submit" size="sm" disabled={!complete || saving}>
-        {saving ? <Spinner className="text-inherit" /> : null}
+      <Button type="submit" size="sm" disabled={!complete} loading={saving}>
         Save
       </Button>
     </form>
@@ -222,11 +221,10 @@ function StepRow({
         <Button
           size="xs"
           variant="outline"
-          disabled={checking}
           aria-label={`Check “${step.title}”`}
           onClick={check}
+          loading={checking}
         >
-          {checking ? <Spinner /> : null}
           Check
         </Button>
       ) : null}

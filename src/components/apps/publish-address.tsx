@@ -4,7 +4,7 @@ import { Check, Link2 } from 'lucide-react';
 import { useState } from 'react';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
-import { Button, Input, SegmentedTabs, Spinner, StatusPill } from '@/src/components/kit';
+import { Button, Input, SegmentedTabs, StatusPill } from '@/src/components/kit';
 import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type Notice, NoticeLine, refusalNotice } from './notice-line';
@@ -85,8 +85,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
           value={hostname}
           onChange={(event) => setTyped(event.target.value)}
         />
-        <Button type="submit" size="sm" variant="outline" disabled={!hostname.trim() || busy}>
-          {busy ? <Spinner /> : null}
+        <Button type="submit" size="sm" variant="outline" disabled={!hostname.trim()} loading={busy}>
           Publish
         </Button>
       </form>

@@ -3,7 +3,6 @@
 import { useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button } from '@/src/components/kit/button';
-import { Spinner } from '@/src/components/kit/spinner';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit/tabs';
 import { CANCELLED, signInThroughBrowser } from './browser-sign-in';
 import { EmailSignIn } from './email-sign-in';
@@ -93,9 +92,15 @@ function GoogleSignIn() {
 
   return (
     <div>
-      <Button variant="outline" size="lg" className="w-full text-base" disabled={busy} onClick={start}>
-        {busy ? <Spinner label="Signing in..." /> : <GoogleMark />}
-        {busy ? null : 'Continue with Google'}
+      <Button
+        variant="outline"
+        size="lg"
+        className="w-full text-base"
+        onClick={start}
+        loading={busy}
+        icon={<GoogleMark />}
+      >
+        {busy ? 'Signing in...' : 'Continue with Google'}
       </Button>
       {busy ? (
         <p className="mt-2 text-center text-muted-foreground text-xs">

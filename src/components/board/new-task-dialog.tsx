@@ -20,7 +20,6 @@ import {
   MenuSeparator,
   MenuTrigger,
   Modal,
-  Spinner,
 } from '@/src/components/kit';
 import { type NewTask, useTaskActions } from '@/src/components/tasks/use-task-actions';
 
@@ -96,8 +95,7 @@ export function NewTaskDialog({
           <Button size="sm" variant="ghost" disabled={creating} onClick={onClose}>
             Cancel
           </Button>
-          <Button size="sm" type="submit" form={form} disabled={!title.trim() || creating}>
-            {creating ? <Spinner className="text-inherit" /> : null}
+          <Button size="sm" type="submit" form={form} disabled={!title.trim()} loading={creating}>
             Create task
           </Button>
         </>

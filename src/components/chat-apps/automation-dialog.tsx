@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type AiAutomation, createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
 import { changesTo } from '@/src/components/common/use-changes';
-import { Button, ErrorNote, Field, Input, Modal, Select, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Modal, Select, Textarea } from '@/src/components/kit';
 
 const CATEGORIES = [
   ['computer', 'Computer', 'works on your connected computer'],
@@ -136,8 +136,7 @@ function AutomationForm({
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" type="submit" form="automation" disabled={!ready}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" form="automation" disabled={!ready} loading={busy}>
           {action}
         </Button>
       }

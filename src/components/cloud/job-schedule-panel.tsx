@@ -77,8 +77,13 @@ export function JobSchedulePanel({ appId, appName }: { appId: string; appName?: 
           <h3 className="font-medium">{scheduleHeadline(data)}</h3>
           {next ? <p className="text-muted-foreground text-sm">Next run · {next}</p> : null}
         </div>
-        <Button size="sm" variant="outline" disabled={running} onClick={runOnce}>
-          {running ? <Spinner /> : <Play aria-hidden="true" />}
+        <Button
+          size="sm"
+          variant="outline"
+          onClick={runOnce}
+          loading={running}
+          icon={<Play aria-hidden="true" />}
+        >
           Run once
         </Button>
       </header>

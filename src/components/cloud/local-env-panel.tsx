@@ -176,8 +176,14 @@ function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promi
         value={value}
         onChange={(event) => setValue(event.target.value)}
       />
-      <Button type="submit" size="sm" variant="outline" disabled={!key.trim() || saving}>
-        {saving ? <Spinner /> : <Plus aria-hidden="true" />}
+      <Button
+        type="submit"
+        size="sm"
+        variant="outline"
+        disabled={!key.trim()}
+        loading={saving}
+        icon={<Plus aria-hidden="true" />}
+      >
         Add
       </Button>
     </form>

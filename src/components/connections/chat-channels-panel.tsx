@@ -130,8 +130,7 @@ function ProviderRow({
       </div>
       {connected ? (
         <>
-          <Button size="sm" variant="outline" disabled={checking} onClick={check}>
-            {checking ? <Spinner /> : null}
+          <Button size="sm" variant="outline" onClick={check} loading={checking}>
             Check
           </Button>
           <Button size="sm" variant="ghost" aria-label={`Disconnect ${name}`} onClick={onRemove}>

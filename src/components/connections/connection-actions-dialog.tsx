@@ -245,8 +245,13 @@ function TryActionDialog({
           <Button size="sm" variant="ghost" disabled={running} onClick={onClose}>
             Close
           </Button>
-          <Button size="sm" type="submit" form={`try-${name}`} disabled={running}>
-            {running ? <Spinner className="text-inherit" /> : <Play aria-hidden="true" />}
+          <Button
+            size="sm"
+            type="submit"
+            form={`try-${name}`}
+            loading={running}
+            icon={<Play aria-hidden="true" />}
+          >
             Run
           </Button>
         </>

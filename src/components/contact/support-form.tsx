@@ -1,6 +1,5 @@
 'use client';
 
-import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { contactSales } from '@/src/actions/contact';
@@ -79,8 +78,7 @@ export function SendButton({
   disabled?: boolean;
 }) {
   return (
-    <Button type="submit" disabled={sending || disabled}>
-      {sending ? <LoaderCircle aria-hidden="true" className="animate-spin" /> : null}
+    <Button type="submit" disabled={disabled} loading={sending}>
       {sending ? 'Sending…' : label}
     </Button>
   );

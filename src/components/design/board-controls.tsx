@@ -3,7 +3,7 @@
 import { ChevronDown, CloudUpload, Maximize, Minus, Plus, Redo2, Undo2, X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
-import { Button, cn, IconButton, Spinner } from '@/src/components/kit';
+import { Button, cn, IconButton } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { countUnsaved } from './edit-history.pure';
@@ -147,8 +147,13 @@ export function SaveBar({
               >
                 Discard
               </Button>
-              <Button size="xs" className="h-7 px-3" disabled={saving || unsaved === 0} onClick={edits.save}>
-                {saving ? <Spinner className="text-inherit" /> : null}
+              <Button
+                size="xs"
+                className="h-7 px-3"
+                disabled={unsaved === 0}
+                onClick={edits.save}
+                loading={saving}
+              >
                 Save
               </Button>
             </>
@@ -214,8 +219,14 @@ function SendOn({
     );
   };
   return (
-    <Button size="xs" variant="outline" className="my-1 h-7" disabled={busy} onClick={send}>
-      {busy ? <Spinner /> : <CloudUpload aria-hidden="true" />}
+    <Button
+      size="xs"
+      variant="outline"
+      className="my-1 h-7"
+      onClick={send}
+      loading={busy}
+      icon={<CloudUpload aria-hidden="true" />}
+    >
       {busy ? 'Sending…' : 'Send to the cloud'}
     </Button>
   );

@@ -4,7 +4,7 @@ import { Upload } from 'lucide-react';
 import { useState } from 'react';
 import type { FigImportResult } from '@/common/design/design-records';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, Card, Mono, Select, Spinner } from '@/src/components/kit';
+import { Button, Card, Mono, Select } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type Assignment, assign, ROLES, roleOf, suggested } from './brand-import.pure';
@@ -68,8 +68,13 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
           Open a <Mono>.fig</Mono> file to pull its colours in. Nothing is changed until you choose which
           colour is which.
         </p>
-        <Button size="sm" variant="outline" disabled={reading} onClick={choose}>
-          {reading ? <Spinner /> : <Upload aria-hidden="true" />}
+        <Button
+          size="sm"
+          variant="outline"
+          onClick={choose}
+          loading={reading}
+          icon={<Upload aria-hidden="true" />}
+        >
           {reading ? 'Reading…' : 'Choose a design file'}
         </Button>
       </div>
@@ -115,10 +120,10 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
         <Button
           size="sm"
           className="self-start"
-          disabled={saving || Object.keys(roles).length === 0}
+          disabled={Object.keys(roles).length === 0}
           onClick={save}
+          loading={saving}
         >
-          {saving ? <Spinner className="text-inherit" /> : null}
           {saving ? 'Saving…' : 'Save to my brand'}
         </Button>
       ) : null}

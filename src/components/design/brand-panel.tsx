@@ -54,8 +54,7 @@ export function BrandPanel({ projectId }: { projectId: string }) {
               <Button size="sm" variant="ghost" onClick={() => setEditing(true)}>
                 Edit
               </Button>
-              <Button size="sm" disabled={applying} onClick={apply}>
-                {applying ? <Spinner className="text-inherit" /> : null}
+              <Button size="sm" onClick={apply} loading={applying}>
                 Apply to my apps
               </Button>
             </div>

@@ -8,7 +8,7 @@ import {
   type ImageBrand,
   promptWithBrand,
 } from '@/src/components/common/image-generation.pure';
-import { Button, Card, Checkbox, Spinner, Textarea } from '@/src/components/kit';
+import { Button, Card, Checkbox, Textarea } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { Notice } from './notice';
 
@@ -69,8 +69,13 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
           }}
         />
         <div className="flex items-center gap-4">
-          <Button size="sm" disabled={generating || !prompt.trim()} onClick={() => generate()}>
-            {generating ? <Spinner className="text-inherit" /> : <Star aria-hidden="true" />}
+          <Button
+            size="sm"
+            disabled={!prompt.trim()}
+            onClick={() => generate()}
+            loading={generating}
+            icon={<Star aria-hidden="true" />}
+          >
             {generating ? 'Generating…' : 'Generate'}
           </Button>
           {brand ? (

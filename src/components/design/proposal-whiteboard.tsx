@@ -5,7 +5,7 @@ import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { saveAsFile } from '@/src/components/common/open-links';
-import { Button, Spinner } from '@/src/components/kit';
+import { Button } from '@/src/components/kit';
 import { ZoomControls } from './board-controls';
 import { boundsOf, viewOf } from './board-view.pure';
 import type { ProposalCanvas } from './proposal.pure';
@@ -112,10 +112,10 @@ export function ProposalWhiteboard({
           size="sm"
           variant="outline"
           className="border-transparent bg-raised shadow-lg"
-          disabled={saving}
           onClick={savePicture}
+          loading={saving}
+          icon={<ImageDown aria-hidden="true" />}
         >
-          {saving ? <Spinner /> : <ImageDown aria-hidden="true" />}
           Save as picture
         </Button>
         <ZoomControls

@@ -102,8 +102,7 @@ function Shared({ projectId }: { projectId: string }) {
       ) : null}
       {failure || error ? <ErrorNote compact reason={failure || error?.message} /> : null}
       <div className="flex gap-2">
-        <Button size="sm" disabled={busy} onClick={() => run('POST')}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" onClick={() => run('POST')} loading={busy}>
           {busy ? 'Taking pictures…' : shared ? 'Update' : 'Share'}
         </Button>
         {shared ? (

@@ -4,7 +4,7 @@ import { FolderPlus } from 'lucide-react';
 import { useState } from 'react';
 import { joinPath } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { Button, ErrorNote, Input, Modal, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Modal } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { openFolder } from './folders';
 
@@ -51,8 +51,13 @@ export function NewProjectFolderDialog({ open, onClose }: { open: boolean; onClo
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" disabled={!wanted || busy} onClick={submit}>
-          {busy ? <Spinner className="text-inherit" /> : <FolderPlus aria-hidden="true" />}
+        <Button
+          size="sm"
+          disabled={!wanted}
+          onClick={submit}
+          loading={busy}
+          icon={<FolderPlus aria-hidden="true" />}
+        >
           Create & Open
         </Button>
       }

@@ -2,7 +2,7 @@
 
 import { X } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { Button, ErrorNote, Input, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Textarea } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
@@ -89,8 +89,7 @@ export function DecisionForm({
       ))}
       {error ? <ErrorNote compact reason={error} /> : null}
       <div className="flex justify-end pt-1">
-        <Button size="sm" type="submit" disabled={!complete || sending}>
-          {sending ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" disabled={!complete} loading={sending}>
           Record
         </Button>
       </div>

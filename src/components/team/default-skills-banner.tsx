@@ -90,12 +90,8 @@ export function DefaultSkillsBanner({
     <Banner
       note="Projects created from now on get these automatically."
       action={
-        <Button size="xs" variant="outline" disabled={starting} onClick={() => void setUp()}>
-          {starting ? (
-            <Spinner label="Starting…" className="text-inherit text-xs" />
-          ) : (
-            'Set up the default skills'
-          )}
+        <Button size="xs" variant="outline" onClick={() => void setUp()} loading={starting}>
+          {starting ? 'Starting…' : 'Set up the default skills'}
         </Button>
       }
     >

@@ -4,7 +4,7 @@ import { Cloud, Monitor, Play } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { parseJson } from '@/common/daemon/json.pure';
-import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, Textarea } from '@/src/components/kit';
 import { allSaved } from './unsaved-work';
 import { type ExecutionReply, triggerWorkflowExecution, type Workflow } from './workflow-daemon-client';
 
@@ -69,11 +69,12 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
       action={
         <Button
           size="sm"
-          disabled={running || unsupported}
+          disabled={unsupported}
           title={unsupported ? 'Not supported in Brimlet Code yet' : undefined}
           onClick={() => void run()}
+          loading={running}
+          icon={<Play />}
         >
-          {running ? <Spinner className="text-inherit" /> : <Play />}
           Run
         </Button>
       }

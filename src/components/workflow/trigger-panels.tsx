@@ -316,8 +316,7 @@ function AddForm({
         <Button size="sm" variant="ghost" onClick={onClose}>
           Cancel
         </Button>
-        <Button size="sm" type="submit" disabled={busy || !ready}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" disabled={!ready} loading={busy}>
           Add
         </Button>
       </div>
@@ -387,8 +386,7 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
       ))}
       {error ? <ErrorNote compact reason={error} /> : null}
       <div className="flex items-center gap-2">
-        <Button size="sm" disabled={!changed || saving} onClick={() => void save()}>
-          {saving ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" disabled={!changed} onClick={() => void save()} loading={saving}>
           Save Schema
         </Button>
         {changed ? <span className="text-faint text-xs">Not saved yet</span> : null}

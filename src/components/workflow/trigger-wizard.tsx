@@ -201,8 +201,7 @@ function Choice({
 
 const Create = ({ saving, disabled = false }: { saving: boolean; disabled?: boolean }) => (
   <div className="flex justify-end">
-    <Button size="sm" type="submit" disabled={saving || disabled}>
-      {saving ? <Spinner className="text-inherit" /> : null}
+    <Button size="sm" type="submit" disabled={disabled} loading={saving}>
       Create trigger
     </Button>
   </div>

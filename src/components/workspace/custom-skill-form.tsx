@@ -2,7 +2,7 @@
 
 import { type FormEvent, useState } from 'react';
 import { parseSkillInstallInput, readInstallCommand } from '@/common/workspace/skill-source.pure';
-import { Button, ErrorNote, Field, Input, Mono, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Mono } from '@/src/components/kit';
 import { installSkill, type SkillTarget } from './skill-target';
 
 /**
@@ -79,8 +79,7 @@ export function CustomSkillForm({
         </p>
       ) : null}
       {message && !message.success ? <ErrorNote reason={message.text} /> : null}
-      <Button type="submit" size="sm" variant="outline" disabled={busy || !ready}>
-        {busy ? <Spinner className="text-inherit" /> : null}
+      <Button type="submit" size="sm" variant="outline" disabled={!ready} loading={busy}>
         {busy ? 'Installing...' : 'Install Skill'}
       </Button>
     </form>

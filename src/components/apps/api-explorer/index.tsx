@@ -102,8 +102,13 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
         />
         {base ? <Mono className="min-w-0 truncate text-muted-foreground text-xs">{base}</Mono> : null}
         {isStopped && saved.data.folder ? (
-          <Button size="sm" variant="outline" disabled={dev.busy !== null} onClick={() => dev.start()}>
-            {dev.busy ? <Spinner /> : <Play aria-hidden="true" />}
+          <Button
+            size="sm"
+            variant="outline"
+            onClick={() => dev.start()}
+            loading={dev.busy !== null}
+            icon={<Play aria-hidden="true" />}
+          >
             {dev.busy ? 'Starting…' : 'Run the service'}
           </Button>
         ) : null}

@@ -2,7 +2,7 @@
 
 import { Code, FolderDown, FolderOpen } from 'lucide-react';
 import { useState } from 'react';
-import { Button, cn, Mono, Spinner } from '@/src/components/kit';
+import { Button, cn, Mono } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { shortPath } from './publishRoutes.pure';
 
@@ -67,8 +67,13 @@ export function AppFolderRow({
         {error ?? (busy ? 'Getting the code…' : 'No code here yet')}
       </span>
       {onSync || onSetup ? (
-        <Button size="xs" variant="outline" disabled={busy} onClick={bring}>
-          {busy ? <Spinner /> : <FolderDown aria-hidden="true" />}
+        <Button
+          size="xs"
+          variant="outline"
+          onClick={bring}
+          loading={busy}
+          icon={<FolderDown aria-hidden="true" />}
+        >
           {error ? 'Try again' : 'Set up'}
         </Button>
       ) : null}

@@ -4,7 +4,7 @@ import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
-import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, Textarea } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** The owner says what the app is; what a store wants of an icon is added to it. */
@@ -61,8 +61,7 @@ export function DrawIcon({
               <Button variant="ghost" disabled={busy} onClick={() => setOpen(false)}>
                 Cancel
               </Button>
-              <Button disabled={busy} onClick={draw}>
-                {busy ? <Spinner className="text-inherit" /> : null}
+              <Button onClick={draw} loading={busy}>
                 {busy ? 'Drawing…' : 'Draw it'}
               </Button>
             </>

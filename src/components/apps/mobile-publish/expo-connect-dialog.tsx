@@ -4,7 +4,7 @@ import { ExternalLink, KeyRound } from 'lucide-react';
 import { useState } from 'react';
 import { envEntries } from '@/src/components/apps/app-env.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, ErrorNote, Field, Input, Modal, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Modal } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const TOKENS_PAGE = 'https://expo.dev/settings/access-tokens';
@@ -63,8 +63,7 @@ export function ExpoConnectDialog({
           <Button variant="ghost" disabled={connecting} onClick={onClose}>
             Cancel
           </Button>
-          <Button disabled={connecting || !token.trim()} onClick={connect}>
-            {connecting ? <Spinner className="text-inherit" /> : null}
+          <Button disabled={!token.trim()} onClick={connect} loading={connecting}>
             Connect
           </Button>
         </>

@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import type { Platform } from '@/common/apps/builds';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote } from '@/src/components/kit';
 import { LabelledField } from './publish-rows';
 
 interface Details {
@@ -109,8 +109,7 @@ export function MissingDetailsForm({
       ))}
       {error ? <ErrorNote reason={error} /> : null}
       {first ? (
-        <Button type="submit" size="sm" disabled={saving || !isFilled}>
-          {saving ? <Spinner className="text-inherit" /> : null}
+        <Button type="submit" size="sm" disabled={!isFilled} loading={saving}>
           Save
         </Button>
       ) : null}

@@ -6,7 +6,7 @@ import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { openLocalArtifact } from '@/src/components/files/local-artifacts';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote } from '@/src/components/kit';
 import { SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -77,10 +77,10 @@ export function CardFiles({ path }: { path: string }) {
         variant="ghost"
         size="sm"
         className="mt-2 -ml-2"
-        disabled={busy}
         onClick={() => chooser.current?.click()}
+        loading={busy}
+        icon={<Paperclip aria-hidden="true" />}
       >
-        {busy ? <Spinner /> : <Paperclip aria-hidden="true" />}
         Attach a file
       </Button>
     </section>

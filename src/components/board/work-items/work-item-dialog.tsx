@@ -19,7 +19,6 @@ import {
   Input,
   Modal,
   Select,
-  Spinner,
   Textarea,
 } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -163,8 +162,7 @@ export function WorkItemDialog({
               Hand to an agent
             </Button>
           ) : null}
-          <Button size="sm" type="submit" form={form} disabled={busy || !title.trim()}>
-            {busy ? <Spinner className="text-inherit" /> : null}
+          <Button size="sm" type="submit" form={form} disabled={!title.trim()} loading={busy}>
             {item ? 'Save' : 'Create'}
           </Button>
         </>

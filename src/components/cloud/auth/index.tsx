@@ -54,8 +54,7 @@ function TurnOn({ projectId, onDone }: { projectId: string; onDone: () => void }
       icon={<Users />}
       title="Nobody signs in yet"
       action={
-        <Button size="sm" disabled={busy} onClick={turnOn}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" onClick={turnOn} loading={busy}>
           Turn on sign-in
         </Button>
       }

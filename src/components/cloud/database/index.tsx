@@ -64,8 +64,7 @@ function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => vo
       icon={<Database />}
       title="No database yet"
       action={
-        <Button size="sm" disabled={busy} onClick={create}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" onClick={create} loading={busy}>
           Create database
         </Button>
       }
@@ -99,8 +98,7 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
         {toggle}
         <Menu>
           <MenuTrigger asChild>
-            <Button size="sm" variant="ghost" className="ml-auto" disabled={running !== null}>
-              {running ? <Spinner /> : null}
+            <Button size="sm" variant="ghost" className="ml-auto" loading={running !== null}>
               Connection
               <ChevronDown aria-hidden="true" />
             </Button>
@@ -234,8 +232,7 @@ function DeleteTableDialog({
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" variant="destructive" disabled={busy} onClick={remove}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" variant="destructive" onClick={remove} loading={busy}>
           Delete table
         </Button>
       }

@@ -120,8 +120,12 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
             choose(file);
           }}
         />
-        <Button size="sm" disabled={isUploading} onClick={() => picker.current?.click()}>
-          {isUploading ? <Spinner className="text-inherit" /> : <Upload aria-hidden="true" />}
+        <Button
+          size="sm"
+          onClick={() => picker.current?.click()}
+          loading={isUploading}
+          icon={<Upload aria-hidden="true" />}
+        >
           Upload
         </Button>
       </div>
@@ -311,12 +315,11 @@ function ObjectLine({
           <Button
             size="icon-sm"
             variant="ghost"
-            disabled={busy}
             title="Actions"
             aria-label={`Actions: ${name}`}
-          >
-            {busy ? <Spinner /> : <Ellipsis aria-hidden="true" />}
-          </Button>
+            loading={busy}
+            icon={<Ellipsis aria-hidden="true" />}
+          />
         </MenuTrigger>
         <MenuContent
           align="end"

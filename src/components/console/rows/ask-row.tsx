@@ -1,6 +1,6 @@
 'use client';
 
-import { LoaderCircle, ShieldQuestionMark } from 'lucide-react';
+import { ShieldQuestionMark } from 'lucide-react';
 import { useState } from 'react';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { track } from '@/src/analytics/analytics';
@@ -60,8 +60,8 @@ export function AskRow({
       <div className="mt-2 flex gap-1.5">
         {!readOnly && YES_OR_NO.includes(ask.type) ? (
           <>
-            <Button size="xs" disabled={answering} onClick={() => answer('yes')}>
-              {answering ? <LoaderCircle className="animate-spin" /> : null} Approve
+            <Button size="xs" onClick={() => answer('yes')} loading={answering}>
+              Approve
             </Button>
             <Button size="xs" variant="outline" disabled={answering} onClick={() => answer('no')}>
               Not now

@@ -58,8 +58,7 @@ export function BrimletSignInStep({
             <p>This computer isn’t signed in yet. Sign it in with the account that you use here.</p>
             {error ? <ErrorNote reason={error} className="mt-3" /> : null}
             <div className="mt-3 flex gap-2">
-              <Button size="sm" disabled={busy} onClick={signIn}>
-                {busy ? <Spinner className="text-inherit" /> : null}
+              <Button size="sm" onClick={signIn} loading={busy}>
                 Sign this computer in
               </Button>
               <Button size="sm" variant="outline" onClick={refresh}>

@@ -8,7 +8,7 @@ import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-
 import { GenUIActions, useCardState } from '@/src/components/conversation/cards/card-kit';
 import type { Reply } from '@/src/components/conversation/questions/requests/reply';
 import { choicesOf } from '@/src/components/conversation/questions/requests/request-options.pure';
-import { Button, ErrorNote, Input, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Textarea } from '@/src/components/kit';
 import { AnswerButton, Choice, Note, toggled } from './body-parts';
 
 export interface BodyProps {
@@ -164,18 +164,12 @@ export function FileUploadBody({ request, reply }: BodyProps) {
       />
       <Button
         variant="outline"
-        disabled={uploading}
         onClick={() => chooser.current?.click()}
+        loading={uploading}
+        icon={<Upload aria-hidden="true" />}
         className="w-full border-dashed"
       >
-        {uploading ? (
-          <Spinner label="Uploading..." />
-        ) : (
-          <>
-            <Upload aria-hidden="true" />
-            Choose file to upload
-          </>
-        )}
+        {uploading ? 'Uploading...' : 'Choose file to upload'}
       </Button>
       {failed ? <ErrorNote reason="The file couldn’t be uploaded. Choose it again." /> : null}
     </>
