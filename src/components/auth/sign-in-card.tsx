@@ -2,6 +2,7 @@
 
 import { useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { useBusy } from '@/src/components/kit';
 import { Button } from '@/src/components/kit/button';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit/tabs';
 import { CANCELLED, signInThroughBrowser } from './browser-sign-in';
@@ -71,13 +72,11 @@ export function SignInCard() {
 }
 
 function GoogleSignIn() {
-  const [busy, setBusy] = useState(false);
   const attempt = useRef<AbortController | null>(null);
 
-  const start = async () => {
+  const [busy, start] = useBusy(async () => {
     const controller = new AbortController();
     attempt.current = controller;
-    setBusy(true);
     try {
       const tokens = await signInThroughBrowser(controller.signal);
       await enterApp(tokens, 'google-login-success');
@@ -85,10 +84,8 @@ function GoogleSignIn() {
     } catch (failure) {
       const message = (failure as Error).message || 'Google sign-in failed';
       if (message !== CANCELLED) toast.error(message);
-    } finally {
-      setBusy(false);
     }
-  };
+  });
 
   return (
     <div>

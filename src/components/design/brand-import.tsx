@@ -4,7 +4,7 @@ import { Upload } from 'lucide-react';
 import { useState } from 'react';
 import type { FigImportResult } from '@/common/design/design-records';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, Card, Mono, Select } from '@/src/components/kit';
+import { Button, Card, Mono, Select, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type Assignment, assign, ROLES, roleOf, suggested } from './brand-import.pure';
@@ -22,7 +22,6 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
   const call = useQuarnAction();
   const project = `/projects/${encodeURIComponent(projectId)}`;
   const [reading, setReading] = useState(false);
-  const [saving, setSaving] = useState(false);
   const [saved, setSaved] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [result, setResult] = useState<FigImportResult | null>(null);
@@ -46,19 +45,17 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
     setRoles(suggested(answer.data.colors));
   };
 
-  const save = async () => {
-    setSaving(true);
+  const [saving, save] = useBusy(async () => {
     setError(null);
     const path = `${project}/business-settings`;
     // All colours are replaced at once: without those it has, the brand would lose them.
     const known = await call<{ brand_colors?: Assignment | null } | null>({ path });
     const body = { brand_colors: { ...known.data?.brand_colors, ...roles } };
     const answer = known.ok ? await call({ path, method: 'PUT', body }) : known;
-    setSaving(false);
     if (!answer.ok) return setError(answer.error.message || "Couldn't save those colours.");
     setSaved(true);
     onImported();
-  };
+  });
 
   const { colors = [], fonts = [], detail } = result ?? {};
   return (

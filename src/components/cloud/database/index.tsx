@@ -23,6 +23,7 @@ import {
   MenuTrigger,
   Modal,
   Spinner,
+  useBusy,
 } from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
@@ -51,14 +52,11 @@ export function CloudDatabasePanel({ projectId, isAdvanced }: { projectId: strin
 
 function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => void }) {
   const change = useToldChange();
-  const [busy, setBusy] = useState(false);
-  const create = async () => {
-    setBusy(true);
+  const [busy, create] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'databases'), method: 'POST', body: {} };
     const { problem } = await change(request, { failed: 'The database couldn’t be created.' });
-    setBusy(false);
     if (!problem) onMade();
-  };
+  });
   return (
     <EmptyState
       icon={<Database />}

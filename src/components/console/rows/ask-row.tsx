@@ -5,7 +5,7 @@ import { useState } from 'react';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { track } from '@/src/analytics/analytics';
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
-import { Button, ErrorNote } from '@/src/components/kit';
+import { Button, ErrorNote, useBusy } from '@/src/components/kit';
 import type { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 
@@ -30,21 +30,18 @@ export function AskRow({
   surface?: string;
   variant?: Variant;
 }) {
-  const [answering, setAnswering] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
-  const answer = async (response: 'yes' | 'no') => {
-    setAnswering(true);
+  const [answering, answer] = useBusy(async (response: 'yes' | 'no') => {
     setError(null);
     const outcome = await respondToRequest(call, ask.id, response);
-    setAnswering(false);
     if (!outcome.ok) setError(outcome.message);
     else {
       const decision = response === 'yes' ? 'approved' : 'declined';
       track('attention_answered', { surface, kind: 'ask', decision });
     }
     onAnswered();
-  };
+  });
 
   return (
     <RowFrame

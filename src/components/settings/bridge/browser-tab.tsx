@@ -3,7 +3,7 @@
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import type { ExtensionStatus } from '@/common/channels/desktop';
-import { Button, Mono, Spinner, StatusPill } from '@/src/components/kit';
+import { Button, Mono, Spinner, StatusPill, useBusy } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -11,7 +11,6 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 /** Whether agents are let into the owner's own browser, and the way to end that. */
 export function BrowserTab() {
   const [status, setStatus] = useState<ExtensionStatus | null>(null);
-  const [busy, setBusy] = useState(false);
 
   useEffect(() => {
     const stop = desktopApi()?.onBrowserExtensionChanged(setStatus);
@@ -21,19 +20,17 @@ export function BrowserTab() {
     return stop;
   }, []);
 
-  if (!status) return <Spinner label="Loading..." />;
-  const { listening, connected, waiting } = status;
-
-  const run = async (work: () => Promise<ExtensionStatus> | undefined) => {
-    setBusy(true);
+  const [busy, run] = useBusy(async (work: () => Promise<ExtensionStatus> | undefined) => {
     try {
       const now = await work();
       if (now) setStatus(now);
     } catch (error) {
       toast.error((error as Error).message);
     }
-    setBusy(false);
-  };
+  });
+  if (!status) return <Spinner label="Loading..." />;
+  const { listening, connected, waiting } = status;
+
   const openShop = async (url: string) => {
     const outcome = await desktopApi()?.openExtensionShop(url);
     if (outcome?.success === false) toast.error(outcome.error);

@@ -8,7 +8,7 @@ import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-
 import { GenUIActions, useCardState } from '@/src/components/conversation/cards/card-kit';
 import type { Reply } from '@/src/components/conversation/questions/requests/reply';
 import { choicesOf } from '@/src/components/conversation/questions/requests/request-options.pure';
-import { Button, ErrorNote, Input, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Textarea, useBusy } from '@/src/components/kit';
 import { AnswerButton, Choice, Note, toggled } from './body-parts';
 
 export interface BodyProps {
@@ -115,13 +115,11 @@ type GivenFile = {
 
 export function FileUploadBody({ request, reply }: BodyProps) {
   const chooser = useRef<HTMLInputElement>(null);
-  const [uploading, setUploading] = useState(false);
   const [failed, setFailed] = useState(false);
   const [stored, setStored] = useCardState<GivenFile | null>('stored', null);
 
-  const upload = async (file: File | undefined) => {
+  const [uploading, upload] = useBusy(async (file: File | undefined) => {
     if (!file) return;
-    setUploading(true);
     setFailed(false);
     try {
       const content = (await readAsDataUrl(file)).split(',')[1] ?? '';
@@ -136,8 +134,7 @@ export function FileUploadBody({ request, reply }: BodyProps) {
       console.error('Failed to upload file:', file.name, error);
       setFailed(true);
     }
-    setUploading(false);
-  };
+  });
   if (stored) {
     return (
       <div className="flex items-center gap-2">
