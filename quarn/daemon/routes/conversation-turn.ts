@@ -3,17 +3,14 @@ import { allowsCli } from '@/common/agents/role-capabilities';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
+import { Conversation } from '@/common/records/conversation';
 import { withoutPlanningRules } from '@/common/tasks/planning-request.pure';
 import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
 import { conversationHasActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import {
-  agentSessionsOf,
-  conversationCapture,
-  type StoredConversation,
-} from '@/quarn/daemon/runs/conversation-capture';
+import { agentSessionsOf, conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { formatProjectChannelHistory } from '@/quarn/daemon/runs/project-channel-turn';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
@@ -131,9 +128,9 @@ async function prepare(
 async function readConversation(
   { upstream }: RouteContext,
   conversationId: string,
-): Promise<StoredConversation | undefined> {
-  const answer = await upstream.call({ path: upstreamPath('conversations', conversationId) });
-  return isRecord(answer.data) ? (answer.data as StoredConversation) : undefined;
+): Promise<Conversation | undefined> {
+  const path = upstreamPath('conversations', conversationId);
+  return (await upstream.call({ path, reads: Conversation })).data;
 }
 
 /** The latest messages, as those of a channel are told. */
@@ -174,7 +171,7 @@ function retell(talk: Talk, isFresh: boolean, agentType: string, agentRole = 'pm
  * so the page's choice only counts where the record shows a session of this agent. A teammate's is never the page's.
  */
 export function resolveResumeSessionId(
-  conversation: StoredConversation | undefined,
+  conversation: Partial<Conversation> | undefined,
   agent: string,
   role?: string,
   asked?: string,
@@ -270,7 +267,7 @@ export async function runCommand(
 }
 
 /** Forgets one agent's session; every other agent keeps its own. */
-function withoutSession({ agent_type, metadata }: StoredConversation, named: string | undefined) {
+function withoutSession({ agent_type, metadata }: Conversation, named: string | undefined) {
   const agent = named ?? (agent_type || FIRST_AGENT);
   const { [agent]: _, ...agentSessions } = agentSessionsOf(metadata);
   return {

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { readProjectTask, readTaskDetail } from '@/common/tasks/project-task';
+import { ProjectTask, TaskDetail } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import {
   dispatchTask,
@@ -154,7 +155,7 @@ async function dispatch(
     return true;
   }
   const answer = await upstream.call({ path: upstreamPath('project-tasks', id) });
-  const task = readProjectTask(answer.data);
+  const task = readAs(ProjectTask, answer.data);
   if (!answer.ok || !task) {
     relayUpstream(response, answer);
     return true;
@@ -223,7 +224,7 @@ async function startQueuedWork(id: string, { upstream, run }: RouteContext): Pro
   if (!caller?.conversationId || !caller.cwd) return null;
   const { conversationId, cwd } = caller;
   try {
-    const row = readProjectTask((await upstream.call({ path: upstreamPath('project-tasks', id) })).data);
+    const row = readAs(ProjectTask, (await upstream.call({ path: upstreamPath('project-tasks', id) })).data);
     if (!row) return null;
     const projectId = row.projectId ?? caller.projectId;
     const runner = await taskRunnerContext(upstream, projectId);
@@ -240,7 +241,7 @@ async function stop(
   { upstream }: RouteContext,
   id: string,
 ): Promise<true> {
-  const row = readProjectTask((await upstream.call({ path: upstreamPath('project-tasks', id) })).data);
+  const row = readAs(ProjectTask, (await upstream.call({ path: upstreamPath('project-tasks', id) })).data);
   const place = { parentTaskId: row?.parentTaskId ?? undefined, projectId: row?.projectId ?? undefined };
   sendData(response, { stopped: await stopStep(row?.id ?? id, place) });
   return true;
@@ -253,7 +254,7 @@ async function stoppedSteps(
   id: string,
 ): Promise<true> {
   const answer = await upstream.call({ path: upstreamPath('project-tasks', id) });
-  const task = readTaskDetail(answer.data);
+  const task = readAs(TaskDetail, answer.data);
   if (answer.ok && task) sendData(response, { ids: heldAmong(task.subtasks.map((step) => step.id)) });
   else relayUpstream(response, answer);
   return true;

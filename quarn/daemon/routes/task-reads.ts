@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
+import { ProjectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import {
   readTaskRecords,
@@ -59,7 +60,7 @@ export async function answerTask(
   ]);
   const detail = isRecord(answer.data) ? answer.data : {};
   const isUnchanged = answer.ok && detail.unchanged === true;
-  const task = isUnchanged ? known?.task : answer.ok ? readProjectTask(detail) : undefined;
+  const task = isUnchanged ? known?.task : answer.ok ? readAs(ProjectTask, detail) : undefined;
   if (!task) {
     relayUpstream(response, answer);
     return true;
@@ -73,6 +74,6 @@ export async function answerTask(
   open.set(id, { version: detail.detailVersion, task });
   for (const key of open.keys()) if (open.size > MOST_OPEN) open.delete(key);
   const runner = task.projectId === project ? early : await readRunner(task.projectId ?? '');
-  sendData(response, { ...withPlannedRunners(detail, readProjectTask, runner?.team ?? null, here), work });
+  sendData(response, { ...withPlannedRunners(detail, runner?.team ?? null, here), work });
   return true;
 }

@@ -2,8 +2,8 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { UpstreamClient, type UpstreamResult } from '@/quarn/daemon/server/upstream';
+import type { RouteHandler } from '@/quarn/daemon/server/types';
+import type { Upstream, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject, passScope } from './record-scope';
 
 /** What the pages ask for, and where the workflow service answers it. ":name" stands for one part. */
@@ -36,12 +36,12 @@ const PATHS: Readonly<Record<string, string>> = {
  */
 export const handleWorkflow: RouteHandler = async (request, response, context) => {
   const { method, segments } = context;
-  const service = workflowService(context);
+  const base = workflowServiceUrl();
   if (method === 'GET' && segments.join('/') === 'workflows') {
     const project = context.query.get('project') ?? ownProject(context) ?? context.host.getDefaultProjectId();
     if (project) {
       const path = upstreamPath('workflow', 'project', project);
-      return relay(request, response, { ...context, upstream: service }, { path, absolute: true });
+      return relay(request, response, context, { path, absolute: true, base });
     }
     sendError(response, 'bad_request', 'Name the project whose workflows you want: `project`.');
     return true;
@@ -50,28 +50,16 @@ export const handleWorkflow: RouteHandler = async (request, response, context) =
   const found = find(method, segments);
   if (!found) return false;
   const { path, names } = found;
-  if (!(await passScope(response, context, () => projectOf(service, names)))) return true;
+  if (!(await passScope(response, context, () => projectOf(context.upstream, names)))) return true;
   const body = method === 'POST' && names.project ? ofProject(names.project) : undefined;
   const query = pickQuery(context.query);
-  return relay(
-    request,
-    response,
-    { ...context, upstream: service },
-    { path, query, absolute: true, ...(body && { body }) },
-  );
+  return relay(request, response, context, { path, query, absolute: true, base, ...(body && { body }) });
 };
 
 const ofProject = (project: string) => (sent: unknown) => ({
   ...(isRecord(sent) ? sent : {}),
   project_id: project,
 });
-
-function workflowService({ host }: RouteContext): UpstreamClient {
-  return new UpstreamClient({
-    getBridgeJwt: () => host.getBridgeJwt(),
-    getCoreApiUrl: workflowServiceUrl,
-  });
-}
 
 function find(method: string, segments: readonly string[]) {
   for (const [route, target] of Object.entries(PATHS)) {
@@ -95,10 +83,11 @@ function find(method: string, segments: readonly string[]) {
 
 /** Reads whose record this is, up to the workflow that knows its project. */
 async function projectOf(
-  service: UpstreamClient,
+  upstream: Upstream,
   { project, workflow, node, execution, trigger }: Record<string, string>,
 ): Promise<UpstreamResult> {
-  const read = (...parts: string[]) => service.callAbsolute(upstreamPath('workflow', ...parts));
+  const base = workflowServiceUrl();
+  const read = (...parts: string[]) => upstream.callAbsolute(upstreamPath('workflow', ...parts), { base });
   if (workflow) return read(workflow);
   if (node || execution) {
     const record = await (node ? read('nodes', node) : read('executions', execution!));

@@ -17,6 +17,8 @@ export interface RelayOptions {
   body?: unknown | ((body: unknown) => unknown);
   /** The path lies outside the daemon's part of the cloud API. */
   absolute?: boolean;
+  /** Another service that answers it. */
+  base?: string;
 }
 
 const BODY_METHODS: ReadonlySet<string> = new Set(['POST', 'PUT', 'PATCH']);
@@ -39,7 +41,7 @@ export async function relay(
     body = typeof body === 'function' ? body(sent) : sent;
   }
   const path = options.path ?? upstreamPath(...context.segments);
-  const call = { method, query: options.query, body };
+  const call = { method, query: options.query, body, base: options.base };
   relayUpstream(
     response,
     options.absolute

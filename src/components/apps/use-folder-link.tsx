@@ -45,6 +45,7 @@ export function useFolderLink(
       title={`Use the code in ${fileNameOf(asked.localPath)}?`}
       description={`That folder has files in it that Brimlet didn’t create. ${appName} uses them as its code from then on, and your agents work on them. Nothing in it is deleted.`}
       action="Use it"
+      harmless
       onConfirm={() => link(asked.localPath, true)}
       onClose={() => setAsked(null)}
     />

@@ -2,9 +2,10 @@
 
 import { usePathname, useRouter } from 'next/navigation';
 import { useCallback, useState } from 'react';
-import { readProjectTask } from '@/common/tasks/project-task';
+import { ProjectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
-import { findFirstChannel } from '@/src/components/conversation/first-channel';
+import { usualChannel } from '@/src/components/conversation/usual-channel';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export interface OpenTask {
@@ -31,9 +32,10 @@ export function useOpenTask(
       // Not every list that a task is opened from tells its channel.
       const { ok, data } = await call({ path });
       if (!ok) return null;
-      const own = readProjectTask(data)?.channelId;
+      const own = readAs(ProjectTask, data)?.channelId;
       if (own) return own;
-      const { data: channel } = await findFirstChannel(projectId);
+      // Without one the task is shown on a page of its own.
+      const channel = await usualChannel(projectId).catch(() => null);
       if (!channel) return null;
       await call({ path, method: 'PATCH', body: { channelId: channel.id } });
       return channel.id;

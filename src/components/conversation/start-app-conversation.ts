@@ -5,11 +5,11 @@ import {
   localEffortFromModel,
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { channelAppHref, channelHref } from '@/src/components/common/page-links.pure';
 import { putIntoChannel } from '@/src/components/composer/message-queue';
 import { type SendCall, sendToChannel } from '@/src/components/composer/task-send';
-import { findFirstChannel } from './first-channel';
+import { usualChannel } from './usual-channel';
 
 export interface StartAppConversationInput {
   projectId: string;
@@ -24,18 +24,12 @@ export interface StartAppConversationInput {
   agent?: string | null;
 }
 
-/** Asks the project's team for something, mostly about one app; answers where the talk goes on, or null when it can't. */
-export const startAppConversation = (
-  call: SendCall,
-  input: StartAppConversationInput,
-): Promise<string | null> => begin(call, input).catch(() => null);
-
-async function begin(
+/** Asks the project's team for something, mostly about one app. Answers where the talk goes on, or fails with the reason. */
+export async function startAppConversation(
   call: SendCall,
   { projectId, app, task, mentions = [], model, agent }: StartAppConversationInput,
-): Promise<string | null> {
-  const { data: channel } = await findFirstChannel(projectId);
-  if (!channel) return null;
+): Promise<string> {
+  const channel = await usualChannel(projectId);
   const href = app
     ? channelAppHref(projectId, channel.id, app.id, app.name, app.type)
     : channelHref(projectId, channel.id);

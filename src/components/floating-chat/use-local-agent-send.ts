@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import type { AppRecord } from '@/common/apps/app-record';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -34,9 +34,7 @@ export function useLocalAgentSend({ projectId, cwd, agentType, model, effort }: 
       throw new Error('This project does not have an app yet. Create one before starting a local agent.');
     }
     const chosen = localAgentModelValue(agentType, model, effort);
-    const href = await startAppConversation(call, { projectId, app, task, mentions, model: chosen });
-    if (!href) throw new Error('Failed to start the local agent in the project channel.');
-    return href;
+    return startAppConversation(call, { projectId, app, task, mentions, model: chosen });
   };
 
   /** Answers where to watch the agent, or null; `error` then says why. */

@@ -3,14 +3,14 @@
 import { ChevronDown, Hash } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { type Ref, useState } from 'react';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { channelHref, DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
 import { putIntoChannel } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import { type ComposerHandle, type RunOn, TaskComposer } from '@/src/components/composer/task-composer';
 import { sendToChannel, toRunOn } from '@/src/components/composer/task-send';
-import { findFirstChannel } from '@/src/components/conversation/first-channel';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
+import { usualChannel } from '@/src/components/conversation/usual-channel';
 import {
   Button,
   ErrorNote,
@@ -52,9 +52,7 @@ export function ProjectComposer({
 
   const post = async ({ text, mentions, target }: ComposedMessage) => {
     // A message can be quicker than the list of channels.
-    const first = channel ? null : await findFirstChannel(projectId);
-    const channelId = channel?.id ?? first?.data?.id;
-    if (!channelId) throw new Error(first?.error ?? 'Could not create the channel.');
+    const { id: channelId } = channel ?? (await usualChannel(projectId));
     await putIntoChannel((message) => sendToChannel(call, message), {
       to: 'channel',
       projectId,

@@ -44,11 +44,15 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
     setRunning(true);
     // The last changes of an editor that was just left may still be on their way.
     await allSaved();
-    const answer = await triggerWorkflowExecution({ workflowId: workflow.id, inputData, wait: !watched });
+    const { data: answer, error: refusal } = await triggerWorkflowExecution({
+      workflowId: workflow.id,
+      inputData,
+      wait: !watched,
+    });
     setRunning(false);
     // A run has an id, also one that failed: its page says where. Anything else didn't start.
     const ran = answer?.id || (answer && !answer.error);
-    const failure = answer?.message ?? 'Failed to start workflow execution.';
+    const failure = refusal?.message ?? answer?.message ?? 'Failed to start workflow execution.';
     // Closed meanwhile: by now another dialog may stand in its place.
     if (!shown.current) return ran ? undefined : void toast.error(`${workflow.name}: ${failure}`);
     if (!ran) return setError(failure);

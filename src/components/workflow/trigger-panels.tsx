@@ -24,7 +24,7 @@ import {
   Textarea,
 } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { addTrigger, NOT_ADDED, newWebhook, syncSchedules } from './add-trigger';
+import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
 import { HTTP_METHODS } from './panels/http-request';
 import { ScheduleFields } from './schedule-fields';
 import { SchemaBuilder } from './schema-builder';
@@ -69,8 +69,8 @@ export function TriggerPanel({ projectId, workflowId, active, onChanged }: Trigg
     onChanged();
   };
   const change = async (trigger: WorkflowTrigger, enabled: boolean) => {
-    if (!(await updateWorkflowTrigger({ triggerId: trigger.id, payload: { enabled } })))
-      return void toast.error('That couldn’t be changed. Try again.');
+    const { error: refusal } = await updateWorkflowTrigger({ triggerId: trigger.id, payload: { enabled } });
+    if (refusal) return void toast.error(`That couldn’t be changed. ${refusal.message}`);
     syncSchedules(projectId);
     changed();
   };
@@ -139,7 +139,8 @@ export function TriggerPanel({ projectId, workflowId, active, onChanged }: Trigg
           description="It won’t start the workflow any more."
           action="Delete"
           onConfirm={async () => {
-            if (!(await deleteWorkflowTrigger(deleting.id))) return 'It couldn’t be deleted. Try again.';
+            const { error: refusal } = await deleteWorkflowTrigger(deleting.id);
+            if (refusal) return `It couldn’t be deleted. ${refusal.message}`;
             syncSchedules(projectId);
             changed();
             return null;
@@ -238,13 +239,13 @@ function AddForm({
     const schedule = { cron, timezone: ownTimeZone() };
     setBusy(true);
     setError(null);
-    const added = await addTrigger(projectId, workflowId, {
+    const { error: refusal } = await addTrigger(projectId, workflowId, {
       type,
       name: name.trim() || (type === 'schedule' ? scheduleName(choice) : `Webhook (${method})`),
       configuration: type === 'schedule' ? { schedule } : newWebhook(workflowId, { method, path, isPublic }),
     });
     setBusy(false);
-    if (!added) return setError(NOT_ADDED);
+    if (refusal) return setError(`The trigger couldn’t be added. ${refusal.message}`);
     onAdded();
     onClose();
   };
@@ -359,14 +360,9 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
     }
     setSaving(true);
     // Its path may have been changed on the canvas since this was read.
-    const latest = (await getWorkflowTriggers(trigger.workflow_id)).find(({ id }) => id === trigger.id);
-    const configuration = latest && {
-      webhook: { ...triggerConfiguration(latest).webhook, ...schemas },
-    };
-    const saved =
-      configuration && (await updateWorkflowTrigger({ triggerId: trigger.id, payload: { configuration } }));
+    const refusal = await saveSchemas(trigger, schemas);
     setSaving(false);
-    if (!saved) return setError('The schema couldn’t be saved. Try again.');
+    if (refusal) return setError(`The schema couldn’t be saved. ${refusal}`);
     setWritten((now) => (now === written ? { ...now, savedOver: before } : now));
     // The panel may be closed by now.
     if (readDraft(place) === JSON.stringify(written.text)) keepDraft(place, '');
@@ -399,6 +395,17 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
       </div>
     </div>
   );
+}
+
+/** Answers why they weren't saved. */
+async function saveSchemas(trigger: WorkflowTrigger, schemas: object): Promise<string | null> {
+  const stored = await getWorkflowTriggers(trigger.workflow_id);
+  if (!stored.ok) return stored.error.message;
+  const latest = stored.data.find(({ id }) => id === trigger.id);
+  if (!latest) return 'This trigger was deleted meanwhile.';
+  const configuration = { webhook: { ...triggerConfiguration(latest).webhook, ...schemas } };
+  const { error } = await updateWorkflowTrigger({ triggerId: trigger.id, payload: { configuration } });
+  return error?.message ?? null;
 }
 
 function SchemaSection({

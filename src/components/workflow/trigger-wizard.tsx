@@ -12,7 +12,7 @@ import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { AppPicker } from '@/src/components/connections/app-picker';
 import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialog';
 import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
-import { addTrigger, NOT_ADDED } from './add-trigger';
+import { addTrigger } from './add-trigger';
 import { EventFields } from './event-fields';
 import { type EventValues, eventConfiguration, eventName, missingSettings } from './event-settings.pure';
 import { ScheduleFields, TimezoneField } from './schedule-fields';
@@ -68,9 +68,9 @@ export function TriggerWizard({
   const create = async (trigger: Parameters<typeof addTrigger>[2]) => {
     setSaving(true);
     setError(null);
-    const added = await addTrigger(projectId, workflowId, trigger);
+    const { error: refusal } = await addTrigger(projectId, workflowId, trigger);
     setSaving(false);
-    if (!added) return setError(NOT_ADDED);
+    if (refusal) return setError(`The trigger couldn’t be added. ${refusal.message}`);
     onCreated();
     close();
   };

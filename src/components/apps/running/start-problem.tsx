@@ -4,6 +4,7 @@ import { Undo2 } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { AskToFix } from '@/src/components/apps/ask-to-fix';
 import { useRestorePoints } from '@/src/components/apps/restore-points';
@@ -122,10 +123,12 @@ export function RuntimeInstallCard({
   const send = async () => {
     setSending(true);
     setError(null);
-    const href = await startAppConversation(call, { projectId, task: request, model: runOn });
-    if (href) return router.push(href);
-    setError("Couldn't send that. Check your connection, then try again.");
-    setSending(false);
+    try {
+      router.push(await startAppConversation(call, { projectId, task: request, model: runOn }));
+    } catch (reason) {
+      setError(`Couldn't send that. ${messageOf(reason)}`);
+      setSending(false);
+    }
   };
   return (
     <Card className="flex w-full flex-col items-start gap-3 p-4">

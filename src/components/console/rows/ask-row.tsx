@@ -3,6 +3,7 @@
 import { LoaderCircle, ShieldQuestionMark } from 'lucide-react';
 import { useState } from 'react';
 import type { ConsoleAsk } from '@/common/daemon/console';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import { track } from '@/src/analytics/analytics';
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { Button, ErrorNote } from '@/src/components/kit';
@@ -54,7 +55,7 @@ export function AskRow({
       <button type="button" onClick={onOpen} className={ROW_BUTTON}>
         <span className="block truncate font-medium">{ask.title || 'Agent request'}</span>
         {ask.message && ask.message !== ask.title ? (
-          <span className="line-clamp-2 text-muted-foreground text-xs">{ask.message}</span>
+          <span className="line-clamp-2 text-muted-foreground text-xs">{wordsOnly(ask.message)}</span>
         ) : null}
       </button>
       <div className="mt-2 flex gap-1.5">

@@ -1,20 +1,20 @@
 import { expect, test, vi } from 'vitest';
 import * as channels from '@/src/actions/project-channels';
-import { findFirstChannel } from './first-channel';
+import { usualChannel } from './usual-channel';
 
 vi.mock('@/src/actions/project-channels');
 
-test('a project gets a first channel only when it is known to have none', async () => {
+test('a project gets its first channel only when it is known to have none', async () => {
   const made = { data: { id: 'new', name: 'general' }, error: null, status: null };
   const create = vi.mocked(channels.createProjectChannelResult).mockResolvedValue(made as never);
   const answer = (outcome: object) =>
     vi.mocked(channels.listProjectChannels).mockResolvedValueOnce(outcome as never);
 
   answer({ data: null, error: 'The cloud can’t answer.', status: 503 });
-  expect(await findFirstChannel('p')).toMatchObject({ data: null, error: 'The cloud can’t answer.' });
+  await expect(usualChannel('p')).rejects.toThrow('The cloud can’t answer.');
   answer({ data: [{ id: 'old', name: 'ideas' }], error: null, status: null });
-  expect(await findFirstChannel('p')).toMatchObject({ data: { id: 'old' } });
+  expect(await usualChannel('p')).toMatchObject({ id: 'old' });
   expect(create).not.toHaveBeenCalled();
   answer({ data: [], error: null, status: null });
-  expect(await findFirstChannel('p')).toMatchObject({ data: { id: 'new' } });
+  expect(await usualChannel('p')).toMatchObject({ id: 'new' });
 });
