@@ -17,8 +17,7 @@ import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 const home = mkdtempSync(join(tmpdir(), 'brimlet-tool-'));
 const script = join(home, 'brimlet.js');
 /** Most routes hand a request on as it is; so does this one for all that no route of the daemon claims. */
-const handOn: RouteHandler = (request, response, context) =>
-  relay(request, response, context, { query: pickQuery(context.query) });
+const handOn: RouteHandler = (_, __, call) => relay(call, { query: pickQuery(call.query) });
 let cloud: Awaited<ReturnType<typeof startCloud>>;
 let account: TestAccount;
 let daemon: TestDaemon;

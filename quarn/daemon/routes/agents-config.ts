@@ -1,4 +1,3 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import {
   defaultMainAgent,
   isRoleAgent,
@@ -25,71 +24,48 @@ import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { delegate } from '@/quarn/daemon/runs/delegation';
 import { surfaceOf } from '@/quarn/daemon/runs/turn-briefing';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
+import { pickQuery, relay, sentFields } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
-import { ownProject, refuseAgent } from './record-scope';
+import { ownProject } from './record-scope';
 import { existingFolder, folderForTurn } from './turn-start';
 import { readTeam } from './turn-team';
 
 /** A project's team: how it is set up, who of it can work on this computer, and a piece of work for one of them. */
-export const handleAgentsConfig: RouteHandler = async (request, response, context) => {
-  const { method, segments, upstream, query } = context;
-  const projectId = query.get('projectId') ?? undefined;
-  switch (`${method} ${segments.join('/')}`) {
-    case 'GET agent-config': {
-      const answer = await readTeam(upstream, projectId);
-      relayUpstream(response, answer.ok ? { ...answer, data: normalizeConfig(answer.data) } : answer);
-      return true;
-    }
-    case 'PUT agent-config':
-      if (!context.internal) return refuseAgent(response, 'change who does what in the team');
-      return saveTeam(request, response, context, projectId);
-    case 'GET agents':
-      return answerAgents(response, context, projectId);
-    case 'POST agents/run':
-      return handOut(request, response, context, chooseTeammate);
-    case 'POST agents/spawn':
-      return handOut(request, response, context, chooseLookout);
-    default:
-      return false;
-  }
-};
+export const teamRoutes = routes({
+  'GET /agent-config': answerTeam,
+  'PUT /agent-config': { ownerOnly: 'change who does what in the team', answer: saveTeam },
+  'GET /agents': answerAgents,
+  'POST /agents/run': (call) => handOut(call, chooseTeammate),
+  'POST /agents/spawn': (call) => handOut(call, chooseLookout),
+});
+
+const storedTeam = ({ upstream, query }: Call) => readTeam(upstream, query.get('projectId') ?? undefined);
+
+async function answerTeam(call: Call): Promise<void> {
+  const answer = await storedTeam(call);
+  relayUpstream(call.response, answer.ok ? { ...answer, data: normalizeConfig(answer.data) } : answer);
+}
 
 /** Saves a team as a page shows it. Tools and models that this version can't use are kept for those that can. */
-async function saveTeam(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  projectId: string | undefined,
-): Promise<true> {
-  const stored = await readTeam(context.upstream, projectId);
-  if (stored.ok) {
-    const body = (saved: unknown) => withStoredValues(stored.data, recordOf(saved));
-    return relay(request, response, context, { query: pickQuery(context.query, 'projectId'), body });
-  }
-  relayUpstream(response, stored);
-  return true;
+async function saveTeam(call: Call): Promise<void> {
+  const stored = await storedTeam(call);
+  if (!stored.ok) return relayUpstream(call.response, stored);
+  const body = (saved: unknown) => withStoredValues(stored.data, recordOf(saved));
+  await relay(call, { query: pickQuery(call.query, 'projectId'), body });
 }
 
 /** The team together with what this computer has: which agent really drives the work here. */
-async function answerAgents(
-  response: ServerResponse,
-  { upstream }: RouteContext,
-  projectId: string | undefined,
-): Promise<true> {
-  const [answer, detected] = await Promise.all([readTeam(upstream, projectId), detectAgents()]);
-  if (!answer.ok) {
-    relayUpstream(response, answer);
-    return true;
-  }
+async function answerAgents(call: Call): Promise<void> {
+  const [answer, detected] = await Promise.all([storedTeam(call), detectAgents()]);
+  if (!answer.ok) return relayUpstream(call.response, answer);
   const team = normalizeConfig(answer.data);
   const installed = (agent: RoleAgent) => statusFor(agent, detected).installed;
   const manager = whoRuns(team, { installed, resting: () => false });
   const { agentType = null, model = null, effort = null } = manager.ok ? manager.runner : {};
-  sendData(response, {
+  sendData(call.response, {
     ...team,
     // Where nobody chose, whoever is here works.
     effectiveMainAgent: resolveEffectiveMain(team, installed) ?? defaultMainAgent(detected),
@@ -97,7 +73,6 @@ async function answerAgents(
     detected,
     statuses: Object.fromEntries(ROLE_AGENTS.map((agent) => [agent, statusFor(agent, detected)])),
   });
-  return true;
 }
 
 /** A sign-in that could not be found out stays unknown: it must not read as signed out. */
@@ -116,27 +91,22 @@ type Choice =
 type Choose = (body: Record<string, unknown>, team: () => Promise<UpstreamResult>) => Promise<Choice>;
 
 /** Has somebody do a piece of work and answers with what came of it; a run that failed is an answer too. */
-async function handOut(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  choose: Choose,
-): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
-  const body = await readFields(request);
+async function handOut(call: Call, choose: Choose): Promise<void> {
+  const { response, upstream } = call;
+  const body = await sentFields(call);
+  if (!body) return;
   const task = textOf(body.task)?.trim() ?? '';
-  const projectId = textOf(body.projectId) ?? ownProject(context);
+  const projectId = textOf(body.projectId) ?? ownProject(call);
   const choice = task
-    ? await choose(body, () => readTeam(context.upstream, projectId))
+    ? await choose(body, () => readTeam(upstream, projectId))
     : { refused: 'Say in `task` what is to be done.' };
   if ('refused' in choice) {
-    sendError(response, choice.code ?? 'bad_request', choice.refused, choice.status);
-    return true;
+    return sendError(response, choice.code ?? 'bad_request', choice.refused, choice.status);
   }
-  const caller = callingRun(context, projectId);
+  const caller = callingRun(call, projectId);
   const named = textOf(body.cwd) ?? (caller?.cwd || undefined);
-  const cwd = existingFolder(response, await folderForTurn(context, { cwd: named, projectId }));
-  if (!cwd) return true;
+  const cwd = existingFolder(response, await folderForTurn(call, { cwd: named, projectId }));
+  if (!cwd) return;
   const { teammate, ...options } = choice;
   const prompt = {
     ...(teammate.role ? surfaceOf({ role: teammate.role }) : FOR_A_LOOK),
@@ -149,14 +119,13 @@ async function handOut(
   const ok = result.exitCode === 0;
   const error = ok ? undefined : result.stderr || `exit ${result.exitCode}`;
   sendData(response, { ok, agent: options.agent, ...result, error });
-  return true;
 }
 
 /** Whoever changes nothing needn't learn how it is done. */
 const FOR_A_LOOK = { changesFiles: false, designTokens: false, payments: false, computerUse: false };
 
 /** The run that hands work out: the one that says so, else the only one there is, if it works on the same project. */
-function callingRun({ run }: RouteContext, projectId: string | undefined): ActiveRun | undefined {
+function callingRun({ run }: Call, projectId: string | undefined): ActiveRun | undefined {
   if (run) return getActiveRun(run.id);
   const sole = getSoleActiveRun()?.run;
   return sole && (!projectId || sole.projectId === projectId) ? sole : undefined;

@@ -54,8 +54,8 @@ export const handleAnalysis: RouteHandler = async (request, response, context) =
   const removes = method === 'DELETE' && door === 'workflows' && id !== undefined;
   const answer = id === undefined ? DOORS[`${method} ${door}`] : undefined;
   if (!removes && !answer) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
+  if (await refuseUnreadableBody(context)) return true;
 
   const folder = await resolveAppFolder(context, appId);
   // A link outlives a folder that was deleted by hand.

@@ -22,7 +22,7 @@ export const handleApiConsole: RouteHandler = async (request, response, context)
   const [family, appId = '', part, ...more] = segments;
   const door = [method, ...more].join(' ');
   if (family !== 'apps' || part !== 'api' || !DOORS.has(door)) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
   const folder = await resolveAppFolder(context, appId);
 
   if (method === 'GET') {
@@ -33,7 +33,7 @@ export const handleApiConsole: RouteHandler = async (request, response, context)
     return true;
   }
 
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody(context)) return true;
   const fields = await readFields(request);
   const refuse = (message: string, status?: number) => {
     sendError(response, 'bad_request', message, status);

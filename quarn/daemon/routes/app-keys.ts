@@ -12,18 +12,18 @@ export const handleAppKeys: RouteHandler = async (request, response, context) =>
   if (family !== 'apps' || !appId || area !== 'keys' || more) return false;
   const isList = method === 'GET' && !key;
   if (!isList && !(method === 'POST' && key && action === 'rotate')) return false;
-  if (!(await passApp(response, context, appId))) return true;
-  if (isList) return relay(request, response, context);
+  if (!(await passApp({ ...context, appId }))) return true;
+  if (isList) return relay(context);
 
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody(context)) return true;
   const { environment } = await readFields(request);
   const where = typeof environment === 'string' && environment ? ` (${environment})` : '';
   const projectId = query.get('project') ?? undefined;
-  const allowed = await passGate(response, context, {
+  const allowed = await passGate(context, {
     action: 'key.rotate',
     projectId,
     summary: `Rotate "${key}"${where} for this app`,
     where: placeOf(context, projectId, appId),
   });
-  return allowed ? relay(request, response, context) : true;
+  return allowed ? relay(context) : true;
 };

@@ -20,7 +20,7 @@ export const handleAppVerify: RouteHandler = async (request, response, context) 
   const { method, segments, upstream } = context;
   const [family, appId = '', part, ...more] = segments;
   if (method !== 'POST' || family !== 'apps' || part !== 'verify' || more.length > 0) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
 
   const fields = await readFields(request);
   const checkId = textField(fields.checkId);

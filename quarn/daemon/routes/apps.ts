@@ -5,7 +5,7 @@ import { askForApp, readAppSoon, rememberRecords } from '@/quarn/daemon/apps/res
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import type { Call, RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject } from './record-scope';
 
@@ -24,15 +24,15 @@ export const handleApps: RouteHandler = async (request, response, context) => {
   const verb = [method, ...rest].join(' ');
   if (verb !== 'GET' && !RELAYED.has(verb)) return false;
   const app = await askForApp(upstream, appId);
-  if (!(await refuseForeignApp(response, context, app))) return true;
-  if (verb !== 'GET') return relay(request, response, context);
+  if (!(await refuseForeignApp(context, app))) return true;
+  if (verb !== 'GET') return relay(context);
   relayUpstream(response, { ...app, data: readAppRecord(app.data) });
   return true;
 };
 
 /** A shell that names no project means its own, not the one this computer is linked to. */
 const createApp = (request: IncomingMessage, response: ServerResponse, context: RouteContext) =>
-  relay(request, response, context, {
+  relay(context, {
     body: (sent: unknown) => ({ projectId: ownProject(context), ...(isRecord(sent) && sent) }),
   });
 
@@ -50,20 +50,19 @@ async function listApps(response: ServerResponse, context: RouteContext): Promis
  * For families below one app, which only know its id. When it gives false, the request has been answered. What goes on to
  * the cloud waits for its word; for what is done on this computer see `passAppHere`.
  */
-export const passApp = async (response: ServerResponse, context: RouteContext, appId: string) =>
-  !ownProject(context) || refuseForeignApp(response, context, await askForApp(context.upstream, appId));
+export const passApp = async (call: Call<'appId'>) =>
+  !ownProject(call) || refuseForeignApp(call, await askForApp(call.upstream, call.appId));
 
 /** For what this computer can do by itself, also while the cloud is away. Then its last word counts. */
-export const passAppHere = async (response: ServerResponse, context: RouteContext, appId: string) =>
-  !ownProject(context) || refuseForeignApp(response, context, await readAppSoon(context.upstream, appId));
+export const passAppHere = async (call: Call<'appId'>) =>
+  !ownProject(call) || refuseForeignApp(call, await readAppSoon(call.upstream, call.appId));
 
 /**
  * An app's id names no project, so the request itself could not be judged: its row is. A run stays on its project; a shell
  * may reach every app of its organization, and one whose organization can't be found out counts as another's.
  */
 async function refuseForeignApp(
-  response: ServerResponse,
-  { run, scope, orgOf }: RouteContext,
+  { response, run, scope, orgOf }: Call,
   app: UpstreamResult,
 ): Promise<boolean> {
   if (!app.ok) {

@@ -7,5 +7,5 @@ const READS = ['usage', 'infra-usage'];
 export const handleBilling: RouteHandler = async (request, response, context) => {
   const [family, projectId, read, ...rest] = context.segments;
   if (context.method !== 'GET' || family !== 'projects' || !projectId || rest.length > 0) return false;
-  return read !== undefined && READS.includes(read) ? relay(request, response, context) : false;
+  return read !== undefined && READS.includes(read) ? relay(context) : false;
 };

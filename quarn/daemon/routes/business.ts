@@ -27,5 +27,5 @@ export const handleBusiness: RouteHandler = async (request, response, context) =
   const [family, projectId, resource] = context.segments;
   if (family !== 'projects' || !projectId || !resource || !BUSINESS_RESOURCES.includes(resource))
     return false;
-  return relay(request, response, context, { query: pickQuery(context.query) });
+  return relay(context, { query: pickQuery(context.query) });
 };

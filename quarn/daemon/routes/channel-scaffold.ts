@@ -19,7 +19,7 @@ export const handleChannelScaffold: RouteHandler = async (_request, response, co
   const [family, appId = '', part, channelId = '', action, ...more] = segments;
   if (method !== 'POST' || family !== 'apps' || part !== 'channels') return false;
   if (!channelId || action !== 'scaffold' || more.length > 0) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
 
   const channel = await upstream.call({ path: upstreamPath('channels', channelId) });
   const plan = planOf(channel.data);

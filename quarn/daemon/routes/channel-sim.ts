@@ -34,7 +34,7 @@ export const handleChannelSim: RouteHandler = async (request, response, context)
   const [family, appId = '', part = '', id, ...more] = segments;
   if (family !== 'apps' || (part !== 'channel-sim' && part !== 'replays') || more.length > 0) return false;
   if (method !== (id ? 'POST' : 'GET')) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
 
   if (part === 'channel-sim') {
     if (!id) sendData(response, { appId, channels: simulatableChannels(), note: NOTE });

@@ -16,11 +16,11 @@ export const handleChannels: RouteHandler = async (request, response, context) =
     ? ACTIONS.includes(`${method} ${action}`)
     : method === 'GET' || (method === 'DELETE' && Boolean(provider));
   if (!isClaimed) return false;
-  if (action === 'verify') return relay(request, response, context, { body: {} });
-  if (action !== 'call') return relay(request, response, context);
+  if (action === 'verify') return relay(context, { body: {} });
+  if (action !== 'call') return relay(context);
   const body = (sent: unknown) => {
     const { operation, params } = recordOf(sent);
     return { operation, params: params ?? {} };
   };
-  return relay(request, response, context, { body });
+  return relay(context, { body });
 };

@@ -24,7 +24,7 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
   const [, table, , row] = rest;
   const verb = `${method} ${rest.map((part, index) => (index % 2 ? '*' : part)).join('/')}`;
   const ask = (about: GateQuestion) =>
-    passGate(response, context, { ...about, projectId, where: placeOf(context, projectId) });
+    passGate(context, { ...about, projectId, where: placeOf(context, projectId) });
 
   switch (verb) {
     case 'GET tables':
@@ -32,12 +32,12 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
     case 'GET tables/*/records':
     case 'POST tables/*/record':
     case 'PATCH tables/*/record/*':
-      return relay(request, response, context, {
+      return relay(context, {
         query: pickQuery(query, 'limit', 'offset', 'sort', 'direction'),
       });
     case 'POST tables':
       if (await refuseTable(request, response)) return true;
-      return relay(request, response, context);
+      return relay(context);
     case 'DELETE tables/*': {
       if (isProtected(table)) {
         const message = `The table "${table}" holds the accounts of your apps' users and can't be deleted.`;
@@ -46,15 +46,15 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
       }
       const summary = `Delete the table "${table}" and everything in it`;
       if (!(await ask({ action: 'db.delete', summary }))) return true;
-      return relay(request, response, context);
+      return relay(context);
     }
     case 'DELETE tables/*/record/*': {
       const summary = `Delete a row of the table "${table}"`;
       if (!(await ask({ action: 'db.query.destructive', summary, details: { row } }))) return true;
-      return relay(request, response, context);
+      return relay(context);
     }
     case 'POST query': {
-      if (await refuseUnreadableBody(request, response)) return true;
+      if (await refuseUnreadableBody({ request, response })) return true;
       const { query: sql } = await readFields(request);
       if (typeof sql !== 'string' || !sql.trim()) {
         sendError(response, 'bad_request', 'Write the SQL to run into `query`.');
@@ -69,12 +69,12 @@ export const handleCloud: RouteHandler = async (request, response, context) => {
             summary: `Run a query that may change or remove data of this project${whole}`,
           };
       if (mayChangeData(sql) && !(await ask(question))) return true;
-      return relay(request, response, context, { body: { query: sql } });
+      return relay(context, { body: { query: sql } });
     }
     default: {
       const repair = method === 'POST' && rest.length === 1 ? REPAIRS[rest[0] ?? ''] : undefined;
       if (!repair) return false;
-      return (await ask(repair)) ? relay(request, response, context, { body: {} }) : true;
+      return (await ask(repair)) ? relay(context, { body: {} }) : true;
     }
   }
 };
@@ -99,7 +99,7 @@ const isProtected = (table: unknown) => PROTECTED_TABLES.includes(String(table).
 
 /** Answers and gives true when a new table can't be what was meant. */
 async function refuseTable(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody({ request, response })) return true;
   const message = tableProblem(await readFields(request));
   if (message) sendError(response, 'bad_request', message);
   return message !== undefined;

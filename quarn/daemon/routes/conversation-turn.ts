@@ -242,7 +242,7 @@ export async function runCommand(
   response: ServerResponse,
   conversationId: string,
 ): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody({ request, response })) return true;
   const body = await readFields(request);
   const command = textOf(body.command) ?? '';
   switch (command) {

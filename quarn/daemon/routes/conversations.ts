@@ -26,7 +26,7 @@ type Answer = (
 const relayed =
   (...names: string[]): Answer =>
   (request, response, context) =>
-    relay(request, response, context, { query: names.length > 0 ? pickQuery(context.query, ...names) : {} });
+    relay(context, { query: names.length > 0 ? pickQuery(context.query, ...names) : {} });
 
 /** What lies below one conversation, by method and path; "*" stands for an id. */
 const ROUTES: Readonly<Record<string, Answer>> = {
@@ -66,7 +66,7 @@ export const handleConversations: RouteHandler = async (request, response, conte
     (rest.length === 1 ? ROUTES[`${method} ${area}/*`] : undefined);
   if (!route) return false;
   const conversation = () => upstream.call({ path: upstreamPath('conversations', id) });
-  if (!(await passScope(response, context, conversation))) return true;
+  if (!(await passScope(context, conversation))) return true;
   return route(request, response, context, id);
 };
 
@@ -76,7 +76,7 @@ function listConversations(
   context: RouteContext,
 ): Promise<true> {
   const query = pickQuery(context.query, 'project', 'scope', 'webAppId', 'status', 'limit', 'offset');
-  return relay(request, response, context, { query: { project: ownProject(context), ...query } });
+  return relay(context, { query: { project: ownProject(context), ...query } });
 }
 
 /** A new conversation belongs to the manager's agent of the project's team, whatever the caller thought. */
@@ -85,12 +85,12 @@ async function openConversation(
   response: ServerResponse,
   context: RouteContext,
 ): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody(context)) return true;
   const body: Record<string, unknown> = { projectId: ownProject(context), ...(await readFields(request)) };
   const projectId = typeof body.projectId === 'string' ? body.projectId : undefined;
   const team = await teamOf(context.upstream, projectId);
   const agentType = resolvePmRunOn(team).agent ?? body.agentType;
-  return relay(request, response, context, { body: { ...body, agentType } });
+  return relay(context, { body: { ...body, agentType } });
 }
 
 /** From now on, work that names no conversation shows up in this one. */

@@ -34,7 +34,7 @@ export const handleCreative: RouteHandler = async (request, response, context) =
   if (family !== 'projects' || !projectId || area !== 'creative') return false;
   const answer = ANSWERS[`${context.method} ${rest.join('/')}`];
   if (!answer) return false;
-  if (context.method !== 'GET' && (await refuseUnreadableBody(request, response))) return true;
+  if (context.method !== 'GET' && (await refuseUnreadableBody(context))) return true;
   await answer(request, response, { ...context, projectId });
   return true;
 };
@@ -68,7 +68,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
     const folder = textOf(path)?.trim();
     if (!isWorkspaceKind(kind)) return sendError(response, 'bad_request', 'Unknown workspace kind.');
     if (!folder || !isAbsolute(folder)) return sendError(response, 'bad_request', 'Choose a folder.');
-    if (!(await passFolder(response, context, folder))) return;
+    if (!(await passFolder(context, folder))) return;
     try {
       await takeFolder(projectId, kind, folder);
     } catch (error) {
@@ -85,7 +85,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
     if (!isWorkspaceKind(kind) || !workspacePath) {
       return sendError(response, 'bad_request', 'A workspace is required.');
     }
-    if (!(await passFolder(response, context, workspacePath))) return;
+    if (!(await passFolder(context, workspacePath))) return;
     if (!existsSync(workspacePath)) {
       return sendError(response, 'bad_request', 'That folder no longer exists.');
     }

@@ -31,7 +31,7 @@ export const handleDeploy: RouteHandler = async (request, response, context) => 
     relayUpstream(response, list);
     followUnfinished(context.upstream, projectId, list.data);
   } else if (method === 'GET' && area === 'deployments' && rest.length === 2 && rest[1] === 'logs') {
-    await relay(request, response, context);
+    await relay(context);
   } else return false;
   return true;
 };
@@ -51,7 +51,7 @@ async function meantApp(
   context: RouteContext,
   projectId: string,
 ): Promise<Meant | undefined> {
-  if (await refuseUnreadableBody(request, response)) return undefined;
+  if (await refuseUnreadableBody(context)) return undefined;
   const body = await readFields(request);
   const given = { webAppId: firstText(body.webAppId), cwd: firstText(body.cwd) };
   const { webAppId, error } = await resolveAppForFolder(context, projectId, { ...given, verb: 'publish' });
@@ -88,7 +88,7 @@ async function publish(
   const run = context.run && getActiveRun(context.run.id);
   const taskId = run && consoleRunTaskId(run);
   const result = await publishApp(context.upstream, { projectId, webAppId, name, prod, cwd, taskId }, () =>
-    passGate(response, context, {
+    passGate(context, {
       action: 'deploy.prod',
       projectId,
       summary: `Make ${name} live for customers?`,
@@ -130,7 +130,7 @@ async function promote(
   const version = app.body.version === undefined ? undefined : String(app.body.version);
   const what = version ? `version ${version} of ${name}` : name;
   const summary = `Make ${what} live for customers?`;
-  if (!(await passGate(response, context, { action: 'deploy.prod', projectId, summary }))) return;
+  if (!(await passGate(context, { action: 'deploy.prod', projectId, summary }))) return;
   const answer = await context.upstream.call({
     method: 'POST',
     path: `${upstreamPath('projects', projectId, 'deployments')}/promote`,

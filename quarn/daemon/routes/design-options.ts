@@ -22,7 +22,7 @@ export const handleDesignOptions: RouteHandler = async (request, response, conte
   const [family, appId = '', part, ...more] = context.segments;
   const door = [context.method, ...more].join(' ');
   if (family !== 'apps' || part !== 'design-options' || !DOORS.has(door)) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
 
   const folder = (await resolveAppFolder(context, appId)) ?? null;
   const text = folder ? readText(join(folder, OPTIONS_FILE)) : undefined;

@@ -39,7 +39,7 @@ export const handleDesignPages: RouteHandler = async (request, response, context
     if (read) {
       const projectId = namedProject(response, query.get('projectId'));
       if (projectId) await read(projectId, call);
-    } else if (!(await refuseUnreadableBody(request, response))) {
+    } else if (!(await refuseUnreadableBody(context))) {
       const fields = await readFields(request);
       const projectId = namedProject(response, fields.projectId);
       if (projectId) await write!(projectId, fields, call);
@@ -75,7 +75,7 @@ const READS: Readonly<Record<string, (projectId: string, call: Call) => unknown>
 };
 
 function relayCanvas(projectId: string, { request, response, context }: Call) {
-  return relay(request, response, context, { path: canvasPath(projectId), absolute: true });
+  return relay(context, { path: canvasPath(projectId), absolute: true });
 }
 
 const WRITES: Readonly<Record<string, (projectId: string, fields: Fields, call: Call) => unknown>> = {

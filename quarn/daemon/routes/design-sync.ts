@@ -11,7 +11,7 @@ export const handleDesignSync: RouteHandler = async (request, response, context)
   const [family, projectId = '', area, action, more] = segments;
   if (family !== 'projects' || area !== 'design' || more) return false;
   const path = upstreamPath('projects', projectId, 'design', 'files');
-  if (method === 'GET' && action === 'files') return relay(request, response, context, { path });
+  if (method === 'GET' && action === 'files') return relay(context, { path });
   if (method !== 'POST' || action !== 'sync') return false;
 
   const brand = await upstream.call({ path });

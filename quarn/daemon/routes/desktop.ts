@@ -31,14 +31,14 @@ export const handleDesktop: RouteHandler = async (request, response, context) =>
   if (family !== 'apps' || !appId || area !== 'desktop' || more) return false;
   const verb = [context.method, what, jobId && ':id', action].filter(Boolean).join(' ');
   if (!VERBS.has(verb)) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
 
   if (verb === 'GET targets') {
     sendData(response, await targets(appId, await resolveAppFolder(context, appId)));
   } else if (verb === 'GET builds') {
     sendData(response, { builds: listDesktopBuildsForApp(appId) });
   } else if (verb === 'POST build') {
-    if (!(await refuseUnreadableBody(request, response)))
+    if (!(await refuseUnreadableBody(context)))
       await build(response, context, appId, textOf((await readFields(request)).target));
   } else {
     const job = getDesktopBuild(appId, jobId ?? '');

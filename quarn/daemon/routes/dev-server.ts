@@ -33,7 +33,7 @@ export const handleDevServer: RouteHandler = async (request, response, context) 
   const isInstall = method === 'POST' && part === 'tunnel-dependency';
   if (!isInstall && (part || !['GET', 'POST', 'DELETE'].includes(method))) return false;
 
-  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
+  if (method === 'POST' && (await refuseUnreadableBody(context))) return true;
   const webAppId = firstText(
     method === 'POST' ? (await readFields(request)).webAppId : query.get('webAppId'),
   );
@@ -41,7 +41,7 @@ export const handleDevServer: RouteHandler = async (request, response, context) 
     sendError(response, 'bad_request', 'webAppId is required.');
     return true;
   }
-  if (webAppId && !(await passAppHere(response, context, webAppId))) return true;
+  if (webAppId && !(await passAppHere({ ...context, appId: webAppId }))) return true;
 
   if (method === 'GET') {
     sendData(response, await look(context, webAppId, query.get('url')));

@@ -40,7 +40,7 @@ export const handleDocuments: RouteHandler = async (request, response, context) 
   if (id) return answerOne(request, response, context, projectId, id);
   if (method === 'GET') return answerList(response, context, projectId);
 
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody(context)) return true;
   const fields = await readFields(request);
   const title = textField(fields.title)?.trim();
   if (!title) {
@@ -84,7 +84,7 @@ async function answerOne(
     sendData(response, document);
     return true;
   }
-  if (context.method === 'PATCH' && (await refuseUnreadableBody(request, response))) return true;
+  if (context.method === 'PATCH' && (await refuseUnreadableBody(context))) return true;
   const cwd = await resolveProjectWorkspace(context, projectId);
   if (context.method === 'GET') {
     sendData(response, { ...document, markdown: await markdownOf(document, cwd) });

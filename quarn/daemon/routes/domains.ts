@@ -16,14 +16,14 @@ export const handleDomains: RouteHandler = async (request, response, context) =>
   const ask = ASKED[verb];
   const isFree = verb === 'GET' || verb === 'POST :domain check';
   if (!(part === 'domains' || isNamed) || !(ask || isFree)) return false;
-  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
+  if (method === 'POST' && (await refuseUnreadableBody(context))) return true;
   if (ask) {
     const fields = method === 'POST' ? await readFields(request) : {};
     const summary = ask.summary(String((isNamed ? fields.hostname : (name ?? fields.domain)) ?? ''));
     const where = placeOf(context, projectId, appId);
-    if (!(await passGate(response, context, { action: ask.action, projectId, summary, where }))) return true;
+    if (!(await passGate(context, { action: ask.action, projectId, summary, where }))) return true;
   }
-  return relay(request, response, context);
+  return relay(context);
 };
 
 /** What changes where customers find an app; the owner is asked first. */

@@ -59,7 +59,7 @@ async function save(
   context: RouteContext,
   target: Target,
 ): Promise<void> {
-  if (await refuseUnreadableBody(request, response)) return;
+  if (await refuseUnreadableBody(context)) return;
   const body = await readJsonBody(request);
   // The answer lists every variable, not only those that were sent.
   relayMasked(response, await call(context, target, { method: 'POST', body }));
@@ -72,7 +72,7 @@ async function reveal(
   target: Target,
   key: string,
 ): Promise<void> {
-  const allowed = await passGate(response, context, {
+  const allowed = await passGate(context, {
     action: 'env.get',
     projectId: target.projectId,
     summary: `Show the value of "${key}"`,
@@ -99,7 +99,7 @@ async function remove(
   target: Target,
   key: string,
 ): Promise<void> {
-  const allowed = await passGate(response, context, {
+  const allowed = await passGate(context, {
     action: 'env.delete',
     projectId: target.projectId,
     summary: `Delete the variable "${key}"`,

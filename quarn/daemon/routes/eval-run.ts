@@ -13,7 +13,7 @@ export const handleEvalRun: RouteHandler = async (_request, response, context) =
   const [family, appId = '', ...rest] = segments;
   if (family !== 'apps' || rest.join('/') !== 'evals/run') return false;
   if (!['GET', 'POST', 'DELETE'].includes(method)) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
 
   if (method === 'GET') {
     const idle: EvalRun = { appId, running: false, output: '', exitCode: null, startedAt: 0 };

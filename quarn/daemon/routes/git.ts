@@ -30,13 +30,13 @@ export const handleGit: RouteHandler = async (request, response, context) => {
     await sync(request, response, context, projectId, verb as SyncVerb);
   } else if (method === 'GET' && verb === 'status') {
     const cwd = query.get('cwd')?.trim() ?? '';
-    if (await passFolder(response, context, cwd)) sendData(response, await localStatus(cwd));
+    if (await passFolder(context, cwd)) sendData(response, await localStatus(cwd));
   } else if (method === 'GET' && verb === 'ship-status') {
     const webAppId = query.get('webAppId')?.trim();
     if (!webAppId) sendError(response, 'bad_request', 'webAppId is required.');
     else {
       const cwd = query.get('cwd')?.trim() || undefined;
-      if (!(await passFolder(response, context, cwd))) return true;
+      if (!(await passFolder(context, cwd))) return true;
       const [ship, unsent] = await Promise.all([
         shipStatus(upstream, { projectId, webAppId, cwd }),
         whyUnsent(webAppId),
@@ -54,12 +54,12 @@ async function sync(
   projectId: string,
   verb: SyncVerb,
 ): Promise<void> {
-  if (await refuseUnreadableBody(request, response)) return;
+  if (await refuseUnreadableBody(context)) return;
   const body = await readFields(request);
   const [standing, branch, agentId] = [body.cwd, body.branch, body.agentId].map((value) => firstText(value));
   if (!standing) return sendError(response, 'bad_request', 'cwd is required.');
   if (verb === 'switch' && !branch) return sendError(response, 'bad_request', 'branch is required.');
-  if (!(await passFolder(response, context, standing))) return;
+  if (!(await passFolder(context, standing))) return;
 
   let target: RepoTarget;
   let cwd: string | undefined;

@@ -16,7 +16,7 @@ export const handleHealth: RouteHandler = async (_, response, context) => {
   const appId = family === 'apps' && third === 'health' && !more ? second : undefined;
   if (method !== 'GET' || !(appId || (family === 'health' && !second))) return false;
 
-  if (appId && !(await passApp(response, context, appId))) return true;
+  if (appId && !(await passApp({ ...context, appId }))) return true;
   const projectId = appId
     ? await projectOfApp(context, appId)
     : (ownProject(context) ?? host.getDefaultProjectId());

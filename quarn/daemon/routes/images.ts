@@ -11,11 +11,11 @@ export const handleImages: RouteHandler = async (request, response, context) => 
   if (family !== 'projects' || !projectId || area !== 'images' || more) return false;
   switch (`${method} ${action}`) {
     case 'GET usage':
-      return relay(request, response, context);
+      return relay(context);
     case 'POST understand':
       return relayQuestion(request, response, context);
     case 'POST generate': {
-      if (await refuseUnreadableBody(request, response)) return true;
+      if (await refuseUnreadableBody(context)) return true;
       const { prompt, referenceImageUrls: references } = await readFields(request);
       if (!isWritten(prompt)) {
         sendError(response, 'bad_request', 'A prompt is required to generate an image.');
@@ -25,7 +25,7 @@ export const handleImages: RouteHandler = async (request, response, context) => 
         prompt: prompt.trim(),
         ...(Array.isArray(references) && { referenceImageUrls: references.filter(isWritten) }),
       };
-      return relay(request, response, context, { body });
+      return relay(context, { body });
     }
     default:
       return false;

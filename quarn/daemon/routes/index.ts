@@ -1,21 +1,21 @@
-import type { RouteHandler } from '@/quarn/daemon/server/types';
-import { handleActivity } from './activity';
-import { handleAgentChat } from './agent-chat';
-import { handleAgentCloud } from './agent-cloud';
+import type { RouteHandler, Routes } from '@/quarn/daemon/server/types';
+import { activityRoutes } from './activity';
+import { agentChatRoutes } from './agent-chat';
+import { agentCloudRoutes } from './agent-cloud';
 import { handleAgentScheduleScaffold } from './agent-schedule-scaffold';
-import { handleAgentShape } from './agent-shape';
-import { handleAgentsConfig } from './agents-config';
+import { agentShapeRoutes } from './agent-shape';
+import { teamRoutes } from './agents-config';
 import { handleAnalysis } from './analysis';
 import { handleApiCatalog } from './api-catalog';
 import { handleApiConsole } from './api-console';
-import { handleAppEnv } from './app-env';
-import { handleAppFolders } from './app-folders';
+import { appEnvRoutes } from './app-env';
+import { appFolderRoutes } from './app-folders';
 import { handleAppKeys } from './app-keys';
 import { handleAppTypes } from './app-types';
 import { handleAppVerify } from './app-verify';
 import { handleApps } from './apps';
-import { handleAsks } from './asks';
-import { handleAuthority } from './authority';
+import { askRoutes } from './asks';
+import { authorityRoutes } from './authority';
 import { handleBilling } from './billing';
 import { handleBusiness } from './business';
 import { handleChannelScaffold } from './channel-scaffold';
@@ -45,7 +45,7 @@ import { handleIntegrations } from './integrations';
 import { handleJobs } from './jobs';
 import { handleLabels } from './labels';
 import { handleLocalAgents } from './local-agents';
-import { handleLogs } from './logs';
+import { logRoutes } from './logs';
 import { handleManifests } from './manifests';
 import { handleMediaUnderstanding } from './media-understanding';
 import { handleMemory } from './memory';
@@ -79,22 +79,22 @@ import { handleWalkthrough } from './walkthrough';
 import { handleWorkItems } from './work-items';
 import { handleWorkflow } from './workflow';
 
-/**
- * Every route family of the daemon. A request is offered to them from top to bottom; the first that answers
- * ends it. Most families claim paths of their own and may stand anywhere in their group. The order that
- * matters is the order of the groups: the last of `apps/:appId/…` and of `projects/:id/…` answer every path
- * that reaches them, so whatever claims a part of these stands above.
- */
+/** What the daemon answers, a table for each family. */
+export const ROUTES: readonly Routes[] = [
+  activityRoutes,
+  agentChatRoutes,
+  agentCloudRoutes,
+  agentShapeRoutes,
+  teamRoutes,
+  appEnvRoutes,
+  appFolderRoutes,
+  askRoutes,
+  authorityRoutes,
+  logRoutes,
+];
+
+/** The others are offered a request one after the other. */
 export const ROUTE_HANDLERS: readonly RouteHandler[] = [
-  // Paths of their own.
-  handleActivity,
-  handleAgentChat,
-  handleAgentCloud,
-  handleAgentsConfig,
-  handleAppEnv,
-  handleAppFolders,
-  handleAsks,
-  handleAuthority,
   handleConversations,
   handleDesignFiles,
   handleDesignPages,
@@ -118,10 +118,7 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleVerify,
   handleVoiceTalks,
   handleMeta,
-
-  // Parts of apps/:appId/…
   handleAgentScheduleScaffold,
-  handleAgentShape,
   handleAnalysis,
   handleApiConsole,
   handleAppKeys,
@@ -139,18 +136,10 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleSchedule,
   handleSubagentScaffold,
   handleWalkthrough,
-
-  // apps and the rest of apps/:appId/… (app-types right before apps)
   handleAppTypes,
   handleApps,
-
-  // Parts of project-tasks/:id/…
   handleSubtaskTrace,
-
-  // project-tasks and the rest of project-tasks/:id/…
   handleProjectTasks,
-
-  // Parts of projects/:id/…
   handleApiCatalog,
   handleBilling,
   handleBusiness,
@@ -168,14 +157,11 @@ export const ROUTE_HANDLERS: readonly RouteHandler[] = [
   handleImages,
   handleIntegrations,
   handleLabels,
-  handleLogs,
   handleMediaUnderstanding,
   handleMemory,
   handleMemoryEntities,
   handlePayments,
   handleWorkItems,
   handleWorkflow,
-
-  // projects and the rest of projects/:id/…: always last
   handleProjects,
 ];

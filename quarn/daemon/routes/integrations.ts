@@ -33,12 +33,12 @@ export const handleIntegrations: RouteHandler = async (request, response, contex
     const passedOn = READS[part ? `*/${part}` : (name ?? '')];
     if (!passedOn) return false;
     const picked = passedOn.length > 0 ? pickQuery(query, ...passedOn) : undefined;
-    return relay(request, response, context, { query: picked });
+    return relay(context, { query: picked });
   }
   const verb = `${method} ${part ?? (method === 'POST' ? name : '')}`;
   if (!name || !(verb === 'POST connect' || verb === 'POST execute' || verb === 'DELETE ')) return false;
   if (verb === 'POST connect' && part) return false;
-  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
+  if (method === 'POST' && (await refuseUnreadableBody(context))) return true;
 
   const body = method === 'POST' ? await readFields(request) : undefined;
   const result = await context.upstream.call({ method, path: upstreamPath(...segments), body });

@@ -25,7 +25,7 @@ export const handleJobs: RouteHandler = async (_, response, context) => {
     sendError(response, 'bad_request', `No job run with id "${id}".`, 404);
     return true;
   }
-  if (!(await passScope(response, context, job.projectId))) return true;
+  if (!(await passScope(context, job.projectId))) return true;
   if (isRead) sendData(response, job);
   else await retry(response, context, job);
   return true;

@@ -20,7 +20,7 @@ export const handleLabels: RouteHandler = async (request, response, { method, se
     return true;
   }
   if (method !== 'POST' || id) return false;
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody({ request, response })) return true;
   const { name, color } = await readFields(request);
   const word = textField(name)?.trim();
   if (!word) {

@@ -35,10 +35,10 @@ export const handleLocalAgents: RouteHandler = async (request, response, context
     const path = ['local-agents', toRoleAgent(agent)];
     if (part === undefined) {
       if (method !== 'DELETE') notAllowed(response);
-      else await relay(request, response, context, { path: upstreamPath(...path) });
+      else await relay(context, { path: upstreamPath(...path) });
     } else if (part === 'connect') {
       if (method !== 'POST') notAllowed(response);
-      else await relay(request, response, context, { path: upstreamPath(...path, part) });
+      else await relay(context, { path: upstreamPath(...path, part) });
     } else if (part === 'usage') {
       await answer(() => readAgentUsage(id, { allowKeychain: query.get('keychain') === '1', force }));
     } else if (part === 'health') await answer(() => checkAgentHealth(id));

@@ -37,7 +37,7 @@ export const handleManifests: RouteHandler = async (request, response, context) 
   const call = CALLS.find(({ pattern }) => pattern.test(path));
   if (!call) return false;
   const [family, appId = ''] = segments;
-  if (family === 'apps' && !(await passApp(response, context, appId))) return true;
+  if (family === 'apps' && !(await passApp({ ...context, appId }))) return true;
   const query = call.query.length > 0 ? pickQuery(context.query, ...call.query) : undefined;
-  return relay(request, response, context, { query });
+  return relay(context, { query });
 };

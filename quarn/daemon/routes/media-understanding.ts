@@ -14,7 +14,7 @@ export const handleMediaUnderstanding: RouteHandler = async (request, response, 
   const [family, projectId, medium, action, more] = segments;
   if (family !== 'projects' || !projectId || more) return false;
   if (method === 'GET' && medium === 'media-understanding' && action === 'usage') {
-    return relay(request, response, context);
+    return relay(context);
   }
   return isQuestion(method, segments) && relayQuestion(request, response, context);
 };
@@ -34,9 +34,9 @@ export async function relayQuestion(
   response: ServerResponse,
   context: RouteContext,
 ): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody(context)) return true;
   const question = readUnderstandingBody(await readFields(request));
-  if (question.ok) return relay(request, response, context, { body: question.body });
+  if (question.ok) return relay(context, { body: question.body });
   sendError(response, 'bad_request', question.message);
   return true;
 }

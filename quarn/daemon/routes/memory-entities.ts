@@ -105,7 +105,7 @@ export const handleMemoryEntities: RouteHandler = async (request, response, cont
   }
 
   const isWrite = method === 'POST' || method === 'PATCH';
-  if (isWrite && (await refuseUnreadableBody(request, response))) return true;
+  if (isWrite && (await refuseUnreadableBody(context))) return true;
   const fields = isWrite ? await readFields(request) : {};
   const missing = id ? undefined : family.needed.find((name) => !trimmed(fields[name]));
   if (missing) {

@@ -7,12 +7,12 @@ export const handleMemory: RouteHandler = async (request, response, context) => 
   const [family, projectId, area, ...rest] = segments;
   if (family !== 'projects' || !projectId || area !== 'memory') return false;
   const [first, verb] = rest;
-  if (method === 'POST' && rest.length === 0) return relay(request, response, context);
+  if (method === 'POST' && rest.length === 0) return relay(context);
   if (method === 'GET' && rest.length === 1 && first === 'search') {
-    return relay(request, response, context, { query: pickQuery(context.query, 'q', 'limit', 'threshold') });
+    return relay(context, { query: pickQuery(context.query, 'q', 'limit', 'threshold') });
   }
   if (method === 'POST' && rest.length === 2 && verb === 'forget') {
-    return relay(request, response, context, { body: () => undefined });
+    return relay(context, { body: () => undefined });
   }
   return false;
 };

@@ -9,14 +9,14 @@ export const handleMeta: RouteHandler = async (request, response, context) => {
   if (context.method !== 'GET') return false;
   switch (context.segments[0]) {
     case 'whoami':
-      return relay(request, response, context, { path: '/whoami' });
+      return relay(context, { path: '/whoami' });
     case 'search': {
       if (!context.query.get('q')?.trim()) {
         sendError(response, 'bad_request', 'q is required');
         return true;
       }
       const query = { ...pickQuery(context.query, 'q', 'maxResults'), project: callersProject(context) };
-      return relay(request, response, context, { path: '/search', query });
+      return relay(context, { path: '/search', query });
     }
     case 'status': {
       const project = callersProject(context);

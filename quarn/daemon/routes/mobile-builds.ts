@@ -47,7 +47,7 @@ export const NO_FOLDER = 'This app has no folder on this computer.';
 /** Builds of a phone app and updates of its test app, from the owner's own Expo account. */
 export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
   async 'POST build'({ request, response, context, appId }) {
-    if (await refuseUnreadableBody(request, response)) return;
+    if (await refuseUnreadableBody(context)) return;
     const body = await readFields(request);
     const platform = textOf(body.platform) ?? 'android';
     const profile = textOf(body.profile) ?? BUILD_PROFILE.direct;
@@ -89,7 +89,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     sendData(response, { cancelled: cancelBuild(appId, id) }),
 
   async 'POST waitlist'({ request, response, context }) {
-    if (await refuseUnreadableBody(request, response)) return;
+    if (await refuseUnreadableBody(context)) return;
     const { email, featureLabel, appName } = await readFields(request);
     const body = {
       feature: 'publish-to-store',
@@ -126,7 +126,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     answerStart(response, prepareEasCli(appId, cwd));
   },
   async 'POST updates setup'({ request, response, context, appId }) {
-    if (await refuseUnreadableBody(request, response)) return;
+    if (await refuseUnreadableBody(context)) return;
     const account = firstText((await readFields(request)).account);
     const cwd = await resolveAppFolder(context, appId);
     if (!cwd) return sendError(response, 'bad_request', NO_FOLDER, 404);
@@ -137,7 +137,7 @@ export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
     answerStart(response, configureUpdates({ appId, cwd, expoToken, linked, account }));
   },
   async 'POST updates publish'({ request, response, context, appId }) {
-    if (await refuseUnreadableBody(request, response)) return;
+    if (await refuseUnreadableBody(context)) return;
     const message = firstText((await readFields(request)).message) ?? 'Published from Brimlet';
     const cwd = await resolveAppFolder(context, appId);
     if (!cwd) return sendError(response, 'bad_request', NO_FOLDER, 404);

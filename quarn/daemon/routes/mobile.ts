@@ -35,7 +35,7 @@ const ROUTES: Record<string, MobileRoute> = {
     sendData(response, { credentials: await getCredentials(appId) }),
 
   async 'PUT credentials'({ request, response, appId }) {
-    if (await refuseUnreadableBody(request, response)) return;
+    if (await refuseUnreadableBody({ request, response })) return;
     const body = await readFields(request);
     const { platform } = body;
     if (platform !== 'android' && platform !== 'ios')
@@ -89,7 +89,7 @@ const ROUTES: Record<string, MobileRoute> = {
   },
 
   async 'PUT app-config'({ request, response, context, appId }) {
-    if (await refuseUnreadableBody(request, response)) return;
+    if (await refuseUnreadableBody({ request, response })) return;
     const patch = patchOf(await readFields(request));
     const problem = problemOf(patch);
     if (problem) return sendError(response, 'bad_request', problem);
@@ -118,7 +118,7 @@ export const handleMobile: RouteHandler = async (request, response, context) => 
   const key = name ? `${name} :id${action}` : verb;
   const route = Object.hasOwn(ROUTES, key) ? ROUTES[key] : undefined;
   if (!route) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
   try {
     await route({ request, response, context, appId, id });
   } catch (error) {

@@ -23,21 +23,21 @@ export const handlePayments: RouteHandler = async (request, response, context) =
     ? verb === 'GET resources'
     : isAccountPart || OWN_PARTS.includes(verb) || verb === 'POST account';
   if (!isKnown) return false;
-  if (method !== 'GET' && (await refuseUnreadableBody(request, response))) return true;
+  if (method !== 'GET' && (await refuseUnreadableBody(context))) return true;
 
   const query = pickQuery(context.query, 'mode', 'limit');
   const question = method === 'GET' ? undefined : questionFor(verb, await readFields(request));
   const where = placeOf(context, projectId);
-  if (question && !(await passGate(response, context, { ...question, projectId, where }))) return true;
+  if (question && !(await passGate(context, { ...question, projectId, where }))) return true;
   if (isAccountPart) {
-    return relay(request, response, context, {
+    return relay(context, {
       path: upstreamPath('project-payment', projectId, part),
       query,
     });
   }
-  if (verb !== 'POST account') return relay(request, response, context, { query });
+  if (verb !== 'POST account') return relay(context, { query });
   const body = (sent: unknown) => ({ ...recordOf(sent), project_id: projectId });
-  return relay(request, response, context, { path: '/project-payment', query, body });
+  return relay(context, { path: '/project-payment', query, body });
 };
 
 /** What the owner is asked before it happens; nothing for what charges nobody. */

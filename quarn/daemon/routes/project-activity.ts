@@ -5,7 +5,7 @@ import type { RouteHandler } from '@/quarn/daemon/server/types';
 export const handleProjectActivity: RouteHandler = async (request, response, context) => {
   const { method, segments, query } = context;
   if (method !== 'GET' || segments.join('/') !== 'project-activity') return false;
-  return relay(request, response, context, {
+  return relay(context, {
     query: pickQuery(query, 'projectId', 'days', 'limit', 'offset'),
   });
 };

@@ -37,14 +37,14 @@ export const handleProjectChannels: RouteHandler = async (request, response, con
   if (family !== 'project-channels' || more) return false;
   if (!channelId) {
     if (method !== 'GET') return false;
-    return relay(request, response, context, {
+    return relay(context, {
       query: { project: meantProject(context), ...pickQuery(query) },
     });
   }
   const verb = area === 'turn' && `${method} ${action ?? ''}`.trim();
   if (verb !== 'GET' && verb !== 'POST' && verb !== 'POST stop') return false;
   const channel = () => upstream.call({ path: upstreamPath('project-channels', channelId) });
-  if (!(await passScope(response, context, channel))) return true;
+  if (!(await passScope(context, channel))) return true;
 
   const key = projectChannelRunKey(channelId);
   if (verb === 'POST') {

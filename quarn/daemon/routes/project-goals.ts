@@ -9,11 +9,11 @@ export const handleProjectGoals: RouteHandler = async (request, response, contex
   if (family !== 'project-goals') return false;
   if (!id) {
     if (method !== 'GET' && method !== 'POST') return false;
-    return relay(request, response, context, { query: pickQuery(query, 'projectId') });
+    return relay(context, { query: pickQuery(query, 'projectId') });
   }
   // Before anything by id: "active" is none.
   if (method === 'GET' && id === 'active') {
-    return relay(request, response, context, {
+    return relay(context, {
       path: '/project-goals/active',
       query: pickQuery(query, 'limit'),
     });
@@ -21,10 +21,10 @@ export const handleProjectGoals: RouteHandler = async (request, response, contex
   const isCheck = method === 'POST' && area === 'criteria' && criterion;
   if (!isCheck && method !== 'GET' && method !== 'PATCH') return false;
   const path = upstreamPath('project-goals', id);
-  if (!(await passScope(response, context, () => upstream.call({ path })))) return true;
+  if (!(await passScope(context, () => upstream.call({ path })))) return true;
   if (isCheck) {
-    return relay(request, response, context, { path: path + upstreamPath('criteria', criterion) });
+    return relay(context, { path: path + upstreamPath('criteria', criterion) });
   }
   const isEvidence = method === 'GET' && area === 'evidence' && !criterion;
-  return relay(request, response, context, { path: isEvidence ? `${path}/evidence` : path });
+  return relay(context, { path: isEvidence ? `${path}/evidence` : path });
 };

@@ -16,11 +16,11 @@ import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { refuseAgent, relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
-import { ownProject, passScope, refuseAgent } from './record-scope';
+import { ownProject, passScope } from './record-scope';
 import { forwardChange, parentIn, taskIn, taskMutationEvent } from './task-changes';
 import { answerTask, answerTasks } from './task-reads';
 import { existingFolder, folderForTurn } from './turn-start';
@@ -43,7 +43,7 @@ const ROUTES: Readonly<Record<string, Answer>> = {
   DELETE: change,
   'POST move': move,
   'POST approval': decide,
-  'POST dispatch-check': (request, response, context) => relay(request, response, context),
+  'POST dispatch-check': (request, response, context) => relay(context),
   'POST dispatch': dispatch,
   'POST retry': retry,
   'POST stop': stop,
@@ -64,7 +64,7 @@ export const handleProjectTasks: RouteHandler = async (request, response, contex
   }
   const route = ROUTES[`${method} ${action ?? ''}`.trim()];
   if (!route) return false;
-  if (!(await passScope(response, context, taskIn(context, id)))) return true;
+  if (!(await passScope(context, taskIn(context, id)))) return true;
   return route(request, response, context, id);
 };
 
@@ -145,7 +145,7 @@ async function dispatch(
   context: RouteContext,
   id: string,
 ): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody(context)) return true;
   const { upstream } = context;
   const body = await readFields(request);
   const [conversationId, named] = [textOf(body.conversationId), textOf(body.cwd)];

@@ -81,11 +81,11 @@ export const handleProjects: RouteHandler = async (request, response, context) =
     const details = pickQuery(context.query, 'key');
     const where = placeOf(context, projectId);
     const summary = `Delete ${what} "${name}" of this project`;
-    if (!(await passGate(response, context, { action, projectId, summary, details, where }))) return true;
+    if (!(await passGate(context, { action, projectId, summary, details, where }))) return true;
   }
   // The pages of an app are answered outside the daemon's part of the cloud API.
   const absolute = path === 'web-apps/*/pages';
-  return relay(request, response, context, { query: pickQuery(context.query), absolute });
+  return relay(context, { query: pickQuery(context.query), absolute });
 };
 
 handleProjects.maxBodyChars = (method, [family, , area, action]) =>

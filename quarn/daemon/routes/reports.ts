@@ -10,7 +10,7 @@ export const handleReports: RouteHandler = async (_request, response, context) =
   const [family, appId = '', part, id, form, ...more] = context.segments;
   if (context.method !== 'GET' || family !== 'apps' || part !== 'reports') return false;
   if ((form !== undefined && form !== 'csv') || more.length > 0) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
 
   const folder = await resolveAppFolder(context, appId);
   const entries = await listReports(folder);

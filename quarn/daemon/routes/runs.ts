@@ -35,7 +35,7 @@ export const handleRuns: RouteHandler = async (request, response, context) => {
   const report = area && rest.length === 0 && method === 'POST' ? REPORTS.get(area) : undefined;
   const isQuestion = !area && method === 'GET';
   if (!report && !isQuestion) return false;
-  if (!(await passScope(response, context, found.run.projectId))) return true;
+  if (!(await passScope(context, found.run.projectId))) return true;
   if (report) return report(request, response, found);
 
   const { taskId, conversationId, projectId, cwd, agent } = found.run;
@@ -64,7 +64,7 @@ const reporting =
     take: (value: T, found: Resolved) => Promise<unknown>,
   ): Door =>
   async (request, response, found) => {
-    if (await refuseUnreadableBody(request, response)) return true;
+    if (await refuseUnreadableBody({ request, response })) return true;
     const report = read(await readFields(request));
     if (report.ok) sendData(response, await take(report.value, found));
     else sendError(response, 'bad_request', report.message);

@@ -34,7 +34,7 @@ export const scaffoldRoute =
     ) as Record<Name, string>;
     const problem = scaffold.problemIn(fields);
     if (problem) sendError(response, 'bad_request', problem);
-    else if (await passAppHere(response, context, appId))
+    else if (await passAppHere({ ...context, appId }))
       await answerScaffold(response, context, appId, scaffold, (folder) => scaffold.write(folder, fields));
     return true;
   };

@@ -15,7 +15,7 @@ export const handleSchedule: RouteHandler = async (_request, response, context) 
   const { method, segments } = context;
   const [family, appId = '', part, ...more] = segments;
   if (method !== 'GET' || family !== 'apps' || part !== 'schedule' || more.length > 0) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
   const [folder, { configured, lastRun }] = await Promise.all([
     resolveAppFolder(context, appId),
     readCloudSide(context, appId),

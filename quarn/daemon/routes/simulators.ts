@@ -40,7 +40,7 @@ const platformOf = (value: unknown): Platform | undefined =>
   value === 'ios' || value === 'android' ? value : undefined;
 
 async function create(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  if (await refuseUnreadableBody(request, response)) return;
+  if (await refuseUnreadableBody({ request, response })) return;
   const platform = platformOf((await readFields(request)).platform);
   if (!platform) return sendError(response, 'bad_request', 'platform must be android or ios');
   const made = await makePhone(platform);
@@ -49,7 +49,7 @@ async function create(request: IncomingMessage, response: ServerResponse): Promi
 }
 
 async function open(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  if (await refuseUnreadableBody(request, response)) return;
+  if (await refuseUnreadableBody({ request, response })) return;
   const body = await readFields(request);
   const platform = platformOf(body.platform);
   const url = firstText(body.url);
@@ -67,7 +67,7 @@ async function open(request: IncomingMessage, response: ServerResponse): Promise
 }
 
 async function installExpoGo(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  if (await refuseUnreadableBody(request, response)) return;
+  if (await refuseUnreadableBody({ request, response })) return;
   const body = await readFields(request);
   const platform = platformOf(body.platform);
   const [deviceId, url] = [firstText(body.deviceId), firstText(body.url)];

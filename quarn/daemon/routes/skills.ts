@@ -40,7 +40,7 @@ export const handleSkills: RouteHandler = async (request, response, context) => 
   const answer = ROUTES[`${method} ${area}`];
   if (answer) {
     const fields = method === 'POST' ? await readFields(request) : Object.fromEntries(query);
-    if (await passFolder(response, context, projectDirOf(fields))) await answer(response, fields, context);
+    if (await passFolder(context, projectDirOf(fields))) await answer(response, fields, context);
   } else sendError(response, 'bad_request', 'Unsupported /skills route.', 405);
   return true;
 };
@@ -89,7 +89,7 @@ async function install(response: ServerResponse, fields: Fields, context: RouteC
   const skill = trimmed(fields.skill) || undefined;
   const projectDir = trimmed(fields.projectDir);
   const global = fields.global === true || !projectDir;
-  const allowed = await passGate(response, context, {
+  const allowed = await passGate(context, {
     action: 'skills.install',
     summary: `Install skill from "${repo}"${global ? ' for every project on this computer' : ''}`,
     details: { repo, skill: skill ?? '(all)', scope: global ? 'global' : projectDir },

@@ -26,7 +26,7 @@ export const handleSubtaskTrace: RouteHandler = async (request, response, contex
   const [family, id, area] = segments;
   if (method === 'GET' && family === 'project-artifacts' && !id) {
     const path = '/project-subtasks/project/artifacts';
-    return relay(request, response, context, {
+    return relay(context, {
       path,
       query: { project: meantProject(context), ...pickQuery(query, 'project', 'limit') },
     });
@@ -45,18 +45,18 @@ export const handleSubtaskTrace: RouteHandler = async (request, response, contex
       return true;
     }
     const path = `/project-subtasks${upstreamPath('artifacts', id, 'promotion')}`;
-    return relay(request, response, context, { path });
+    return relay(context, { path });
   }
   const route = RELAYED[`${method} ${family} ${area}`];
   if (!route) return false;
-  if (!(await passScope(response, context, taskIn(context, id)))) return true;
+  if (!(await passScope(context, taskIn(context, id)))) return true;
   const [pattern, ...names] = route;
   const path = `/project-subtasks${pattern.replace(':', encodeURIComponent(id))}`;
   if (method === 'POST') {
     await forwardChange(request, response, context, id, path);
     return true;
   }
-  return relay(request, response, context, {
+  return relay(context, {
     path,
     query: names.length > 0 ? pickQuery(query, ...names) : {},
   });
@@ -73,7 +73,7 @@ async function answerRun(
   const answer = await context.upstream.call({ path });
   const [first] = Array.isArray(answer.data) ? answer.data : [];
   const stepId = isRecord(first) && typeof first.subtask_id === 'string' ? first.subtask_id : undefined;
-  if (stepId && !(await passScope(response, context, taskIn(context, stepId)))) return true;
+  if (stepId && !(await passScope(context, taskIn(context, stepId)))) return true;
   relayUpstream(response, answer);
   return true;
 }

@@ -52,7 +52,7 @@ export async function forwardChange(
   path = upstreamPath(...context.segments),
 ): Promise<{ body: Record<string, unknown>; answer: UpstreamResult } | undefined> {
   const { method, upstream } = context;
-  if (await refuseUnreadableBody(request, response)) return undefined;
+  if (await refuseUnreadableBody(context)) return undefined;
   const project = meantProject(context);
   // What is new belongs to the project the caller is in, not to the one this computer is linked to.
   const body = { ...(!id && project && { projectId: project }), ...(await readFields(request)) };

@@ -32,7 +32,7 @@ export const handleTasks: RouteHandler = async (request, response, context) => {
   if (family !== 'tasks' || !taskId || area !== 'run' || more) return false;
   const verb = `${method} ${action ?? ''}`.trim();
   if (verb !== 'GET' && verb !== 'POST' && verb !== 'POST stop') return false;
-  if (!(await passScope(response, context, taskIn(context, taskId)))) return true;
+  if (!(await passScope(context, taskIn(context, taskId)))) return true;
 
   if (verb === 'POST') {
     return startTurnUnder(taskId, request, response, (body) => prepare(response, context, taskId, body));
@@ -64,11 +64,11 @@ async function prepare(
   if (!supportsStructuredRun(asked)) return refuseTurn(response, 'unsupported');
   const thread = textOf(body.sessionTaskId) ?? taskId;
   // The thread's first task decides what the agent gets to know.
-  if (thread !== taskId && !(await passScope(response, context, taskIn(context, thread)))) return undefined;
+  if (thread !== taskId && !(await passScope(context, taskIn(context, thread)))) return undefined;
 
   const projectId = textOf(body.projectId);
   const named = textOf(body.cwd);
-  if (!(await passFolder(response, context, named))) return undefined;
+  if (!(await passFolder(context, named))) return undefined;
   const cwd = existingFolder(response, await folderForTurn(context, { cwd: named, projectId }));
   if (!cwd) return undefined;
   const sink = makeAiAgentTaskSink({ taskId, sessionTaskId: thread });

@@ -15,11 +15,11 @@ export const handleTeamNotes: RouteHandler = async (request, response, context) 
     sendError(response, 'bad_request', 'GET or POST required for /team-notes.', 405);
     return true;
   }
-  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
+  if (method === 'POST' && (await refuseUnreadableBody(context))) return true;
   const fields = method === 'POST' ? await readFields(request) : Object.fromEntries(query);
   const folder = projectRootOf(textOf(fields.cwd)?.trim() ?? '');
   const taskId = textOf(fields.taskId)?.trim() ?? '';
-  if (!(await passFolder(response, context, folder))) return true;
+  if (!(await passFolder(context, folder))) return true;
   if (method === 'GET') {
     sendData(response, { notes: readTeamNotes(folder, taskId) });
     return true;

@@ -93,7 +93,7 @@ export async function startTurnUnder(
   response: ServerResponse,
   prepare: (body: Record<string, unknown>) => Promise<RunTurnOpts | ThreadTurn | undefined>,
 ): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody({ request, response })) return true;
   const body = await readFields(request);
   const start = await startOnce(key, () => prepare(body));
   if (start === 'busy') refuseTurn(response, 'agent_busy');

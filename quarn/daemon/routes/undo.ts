@@ -22,12 +22,12 @@ export const handleUndo: RouteHandler = async (request, response, context) => {
   if (!isUndo && family !== 'checkpoints') return false;
   if (method !== 'GET' && method !== 'POST') return false;
 
-  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
+  if (method === 'POST' && (await refuseUnreadableBody(context))) return true;
   const body = method === 'POST' ? await readFields(request) : {};
   const cwd = firstText(body.cwd, query.get('cwd'));
   const root = managedFolder(cwd);
   const marker = root && (readMarker(root, APP_MARKER) ?? readMarker(root, PROJECT_MARKER));
-  if (marker && !(await passScope(response, context, firstText(marker.projectId)))) return true;
+  if (marker && !(await passScope(context, firstText(marker.projectId)))) return true;
 
   if (method === 'GET') {
     const [points, last] = await Promise.all([listRestorePoints(cwd), lastRestorePoint(cwd)]);

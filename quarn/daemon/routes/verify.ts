@@ -15,7 +15,7 @@ export const handleVerify: RouteHandler = async (request, response, context) => 
     sendError(response, 'bad_request', 'verify requires a `cwd`.');
     return true;
   }
-  if (!(await passFolder(response, context, folder))) return true;
+  if (!(await passFolder(context, folder))) return true;
   const names = Array.isArray(only) ? only.map(String) : undefined;
   sendData(response, await runVerify(folder, names, untilGone(response)));
   return true;

@@ -2,9 +2,8 @@ import { recordOf } from '@/common/daemon/json.pure';
 import { idOf, write } from '@/quarn/daemon/outbox/lasting';
 import { readJsonBody } from '@/quarn/daemon/server/read-body';
 import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { refuseAgent, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteHandler } from '@/quarn/daemon/server/types';
-import { refuseAgent } from './record-scope';
 
 /**
  * Writes down what is spoken with the voice agent: the talk, its words, the tasks that come of it and its end. Nobody
@@ -17,7 +16,7 @@ export const handleVoiceTalks: RouteHandler = async (request, response, { method
   const changes = method === 'PATCH' && talk && !list;
   if (!adds && !changes) return false;
   if (!internal) return refuseAgent(response, 'write down what they said');
-  if (await refuseUnreadableBody(request, response)) return true;
+  if (await refuseUnreadableBody({ request, response })) return true;
   const body = await readJsonBody(request);
   const talks = '/v1/voice-conversations';
   const path = talks + upstreamPath(...segments.slice(1));

@@ -15,7 +15,7 @@ export const handleWalkthrough: RouteHandler = async (_request, response, contex
   const [family, appId = '', part, ...more] = context.segments;
   const door = [context.method, ...more].join(' ');
   if (family !== 'apps' || part !== 'walkthrough' || !DOORS.has(door)) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+  if (!(await passAppHere({ ...context, appId }))) return true;
 
   const folder = (await resolveAppFolder(context, appId)) ?? null;
   const walkthrough = readWalkthrough(folder ? await readAppFile(folder, WALKTHROUGH_FILE) : undefined);

@@ -43,7 +43,7 @@ export const handleWorkItems: RouteHandler = async (request, response, context) 
   if (!ROUTES.has(route)) return false;
 
   const isWrite = method === 'POST' || method === 'PATCH';
-  if (isWrite && (await refuseUnreadableBody(request, response))) return true;
+  if (isWrite && (await refuseUnreadableBody(context))) return true;
   const fields = isWrite ? await readFields(request) : {};
   if (!id) {
     if (method === 'POST') return create(response, projectId, fields);

@@ -41,7 +41,7 @@ export const handleWorkflow: RouteHandler = async (request, response, context) =
     const project = context.query.get('project') ?? ownProject(context) ?? context.host.getDefaultProjectId();
     if (project) {
       const path = upstreamPath('workflow', 'project', project);
-      return relay(request, response, { ...context, upstream: service }, { path, absolute: true });
+      return relay({ ...context, upstream: service }, { path, absolute: true });
     }
     sendError(response, 'bad_request', 'Name the project whose workflows you want: `project`.');
     return true;
@@ -50,15 +50,10 @@ export const handleWorkflow: RouteHandler = async (request, response, context) =
   const found = find(method, segments);
   if (!found) return false;
   const { path, names } = found;
-  if (!(await passScope(response, context, () => projectOf(service, names)))) return true;
+  if (!(await passScope(context, () => projectOf(service, names)))) return true;
   const body = method === 'POST' && names.project ? ofProject(names.project) : undefined;
   const query = pickQuery(context.query);
-  return relay(
-    request,
-    response,
-    { ...context, upstream: service },
-    { path, query, absolute: true, ...(body && { body }) },
-  );
+  return relay({ ...context, upstream: service }, { path, query, absolute: true, ...(body && { body }) });
 };
 
 const ofProject = (project: string) => (sent: unknown) => ({

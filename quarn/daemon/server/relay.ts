@@ -1,7 +1,6 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
-import { bodyProblem, readJsonBody } from './read-body';
+import { bodyProblem, readFields, readJsonBody } from './read-body';
 import { relayUpstream, sendError } from './respond';
-import type { RouteContext } from './types';
+import type { Answer, Call } from './types';
 
 export interface RelayOptions {
   /** Where the cloud answers it, from `upstreamPath`. The request's own path when left out. */
@@ -25,32 +24,38 @@ const BODY_METHODS: ReadonlySet<string> = new Set(['POST', 'PUT', 'PATCH']);
  * Passes a request to the cloud and its answer back. A body that could not be understood is refused, never
  * forwarded as an empty one: that would look like success and change the wrong thing.
  */
-export async function relay(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  options: RelayOptions = {},
-): Promise<true> {
-  const method = options.method ?? context.method;
+export async function relay(call: Call, options: RelayOptions = {}): Promise<true> {
+  const method = options.method ?? call.method;
   let body = options.body;
   if (typeof body === 'function' || (body === undefined && BODY_METHODS.has(method))) {
-    if (await refuseUnreadableBody(request, response)) return true;
-    const sent = await readJsonBody(request);
+    if (await refuseUnreadableBody(call)) return true;
+    const sent = await readJsonBody(call.request);
     body = typeof body === 'function' ? body(sent) : sent;
   }
-  const path = options.path ?? upstreamPath(...context.segments);
-  const call = { method, query: options.query, body };
-  relayUpstream(
-    response,
-    options.absolute
-      ? await context.upstream.callAbsolute(path, call)
-      : await context.upstream.call({ path, ...call }),
-  );
+  const path = options.path ?? upstreamPath(...call.segments);
+  const request = { path, method, query: options.query, body, absolute: options.absolute };
+  relayUpstream(call.response, await call.upstream.call(request));
   return true;
 }
 
+/** A route that the cloud answers by itself. The named parameters of the query go along, with "*" all of them. */
+export const relayed =
+  (...names: string[]): Answer =>
+  (call) => {
+    const query =
+      names.length > 0 ? pickQuery(call.query, ...names.filter((name) => name !== '*')) : undefined;
+    return relay(call, { query });
+  };
+
+/** The fields of a request's body. When it gives nothing, the request has been answered. */
+export async function sentFields(call: Sent): Promise<Record<string, unknown> | undefined> {
+  return (await refuseUnreadableBody(call)) ? undefined : readFields(call.request);
+}
+
+type Sent = Pick<Call, 'request' | 'response'>;
+
 /** Answers 400 and gives true when the request's body was sent but can't be understood. */
-export async function refuseUnreadableBody(request: IncomingMessage, response: ServerResponse) {
+export async function refuseUnreadableBody({ request, response }: Sent): Promise<boolean> {
   const problem = await bodyProblem(request);
   if (!problem) return false;
   const message =

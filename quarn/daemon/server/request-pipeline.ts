@@ -1,15 +1,16 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { changeBy } from '@/common/daemon/change.pure';
+import { router } from '@/common/router.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { announceChange } from './changes';
 import { resolveRequestScope } from './project-scope';
 import { projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import { MAX_BODY_CHARS, readJsonBody } from './read-body';
 import { redact } from './redact.pure';
-import { sendError, sendJson } from './respond';
+import { refuseAgent, sendError, sendJson } from './respond';
 import { resolveRouteRunContext } from './run-context.pure';
-import type { DaemonHooks, OrgLookup, QuarnHostContext, RouteContext, RouteHandler } from './types';
+import type { Call, DaemonHooks, OrgLookup, QuarnHostContext, Route, RouteHandler } from './types';
 import { CloudRefusal, type Upstream } from './upstream';
 
 const SERVICE_NAME = 'brimlet-quarn-daemon';
@@ -25,7 +26,7 @@ export interface PipelineParts {
   host: QuarnHostContext;
   upstream: Upstream;
   orgOf: OrgLookup;
-  hooks: Pick<DaemonHooks, 'routeHandlers' | 'getActiveRun'>;
+  hooks: Pick<DaemonHooks, 'routes' | 'routeHandlers' | 'getActiveRun'>;
   token: string;
   internalKey: string;
 }
@@ -35,7 +36,9 @@ export function requestPipeline(parts: PipelineParts) {
   const { host, upstream, orgOf, hooks } = parts;
   const token = Buffer.from(parts.token);
   const internalKey = Buffer.from(parts.internalKey);
-  const statesLimit = hooks.routeHandlers.filter((handler) => handler.maxBodyChars);
+  const find = router(hooks.routes);
+  const { routeHandlers = [] } = hooks;
+  const statesLimit = routeHandlers.filter((handler) => handler.maxBodyChars);
 
   async function handle(request: IncomingMessage, response: ServerResponse, viaSocket: boolean) {
     const target = readTarget(request.url);
@@ -55,6 +58,7 @@ export function requestPipeline(parts: PipelineParts) {
     }
     const { segments, query } = target;
     const method = (request.method ?? 'GET').toUpperCase();
+    const found = find(method, segments);
     const internal = sameBytes(firstHeader(request, 'x-brimlet-internal'), internalKey);
 
     const runId = firstHeader(request, 'x-brimlet-run-id');
@@ -68,7 +72,7 @@ export function requestPipeline(parts: PipelineParts) {
       // A project named only in the body must not slip past the guard below. A route that takes longer bodies
       // gets its own read ahead as well: whoever reads first sets the limit.
       const guarded = !internal && Boolean(scope.projectId || liveRun);
-      const limit = bodyLimit(statesLimit, method, segments);
+      const limit = found ? (found.route.limit ?? MAX_BODY_CHARS) : bodyLimit(statesLimit, method, segments);
       const ahead = guarded || limit > MAX_BODY_CHARS ? await readJsonBody(request, limit) : undefined;
       if (guarded) body = ahead;
     }
@@ -80,10 +84,15 @@ export function requestPipeline(parts: PipelineParts) {
       return sendError(response, 'out_of_scope', denial, 403, details);
     }
 
-    const caller = { run, scope, internal };
-    const context: RouteContext = { host, upstream, orgOf, segments, query, method, ...caller };
-    for (const handler of hooks.routeHandlers) {
-      if (!(await handler(request, response, context))) continue;
+    const about = { segments, query, method, run, scope, internal };
+    const call: Call = { request, response, host, upstream, orgOf, ...about };
+    if (found) {
+      await answer(found.route, { ...found.params, ...call });
+      if (response.statusCode < 400) announceChange(changeBy(method, target.path));
+      return;
+    }
+    for (const handler of routeHandlers) {
+      if (!(await handler(request, response, call))) continue;
       // Much of what routes write stays on this computer, where nobody else could tell of it.
       if (response.statusCode < 400) announceChange(changeBy(method, target.path));
       return;
@@ -94,6 +103,13 @@ export function requestPipeline(parts: PipelineParts) {
   return (request: IncomingMessage, response: ServerResponse, viaSocket: boolean): void => {
     handle(request, response, viaSocket).catch((error) => failRoute(response, error));
   };
+}
+
+/** Lets those through who may ask for it, and has them answered. */
+async function answer({ guard, ownerOnly, answer }: Route, call: Call): Promise<void> {
+  if (guard && !(await guard(call))) return;
+  if (ownerOnly && !call.internal) refuseAgent(call.response, ownerOnly);
+  else await answer(call);
 }
 
 /** The last resort for a request whose route threw. Neither the answer nor the log shows a credential. */

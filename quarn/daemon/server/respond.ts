@@ -43,6 +43,13 @@ export function sendAwaitingApproval(
   sendError(response, 'awaiting_approval', message, 423);
 }
 
+/** Answers an agent that wants to settle what is for its owner. */
+export function refuseAgent(response: ServerResponse, what: string): true {
+  const message = `Only the owner can ${what}, in Brimlet itself. Say in your reply that it waits for them.`;
+  sendError(response, 'owner_only', message, 403);
+  return true;
+}
+
 /** Tells when the caller has stopped waiting for its answer, such as an agent whose turn was ended. */
 export function untilGone(response: ServerResponse): AbortSignal {
   const gone = new AbortController();
