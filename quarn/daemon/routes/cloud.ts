@@ -1,4 +1,3 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import {
   COLUMN_TYPES,
   IDENTIFIER,
@@ -10,101 +9,97 @@ import { cutInside } from '@/common/bridge/request-description.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import { visibleText } from '@/common/text/visible-text.pure';
 import { type GateQuestion, passGate } from '@/quarn/daemon/server/approvals';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
-import { sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { placeOf } from './question-place';
 
+const PAGE = ['limit', 'offset', 'sort', 'direction'];
+
 /** The database that all apps of a project share. What can't be taken back waits for the owner. */
-export const handleCloud: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  const [family, projectId, area, ...rest] = segments;
-  if (family !== 'projects' || !projectId || area !== 'db') return false;
-  const [, table, , row] = rest;
-  const verb = `${method} ${rest.map((part, index) => (index % 2 ? '*' : part)).join('/')}`;
-  const ask = (about: GateQuestion) =>
-    passGate(context, { ...about, projectId, where: placeOf(context, projectId) });
+export const databaseRoutes = routes({
+  'GET /projects/:projectId/db/tables': relayed(...PAGE),
+  'POST /projects/:projectId/db/tables': createTable,
+  'DELETE /projects/:projectId/db/tables/:table': deleteTable,
+  'GET /projects/:projectId/db/tables/:table/columns': relayed(...PAGE),
+  'GET /projects/:projectId/db/tables/:table/records': relayed(...PAGE),
+  'POST /projects/:projectId/db/tables/:table/record': relayed(...PAGE),
+  'PATCH /projects/:projectId/db/tables/:table/record/:row': relayed(...PAGE),
+  'DELETE /projects/:projectId/db/tables/:table/record/:row': deleteRow,
+  'POST /projects/:projectId/db/query': runQuery,
 
-  switch (verb) {
-    case 'GET tables':
-    case 'GET tables/*/columns':
-    case 'GET tables/*/records':
-    case 'POST tables/*/record':
-    case 'PATCH tables/*/record/*':
-      return relay(context, {
-        query: pickQuery(query, 'limit', 'offset', 'sort', 'direction'),
-      });
-    case 'POST tables':
-      if (await refuseTable(request, response)) return true;
-      return relay(context);
-    case 'DELETE tables/*': {
-      if (isProtected(table)) {
-        const message = `The table "${table}" holds the accounts of your apps' users and can't be deleted.`;
-        sendError(response, 'bad_request', message, 403);
-        return true;
-      }
-      const summary = `Delete the table "${table}" and everything in it`;
-      if (!(await ask({ action: 'db.delete', summary }))) return true;
-      return relay(context);
-    }
-    case 'DELETE tables/*/record/*': {
-      const summary = `Delete a row of the table "${table}"`;
-      if (!(await ask({ action: 'db.query.destructive', summary, details: { row } }))) return true;
-      return relay(context);
-    }
-    case 'POST query': {
-      if (await refuseUnreadableBody({ request, response })) return true;
-      const { query: sql } = await readFields(request);
-      if (typeof sql !== 'string' || !sql.trim()) {
-        sendError(response, 'bad_request', 'Write the SQL to run into `query`.');
-        return true;
-      }
-      const whole = `\n${cutInside(visibleText(sql))}`;
-      // An agent may change rows by itself, but never delete a table, in whatever words.
-      const question: GateQuestion = mayDropData(sql)
-        ? { action: 'db.delete', summary: `Run a query that may delete tables of this project${whole}` }
-        : {
-            action: 'db.query.destructive',
-            summary: `Run a query that may change or remove data of this project${whole}`,
-          };
-      if (mayChangeData(sql) && !(await ask(question))) return true;
-      return relay(context, { body: { query: sql } });
-    }
-    default: {
-      const repair = method === 'POST' && rest.length === 1 ? REPAIRS[rest[0] ?? ''] : undefined;
-      if (!repair) return false;
-      return (await ask(repair)) ? relay(context, { body: {} }) : true;
-    }
-  }
-};
-
-/** What each way to mend the apps' connection does to them. */
-const REPAIRS: Partial<Record<string, GateQuestion>> = {
-  'repair-connection': {
+  'POST /projects/:projectId/db/repair-connection': mending({
     action: 'db.credential.rotate',
     summary: "Set the database address of this project's apps again and publish those that are online anew",
-  },
-  'refresh-credential': {
+  }),
+  'POST /projects/:projectId/db/refresh-credential': mending({
     action: 'db.credential.rotate',
     summary: "Replace the credential with which this project's apps reach their database",
-  },
-  'reset-password': {
+  }),
+  'POST /projects/:projectId/db/reset-password': mending({
     action: 'db.password.reset',
     summary: 'Reset the database password; whatever uses the old one loses its connection',
-  },
-};
+  }),
+});
+
+type Asker = Call<'projectId'>;
+
+function ask(call: Asker, question: GateQuestion): Promise<boolean> {
+  const { projectId } = call;
+  return passGate(call, { ...question, projectId, where: placeOf(call, projectId) });
+}
+
+/** A way to mend the apps' connection, once the owner allows what it does to them. */
+function mending(question: GateQuestion): Answer<'projectId'> {
+  return async (call) => (await ask(call, question)) && relay(call, { body: {} });
+}
+
+async function createTable(call: Call): Promise<void> {
+  const fields = await sentFields(call);
+  if (!fields) return;
+  const problem = tableProblem(fields);
+  if (problem) throw new Refusal(problem);
+  await relay(call);
+}
+
+async function deleteTable(call: Call<'projectId' | 'table'>): Promise<void> {
+  const { table } = call;
+  if (isProtected(table)) {
+    throw new Refusal(
+      `The table "${table}" holds the accounts of your apps' users and can't be deleted.`,
+      403,
+    );
+  }
+  const summary = `Delete the table "${table}" and everything in it`;
+  if (await ask(call, { action: 'db.delete', summary })) await relay(call);
+}
+
+async function deleteRow(call: Call<'projectId' | 'table' | 'row'>): Promise<void> {
+  const { table, row } = call;
+  const summary = `Delete a row of the table "${table}"`;
+  if (await ask(call, { action: 'db.query.destructive', summary, details: { row } })) await relay(call);
+}
+
+async function runQuery(call: Asker): Promise<void> {
+  const fields = await sentFields(call);
+  if (!fields) return;
+  const { query: sql } = fields;
+  if (typeof sql !== 'string' || !sql.trim()) throw new Refusal('Write the SQL to run into `query`.');
+  const whole = `\n${cutInside(visibleText(sql))}`;
+  // An agent may change rows by itself, but never delete a table, in whatever words.
+  const question: GateQuestion = mayDropData(sql)
+    ? { action: 'db.delete', summary: `Run a query that may delete tables of this project${whole}` }
+    : {
+        action: 'db.query.destructive',
+        summary: `Run a query that may change or remove data of this project${whole}`,
+      };
+  if (!mayChangeData(sql) || (await ask(call, question))) await relay(call, { body: { query: sql } });
+}
 
 const isProtected = (table: unknown) => PROTECTED_TABLES.includes(String(table).toLowerCase());
 
-/** Answers and gives true when a new table can't be what was meant. */
-async function refuseTable(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
-  if (await refuseUnreadableBody({ request, response })) return true;
-  const message = tableProblem(await readFields(request));
-  if (message) sendError(response, 'bad_request', message);
-  return message !== undefined;
-}
-
+/** Why a new table can't be what was meant. */
 function tableProblem({ name, columns }: Record<string, unknown>): string | undefined {
   const isName = (value: unknown) => typeof value === 'string' && IDENTIFIER.test(value);
   const rule = 'Start with a letter or "_" and use letters, digits and "_" only.';

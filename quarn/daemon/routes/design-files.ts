@@ -4,19 +4,18 @@ import type { DesignFiles } from '@/common/design/design-records';
 import { resolveProjectFolder } from '@/quarn/daemon/apps/app-workspace';
 import { scanDesignFiles } from '@/quarn/daemon/design/design-walk';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { routes } from '@/quarn/daemon/server/route';
 import { textField } from './record-fields';
 
 /** The design files that lie in a project's folder, whether the board shows them or not. */
-export const handleDesignFiles: RouteHandler = async (_, response, { method, segments, query }) => {
-  if (method !== 'GET' || segments[0] !== 'design-files') return false;
-  const projectId = namedProject(response, query.get('projectId') ?? query.get('project'));
-  if (!projectId) return true;
-  const root = folderFor(projectId);
-  const answer: DesignFiles = { root, groups: scanDesignFiles(root) };
-  sendData(response, answer);
-  return true;
-};
+export const designFileRoutes = routes({
+  'GET /design-files'({ response, query }) {
+    const projectId = namedProject(response, query.get('projectId') ?? query.get('project'));
+    if (!projectId) return;
+    const root = folderFor(projectId);
+    sendData(response, { root, groups: scanDesignFiles(root) } satisfies DesignFiles);
+  },
+});
 
 /** The project a request is about. When it gives nothing, the request has been answered. */
 export function namedProject(response: ServerResponse, value: unknown): string | undefined {

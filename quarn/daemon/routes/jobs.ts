@@ -3,35 +3,34 @@ import { parseRecord } from '@/common/daemon/json.pure';
 import { getJobRun, type JobRunRow, listJobRuns } from '@/quarn/daemon/runs/job-runs';
 import type { TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { guarded, unguarded } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { ownRows, passScope } from './record-scope';
 import { existingFolder, startOnce } from './turn-start';
 import { teamOf, whoTakes } from './turn-team';
 
 /** What ran on the user's computers, also before a restart, and another try at it. */
-export const handleJobs: RouteHandler = async (_, response, context) => {
-  const { method, segments } = context;
-  const [family, id, action, ...rest] = segments;
-  if (family !== 'jobs' || rest.length > 0) return false;
-  const isRead = method === 'GET' && !action;
-  if (!isRead && !(method === 'POST' && id && action === 'retry')) return false;
-  if (!id) {
-    sendData(response, { jobs: ownRows(context, await listJobRuns()) });
-    return true;
-  }
+export const jobRoutes = guarded(unguarded, {
+  'GET /jobs': async (call) => sendData(call.response, { jobs: ownRows(call, await listJobRuns()) }),
+  async 'GET /jobs/:jobId'(call) {
+    const job = await findJob(call);
+    if (job) sendData(call.response, job);
+  },
+  async 'POST /jobs/:jobId/retry'(call) {
+    const job = await findJob(call);
+    if (job) await retry(call, job);
+  },
+});
 
-  const job = await getJobRun(id);
-  if (!job) {
-    sendError(response, 'bad_request', `No job run with id "${id}".`, 404);
-    return true;
-  }
-  if (!(await passScope(context, job.projectId))) return true;
-  if (isRead) sendData(response, job);
-  else await retry(response, context, job);
-  return true;
-};
+/** When it gives nothing, the request has been answered. */
+async function findJob(call: Call<'jobId'>): Promise<JobRunRow | undefined> {
+  const { response, jobId } = call;
+  const job = await getJobRun(jobId);
+  if (!job) sendError(response, 'bad_request', `No job run with id "${jobId}".`, 404);
+  return job && (await passScope(call, job.projectId)) ? job : undefined;
+}
 
-async function retry(response: ServerResponse, { upstream }: RouteContext, job: JobRunRow): Promise<void> {
+async function retry({ response, upstream }: Call, job: JobRunRow): Promise<void> {
   const { id, runKey, status, optsSnapshot } = job;
   const isOpen = status === 'running' || status === 'queued';
   const start = isOpen

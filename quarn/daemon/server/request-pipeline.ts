@@ -8,9 +8,9 @@ import { resolveRequestScope } from './project-scope';
 import { projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import { MAX_BODY_CHARS, readJsonBody } from './read-body';
 import { redact } from './redact.pure';
-import { refuseAgent, sendError, sendJson } from './respond';
+import { Refusal, refuseAgent, sendError, sendJson } from './respond';
 import { resolveRouteRunContext } from './run-context.pure';
-import type { Call, DaemonHooks, OrgLookup, QuarnHostContext, Route, RouteHandler } from './types';
+import type { Call, DaemonHooks, OrgLookup, QuarnHostContext, Route } from './types';
 import { CloudRefusal, type Upstream } from './upstream';
 
 const SERVICE_NAME = 'brimlet-quarn-daemon';
@@ -26,7 +26,7 @@ export interface PipelineParts {
   host: QuarnHostContext;
   upstream: Upstream;
   orgOf: OrgLookup;
-  hooks: Pick<DaemonHooks, 'routes' | 'routeHandlers' | 'getActiveRun'>;
+  hooks: Pick<DaemonHooks, 'routes' | 'getActiveRun'>;
   token: string;
   internalKey: string;
 }
@@ -37,8 +37,6 @@ export function requestPipeline(parts: PipelineParts) {
   const token = Buffer.from(parts.token);
   const internalKey = Buffer.from(parts.internalKey);
   const find = router(hooks.routes);
-  const { routeHandlers = [] } = hooks;
-  const statesLimit = routeHandlers.filter((handler) => handler.maxBodyChars);
 
   async function handle(request: IncomingMessage, response: ServerResponse, viaSocket: boolean) {
     const target = readTarget(request.url);
@@ -72,7 +70,7 @@ export function requestPipeline(parts: PipelineParts) {
       // A project named only in the body must not slip past the guard below. A route that takes longer bodies
       // gets its own read ahead as well: whoever reads first sets the limit.
       const guarded = !internal && Boolean(scope.projectId || liveRun);
-      const limit = found ? (found.route.limit ?? MAX_BODY_CHARS) : bodyLimit(statesLimit, method, segments);
+      const limit = found?.route.limit ?? MAX_BODY_CHARS;
       const ahead = guarded || limit > MAX_BODY_CHARS ? await readJsonBody(request, limit) : undefined;
       if (guarded) body = ahead;
     }
@@ -86,18 +84,12 @@ export function requestPipeline(parts: PipelineParts) {
 
     const about = { segments, query, method, run, scope, internal };
     const call: Call = { request, response, host, upstream, orgOf, ...about };
-    if (found) {
-      await answer(found.route, { ...found.params, ...call });
-      if (response.statusCode < 400) announceChange(changeBy(method, target.path));
-      return;
+    if (!found) {
+      return sendError(response, 'bad_request', `Unknown route: /v1/${segments.join('/')}`, 404);
     }
-    for (const handler of routeHandlers) {
-      if (!(await handler(request, response, call))) continue;
-      // Much of what routes write stays on this computer, where nobody else could tell of it.
-      if (response.statusCode < 400) announceChange(changeBy(method, target.path));
-      return;
-    }
-    sendError(response, 'bad_request', `Unknown route: /v1/${segments.join('/')}`, 404);
+    await answer(found.route, { ...found.params, ...call });
+    // Much of what routes write stays on this computer, where nobody else could tell of it.
+    if (response.statusCode < 400) announceChange(changeBy(method, target.path));
   }
 
   return (request: IncomingMessage, response: ServerResponse, viaSocket: boolean): void => {
@@ -107,9 +99,15 @@ export function requestPipeline(parts: PipelineParts) {
 
 /** Lets those through who may ask for it, and has them answered. */
 async function answer({ guard, ownerOnly, answer }: Route, call: Call): Promise<void> {
-  if (guard && !(await guard(call))) return;
-  if (ownerOnly && !call.internal) refuseAgent(call.response, ownerOnly);
-  else await answer(call);
+  const { response, internal } = call;
+  try {
+    if (guard && !(await guard(call))) return;
+    if (ownerOnly && !internal) refuseAgent(response, ownerOnly);
+    else await answer(call);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    sendError(response, 'bad_request', error.message, error.status);
+  }
 }
 
 /** The last resort for a request whose route threw. Neither the answer nor the log shows a credential. */
@@ -139,13 +137,6 @@ function readTarget(url = '/') {
   } catch {
     return undefined;
   }
-}
-
-function bodyLimit(handlers: readonly RouteHandler[], method: string, segments: readonly string[]): number {
-  return Math.max(
-    MAX_BODY_CHARS,
-    ...handlers.map((handler) => handler.maxBodyChars?.(method, segments) ?? 0),
-  );
 }
 
 function firstHeader(request: IncomingMessage, name: string): string | undefined {

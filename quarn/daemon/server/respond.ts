@@ -35,6 +35,16 @@ export function sendError(
   sendJson(response, status, { ok: false, error: { code, message, status, details } });
 }
 
+/** Why something can't be done. Thrown anywhere in a route, it becomes the answer in its own words. */
+export class Refusal extends Error {
+  constructor(
+    message: string,
+    readonly status = 400,
+  ) {
+    super(message);
+  }
+}
+
 /** The answer of a gated action that the owner has not allowed. */
 export function sendAwaitingApproval(
   response: ServerResponse,

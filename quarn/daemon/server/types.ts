@@ -61,8 +61,6 @@ export type Call<Name extends string = never> = {
   orgOf: OrgLookup;
 } & Readonly<Record<Name, string>>;
 
-export type RouteContext = Call;
-
 /** Writes the whole answer, also where it refuses. */
 export type Answer<Name extends string = never> = (call: Call<Name>) => unknown;
 
@@ -81,25 +79,11 @@ export interface Route<Name extends string = never> {
 export type Routes = RouteTable<Route>;
 
 /**
- * Answers a request and gives true, or gives false at once when `segments` and `method`
- * say that it isn't its own: then nothing was written and nobody was asked.
- */
-export interface RouteHandler {
-  (request: IncomingMessage, response: ServerResponse, context: RouteContext): Promise<boolean>;
-  /**
-   * Set by a family that takes longer bodies than usual (pictures, attachments): the limit in characters of
-   * the paths it is for, nothing for every other. The body may be read before the route sees it.
-   */
-  maxBodyChars?(method: string, segments: readonly string[]): number | undefined;
-}
-
-/**
  * What the daemon's server calls of the areas above it; `quarn/host/daemon-wiring` hands it over.
  * A hook whose area isn't there is left out.
  */
 export interface DaemonHooks {
   routes: readonly Routes[];
-  routeHandlers?: readonly RouteHandler[];
   getActiveRun?(runKey: string): LiveRun | undefined;
   /** Delivers what earlier runs still owe the wallet. */
   flushPendingSettlements?(): Promise<{ sent: number; kept: number }>;
