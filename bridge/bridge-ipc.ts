@@ -1,4 +1,5 @@
 import type { BridgeConfig, BridgeResult } from '@/common/bridge/bridge-types';
+import { announceChange } from '@/quarn/daemon/server/changes';
 import { pageChannels } from '@/system/page-channels';
 import { BridgeClient, type BridgeServices } from './bridge-client';
 
@@ -58,7 +59,11 @@ function registerChannels(): void {
       client?.clearActivityLog();
       return done;
     }),
-    handle('bridge:updateSecurity', (_page, policy) => whenDone(client?.updateSecurity(policy))),
+    handle('bridge:updateSecurity', async (_page, policy) => {
+      const outcome = await whenDone(client?.updateSecurity(policy));
+      announceChange({ kind: 'bridge' });
+      return outcome;
+    }),
     handle('bridge:getSecurity', () => client?.getSecurity() ?? null),
     handle('bridge:setEnabled', (_page, enabled) => whenDone(client?.setEnabled(enabled))),
   ];

@@ -13,6 +13,7 @@ import type {
 } from '@/common/bridge/desktop-configuration';
 import type { ConfigurationView } from '@/common/channels/bridge';
 import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
+import { announceChange } from '@/quarn/daemon/server/changes';
 import { pageChannels } from '@/system/page-channels';
 import { resolvePath } from './bridge-security';
 import { detectBrowsers } from './capabilities/browser/chromium-browsers';
@@ -36,7 +37,11 @@ export function registerConfigurationChannels(
   const change = async (
     owner: ConfigurationOwner,
     changes: (current: ConfigurationView) => DesktopConfiguration,
-  ) => view(await store.change(owner, (current) => ({ ...current, ...changes(view(current)) })));
+  ) => {
+    const saved = await store.change(owner, (current) => ({ ...current, ...changes(view(current)) }));
+    announceChange({ kind: 'configuration' });
+    return view(saved);
+  };
 
   handle('configuration:read', (_page, owner) => view(store.of(owner)));
   handle('configuration:save', (_page, owner, changes) => change(owner, () => changes));

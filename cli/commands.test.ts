@@ -190,6 +190,16 @@ test('starts a subtask that is named, in the conversation its plan reports to', 
   expect(calls.at(-1)!.body).toEqual({ projectId: 'p1', conversationId: 'c2', cwd: folder });
 });
 
+test('labels are added and taken away, whatever others have done to them', async () => {
+  answers = { 'GET /projects/p1/work-items/c1': { body: { data: { labels: ['bug', 'web'] } } } };
+  const words = ['board', 'update', 'c1', '--label', 'urgent', '--label', 'web', '--drop-label', 'bug'];
+  await run(words, RUN);
+  expect(calls.at(-1)).toMatchObject({
+    at: 'PATCH /projects/p1/work-items/c1',
+    body: { labels: ['web', 'urgent'] },
+  });
+});
+
 test('a subtask waits for others of its plan by their ids, and for nothing else', async () => {
   const subtasks = [{ id: 'step-1', key: 'SHO-2' }];
   answers['GET /project-tasks/task-1'] = { body: { data: { id: 'task-1', key: 'SHO-1', subtasks } } };

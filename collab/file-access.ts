@@ -3,7 +3,7 @@ import { lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:
 import { basename, dirname } from 'node:path';
 import type { Done } from '@/common/channels/files';
 import { mimeTypeOf } from '@/common/files/mime-types.pure';
-import { writeWholeFile } from '@/system/whole-file';
+import { createWholeFile, writeWholeFile } from '@/system/whole-file';
 import { validateEntry, validatePath, validateReadPath } from './access-roots';
 
 const MB = 1024 * 1024;
@@ -48,14 +48,8 @@ export async function writeBase64(target: string, base64: string): Promise<Done>
 export async function createFile(target: string, text = ''): Promise<Done> {
   const path = await validatePath(target);
   await mkdir(dirname(path), { recursive: true });
-  try {
-    await writeFile(path, text, { flag: 'wx' });
-  } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    if (code !== 'EEXIST' && code !== 'EISDIR') throw error;
-    return { success: false, error: 'File already exists' };
-  }
-  return { success: true };
+  const isNew = await createWholeFile(path, text);
+  return isNew ? { success: true } : { success: false, error: 'File already exists' };
 }
 
 export async function createDirectory(target: string): Promise<Done> {

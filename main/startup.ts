@@ -16,6 +16,7 @@ import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { askDaemon, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
@@ -118,6 +119,14 @@ export async function startServices(localhostUrl: string): Promise<void> {
   void step('Scheduled workflows', () =>
     setupWorkflowTriggers({
       bridgeToken: async () => (await configManager.getConfig()).bridge.authToken,
+      account: () => {
+        const { authToken, userId } = configManager.cached?.bridge ?? {};
+        return authToken && userId;
+      },
+      start: async (due) => {
+        await daemonUp;
+        await startOnSchedule(due);
+      },
     }),
   );
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));

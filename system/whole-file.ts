@@ -45,7 +45,25 @@ export async function writeWholeFile(
   }
 }
 
-/** The same in one step, for small files whose old content was just read and that must not change in between. */
+/** Writes a new file whole or not at all. False when there is one, also one that came up in this moment. */
+export async function createWholeFile(
+  path: string,
+  content: string | Uint8Array,
+  { mode }: WholeFileOptions = {},
+): Promise<boolean> {
+  try {
+    await writeFile(path, content, { flag: 'wx', mode, flush: true });
+    return true;
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'EEXIST' || code === 'EISDIR') return false;
+    // A part of it would pass for the file from now on.
+    await rm(path, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** Replaces a file in one step, for small files whose old content was just read and that must not change in between. */
 export function writeWholeFileSync(
   path: string,
   content: string | Uint8Array,

@@ -27,7 +27,6 @@ export async function setupWorkflowTriggers(ports: Omit<TriggerPorts, 'tellPages
   // Schedules are read with this computer's own sign-in, so a page's needn't be kept.
   handle('workflow:setAuthToken', () => DONE);
   handle('workflow:getTriggerStatus', () => clock.getStatus());
-  handle('workflow:claimFiring', (_page, ...firing) => clock.claimFiring(...firing));
 
   await clock.initialize();
 }

@@ -14,6 +14,8 @@ const service = createServer((request, response) => {
 });
 
 let token: string | undefined;
+let user: string;
+const start = vi.fn<TriggerPorts['start']>();
 const tellPages = vi.fn<TriggerPorts['tellPages']>();
 let scheduler: WorkflowTriggerScheduler;
 
@@ -32,9 +34,12 @@ beforeEach(() => {
   projects = {};
   asked = [];
   token = 'bridge';
-  tellPages.mockReset();
+  user = 'jane';
+  start.mockReset();
   scheduler = new WorkflowTriggerScheduler({
     bridgeToken: async () => token,
+    account: () => user,
+    start,
     tellPages,
   });
   return () => scheduler.destroy();
@@ -93,23 +98,35 @@ test('the sync asked for last decides, and a service that fails takes no schedul
   expect(registered()).toEqual([]);
 });
 
-test('a due trigger is left to the first page that claims it, and starts its workflow itself when none does', async () => {
-  const register = (id: string, cron: string) =>
-    scheduler.registerTrigger(id, `of-${id}`, 'Report', '', cron);
-  const claims: boolean[] = [];
-  tellPages.mockImplementation(({ triggerId, timestamp }) => {
-    for (let page = 0; page < 2; page++) claims.push(scheduler.claimFiring(triggerId, timestamp));
-  });
-  register('a', '* * * * * *');
-  await vi.waitFor(() => expect(claims.slice(0, 2)).toEqual([true, false]), 5_000);
+test('a due workflow is started for its owner, and not again while it waits for its service', async () => {
+  let started = () => {};
+  start.mockImplementation(
+    () =>
+      new Promise((done) => {
+        started = done;
+      }),
+  );
+  const register = (cron: string) => scheduler.registerTrigger('a', 'of-a', 'Report', '', cron);
+  register('* * * * * *');
+  await vi.waitFor(() => expect(start).toHaveBeenCalled(), 5_000);
+  expect(start.mock.calls).toEqual([[{ workflowId: 'of-a', workflowName: 'Report', triggerId: 'a' }]]);
   expect(scheduler.getStatus()).toMatchObject([{ lastRunStatus: 'success', enabled: true }]);
   expect(tellPages.mock.lastCall?.[0]).toMatchObject({ triggerId: 'a', workflowId: 'of-a' });
-  expect(register('a', 'every day')).toMatch('no schedule');
-  expect(scheduler.activeCount).toBe(0);
 
-  tellPages.mockReset();
-  register('b', '0 9 * * *');
-  scheduler.executeTrigger('b');
-  await vi.waitFor(() => expect(asked).not.toEqual([]), 10_000);
-  expect(asked).toEqual(['POST /workflow/of-b/execute?wait=false&trigger=b Bearer bridge']);
+  register('0 9 * * *');
+  scheduler.executeTrigger('a');
+  expect(start).toHaveBeenCalledTimes(1);
+  started();
+  await vi.waitFor(() => {
+    scheduler.executeTrigger('a');
+    expect(start).toHaveBeenCalledTimes(2);
+  });
+  started();
+  user = 'joe';
+  await new Promise(setImmediate);
+  scheduler.executeTrigger('a');
+  expect(start).toHaveBeenCalledTimes(2);
+
+  expect(register('every day')).toMatch('no schedule');
+  expect(scheduler.activeCount).toBe(0);
 });

@@ -3,21 +3,24 @@ import type { WorkflowTriggerFired, WorkflowTriggerStatus } from '@/common/chann
 import { isRecord, parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import type { ScheduledStart } from './scheduled-start';
 
 const TAG = '[WorkflowTriggerScheduler]';
 const RETRY_MS = 60_000;
 const READ_TIMEOUT_MS = 30_000;
-/** How long pages have to claim a workflow that is due. */
-const CLAIM_MS = 3_000;
 
 export interface TriggerPorts {
   /** The sign-in of this computer; nothing while nobody is signed in. */
   bridgeToken(): Promise<string | undefined>;
-  /** Tells every window. The first with the app's frame claims the workflow, and starts it. */
+  /** Who is signed in. */
+  account(): string | undefined;
+  /** Resolves when the workflow has been started, or never will be. */
+  start(due: ScheduledStart): Promise<void>;
+  /** Tells every window. */
   tellPages(fired: WorkflowTriggerFired): void;
 }
 
-type Registered = Omit<WorkflowTriggerStatus, 'enabled'> & { task: Cron };
+type Registered = Omit<WorkflowTriggerStatus, 'enabled'> & { task: Cron; account: string | undefined };
 
 /** A workflow whose owner switched it off, or put it away, isn't started by its schedule either. */
 const RESTING = ['INACTIVE', 'ARCHIVED'];
@@ -28,7 +31,8 @@ const RESTING = ['INACTIVE', 'ARCHIVED'];
  */
 export class WorkflowTriggerScheduler {
   private readonly triggers = new Map<string, Registered>();
-  private readonly unclaimed = new Map<string, NodeJS.Timeout>();
+  /** Triggers whose workflow waits for a service that is busy or away. */
+  private readonly starting = new Set<string>();
   private initialized = false;
   private projectId: string | undefined;
   private lastSync = 0;
@@ -131,6 +135,7 @@ export class WorkflowTriggerScheduler {
     task.resume();
     this.triggers.set(triggerId, {
       task,
+      account: this.ports.account(),
       triggerId,
       workflowId,
       workflowName,
@@ -152,36 +157,32 @@ export class WorkflowTriggerScheduler {
 
   executeTrigger(triggerId: string): void {
     const trigger = this.triggers.get(triggerId);
-    if (!trigger) return;
+    // What is due again meanwhile is done with the same run: after an hour's outage nobody wants sixty.
+    if (!trigger || this.starting.has(triggerId)) return;
+    // Nothing starts in the name of whoever signed in after its owner.
+    if (trigger.account !== this.ports.account()) return;
     const { workflowId, workflowName, workflowType } = trigger;
     const timestamp = new Date().toISOString();
     console.log(`${TAG} Fired: "${workflowName}" ${workflowId}`);
     trigger.lastRunAt = timestamp;
     trigger.lastRunStatus = 'success';
-    // The window may be closed, or show no more than why nothing could be loaded.
-    const onItsOwn = setTimeout(() => {
-      if (this.claimFiring(triggerId, timestamp)) void this.start(workflowId, triggerId);
-    }, CLAIM_MS);
-    this.unclaimed.set(`${triggerId} ${timestamp}`, onItsOwn);
     this.ports.tellPages({ triggerId, workflowId, workflowName, workflowType, timestamp });
-  }
-
-  /** Whether the workflow of a firing is still to be started; then it is for the caller to do it. */
-  claimFiring(triggerId: string, timestamp: string): boolean {
-    const firing = `${triggerId} ${timestamp}`;
-    clearTimeout(this.unclaimed.get(firing));
-    return this.unclaimed.delete(firing);
+    this.starting.add(triggerId);
+    void this.ports
+      .start({ workflowId, workflowName, triggerId })
+      .finally(() => this.starting.delete(triggerId));
   }
 
   getStatus(): WorkflowTriggerStatus[] {
-    return [...this.triggers.values()].map(({ task: _, ...trigger }) => ({ ...trigger, enabled: true }));
+    return [...this.triggers.values()].map(({ task: _, account: _account, ...trigger }) => ({
+      ...trigger,
+      enabled: true,
+    }));
   }
 
   destroy(): void {
     this.lastSync++;
     clearTimeout(this.retry);
-    for (const timer of this.unclaimed.values()) clearTimeout(timer);
-    this.unclaimed.clear();
     this.clear();
     this.initialized = false;
     console.log(`${TAG} Destroyed`);
@@ -190,33 +191,18 @@ export class WorkflowTriggerScheduler {
   private clear(): void {
     for (const id of [...this.triggers.keys()]) this.unregisterTrigger(id);
   }
-
-  private async start(workflowId: string, triggerId: string): Promise<void> {
-    try {
-      const token = await this.ports.bridgeToken();
-      if (!token) throw new Error('Nobody is signed in.');
-      const query = new URLSearchParams({ wait: 'false', trigger: triggerId });
-      await ask(`/workflow/${encodeURIComponent(workflowId)}/execute?${query}`, token, { method: 'POST' });
-    } catch (error) {
-      console.error(`${TAG} Failed to start ${workflowId}:`, messageOf(error));
-    }
-  }
 }
 
-async function ask(path: string, token: string, options: RequestInit = {}): Promise<unknown> {
+async function readWorkflows(projectId: string, token: string): Promise<unknown[]> {
+  const path = `/workflow/project/${encodeURIComponent(projectId)}?includeDetails=true`;
   const answer = await fetch(workflowServiceUrl() + path, {
-    ...options,
     headers: { Authorization: `Bearer ${token}`, 'X-Auth-Provider': 'supabase' },
     signal: AbortSignal.timeout(READ_TIMEOUT_MS),
   });
   if (!answer.ok) throw new Error(`The workflow service answered ${answer.status}.`);
-  return answer.json();
-}
-
-async function readWorkflows(projectId: string, token: string): Promise<unknown[]> {
-  const answer = await ask(`/workflow/project/${encodeURIComponent(projectId)}?includeDetails=true`, token);
-  if (!Array.isArray(answer)) throw new Error('The workflow service answered no list of workflows.');
-  return answer;
+  const workflows: unknown = await answer.json();
+  if (!Array.isArray(workflows)) throw new Error('The workflow service answered no list of workflows.');
+  return workflows;
 }
 
 function scheduleOf(configuration: unknown): { cron?: string; timezone: string } {

@@ -1,9 +1,9 @@
-import { mkdir, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { AgentFileInfo, ProjectWorkspaceStatus, WorkspaceFileEntry } from '@/common/channels/workspace';
 import { atHome, workspaceRoot } from '@/system/home-paths';
 import { isInside, resolveInside, safeLeafName } from '@/system/safe-path';
-import { writeWholeFile } from '@/system/whole-file';
+import { createWholeFile, writeWholeFile } from '@/system/whole-file';
 import { AGENT_FILES, type AgentFileKind, GUIDE, readTemplate, type TemplateSet } from './templates';
 
 export const OUTSIDE_WORKSPACE = 'Access denied: path must be within the Brimlet workspace';
@@ -62,7 +62,7 @@ export async function bootstrapProject(projectId: string): Promise<void> {
   const folder = await initializeProject(projectId);
   for (const { filename } of AGENT_FILES.project) await createFromTemplate(folder, 'project', filename);
   for (const name of ENV_FILES) {
-    await createFile(join(folder, name), `# ${name} — Project environment variables\n`, 0o600);
+    await createWholeFile(join(folder, name), `# ${name} — Project environment variables\n`, { mode: 0o600 });
   }
   console.log('[Workspace] Bootstrapped project:', projectId);
 }
@@ -142,19 +142,7 @@ export async function createFromTemplate(
   fillIn = (text: string) => text,
 ): Promise<boolean> {
   const path = join(folder, filename);
-  return !(await statOf(path)) && createFile(path, fillIn(await readTemplate(set, filename)));
-}
-
-/** Never touches a file that is there, not even one that came up in this moment. */
-async function createFile(path: string, text: string, mode?: number): Promise<boolean> {
-  try {
-    await writeFile(path, text, { flag: 'wx', mode, flush: true });
-    return true;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
-    await rm(path, { force: true }); // A part of it would pass for the file from now on.
-    throw error;
-  }
+  return !(await statOf(path)) && createWholeFile(path, fillIn(await readTemplate(set, filename)));
 }
 
 const statOf = (path: string) => stat(path).catch(() => undefined);

@@ -3,6 +3,7 @@ import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { WORK_ITEM_PRIORITIES, WORK_ITEM_STATUSES, type WorkItemRow } from '@/common/tasks/work-items.pure';
 import { tellCreated } from './created';
+import { changedLabels, LABEL_CHANGES } from './labels';
 import { needProject } from './project';
 
 const at = ({ place }: Desk, ...id: string[]) => to('projects', needProject(place), 'work-items', ...id);
@@ -76,9 +77,12 @@ cards. File a card only when the owner asks for one.`,
     command<WorkItemRow>({
       usage: 'board update <id>',
       about: 'Change a card',
-      options: { '--title <text>': 'a new title', ...FIELDS },
-      run: (input, desk) =>
-        desk.patch(at(desk, input.need('id')), { title: input.text('title'), ...fieldsOf(input) }),
+      options: { '--title <text>': 'a new title', ...FIELDS, ...LABEL_CHANGES },
+      run: async (input, desk) => {
+        const path = at(desk, input.need('id'));
+        const labels = await changedLabels(input, desk, path);
+        return desk.patch(path, { title: input.text('title'), ...fieldsOf(input), labels });
+      },
       print: (card) => `Updated ${nameOf(card)}.`,
     }),
     command<WorkItemRow>({

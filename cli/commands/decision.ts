@@ -3,6 +3,7 @@ import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import type { ArchitectureDecisionRow } from '@/common/memory/records';
 import { tellCreated } from './created';
+import { changedLabels, LABEL_CHANGES } from './labels';
 import { needProject } from './project';
 
 const at = ({ place }: Desk, ...id: string[]) =>
@@ -84,14 +85,13 @@ What a decision says never changes. When it no longer holds, record the new one 
       options: {
         '--status <word>': 'accepted or superseded',
         '--app <id>': 'the app it is about',
-        '--label <word>...': 'the labels it has from now on',
+        ...LABEL_CHANGES,
       },
-      run: (input, desk) =>
-        desk.patch(at(desk, input.need('id')), {
-          status: input.text('status'),
-          webAppId: input.text('app'),
-          labels: input.has('label') ? input.all('label') : undefined,
-        }),
+      run: async (input, desk) => {
+        const path = at(desk, input.need('id'));
+        const labels = await changedLabels(input, desk, path);
+        return desk.patch(path, { status: input.text('status'), webAppId: input.text('app'), labels });
+      },
       print: ({ title, status }) => `"${title}" is ${status}.`,
     }),
   ],

@@ -4,6 +4,7 @@ import { facts, lines, table } from '@/cli/print';
 import { DOC_KINDS } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/memory/records';
 import { tellCreated } from './created';
+import { changedLabels, LABEL_CHANGES } from './labels';
 import { needProject } from './project';
 
 /** Without the blocks, which are for the editor: as text they would drown what the document says. */
@@ -93,13 +94,18 @@ new one, whole.`,
     command<DocumentRow>({
       usage: 'doc update <id>',
       about: 'Revise a document',
-      options: { '--markdown <text>': 'the new text, whole', '--title <text>': 'a new title', ...FILING },
-      run: (input, desk) =>
-        desk.patch(at(desk, input.need('id')), {
-          title: input.text('title'),
-          markdown: input.text('markdown'),
-          ...filed(input),
-        }),
+      options: {
+        '--markdown <text>': 'the new text, whole',
+        '--title <text>': 'a new title',
+        ...FILING,
+        ...LABEL_CHANGES,
+      },
+      run: async (input, desk) => {
+        const path = at(desk, input.need('id'));
+        const labels = await changedLabels(input, desk, path);
+        const [title, markdown] = [input.text('title'), input.text('markdown')];
+        return desk.patch(path, { title, markdown, ...filed(input), labels });
+      },
       print: ({ title }) => `Updated "${title}".`,
     }),
   ],

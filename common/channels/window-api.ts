@@ -276,7 +276,6 @@ const WINDOW_API = {
     workflowRegisterTrigger: request('workflow:registerTrigger'),
     workflowUnregisterTrigger: request('workflow:unregisterTrigger'),
     workflowGetTriggerStatus: request('workflow:getTriggerStatus'),
-    workflowClaimFiring: request('workflow:claimFiring'),
     onWorkflowTriggerFired: push('workflow:triggerFired'),
   },
 };

@@ -219,8 +219,6 @@ export interface WorkspaceRequests {
   'workflow:unregisterTrigger': (triggerId: string) => { success: true };
   'workflow:setAuthToken': (token: string) => { success: true };
   'workflow:getTriggerStatus': () => WorkflowTriggerStatus[];
-  /** True for the first page that asks: it starts the workflow. */
-  'workflow:claimFiring': (triggerId: string, timestamp: string) => boolean;
 }
 
 type ScheduleOutcome = { success: true } | { success: false; error: string };

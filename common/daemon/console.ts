@@ -1,4 +1,5 @@
-import type { ProposalState, TaskWork } from '@/common/tasks/task-work';
+import type { TaskWork } from '@/common/records/task-work';
+import type { ProposalState } from '@/common/tasks/task-work';
 
 type CommandActivityKind = 'build' | 'deploy' | 'publish' | 'setup' | 'sync' | 'verify';
 export type CommandActivityStatus = 'queued' | 'running' | 'succeeded' | 'failed' | 'cancelled';

@@ -16,16 +16,33 @@ interface Row {
 const areRows = (list: unknown): list is Row[] =>
   Array.isArray(list) && list.every((row) => isRecord(row) && typeof row.id === 'string');
 
+/** The arguments of a program: as a whole they mean something, in their order. */
+const SEQUENCES: ReadonlySet<string> = new Set(['args', 'extraArgs']);
+
+const areWords = (list: unknown): list is string[] =>
+  Array.isArray(list) && list.every((word) => typeof word === 'string');
+
 /**
- * `now`, with what somebody changed between `before` and `mine`. Records are joined field by field and lists of records by
- * their ids; whatever else both have changed is mine.
+ * `now`, with what somebody changed between `before` and `mine`. Records are joined field by field, lists of records by
+ * their ids and lists of words by what was added and taken away; whatever else both have changed is mine.
  */
 export function withChanges<T>(now: T, before: T, mine: T): T {
   if (isSameJson(before, mine)) return now;
+  if (isSameJson(before, now)) return mine;
   if (isRecord(now) && isRecord(before) && isRecord(mine)) {
     const keys = new Set([...Object.keys(now), ...Object.keys(mine)]);
-    const joined = [...keys].map((key) => [key, withChanges(now[key], before[key], mine[key])]);
+    const joined = [...keys].map((key) => [
+      key,
+      SEQUENCES.has(key) && !isSameJson(before[key], mine[key])
+        ? mine[key]
+        : withChanges(now[key], before[key], mine[key]),
+    ]);
     return Object.fromEntries(joined.filter(([, value]) => value !== undefined)) as T;
+  }
+  if (areWords(now) && areWords(before ?? []) && areWords(mine)) {
+    const was = new Set<unknown>(Array.isArray(before) ? before : []);
+    const kept = now.filter((word) => mine.includes(word) || !was.has(word));
+    return [...kept, ...mine.filter((word) => !was.has(word) && !now.includes(word))] as T;
   }
   if (areRows(now) && areRows(before) && areRows(mine)) return joinRows(now, before, mine) as T;
   return mine;

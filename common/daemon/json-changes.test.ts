@@ -8,15 +8,28 @@ test('what two people changed of one record is joined field by field', () => {
     ...before,
     voice: 'loud',
     colors: { primary: 'pink', accent: 'blue', text: 'grey' },
-    tags: [],
+    tags: ['c'],
   };
   expect(withChanges(now, before, mine as typeof now)).toEqual({
     name: 'Store',
     colors: { primary: 'pink', accent: 'green', text: 'grey' },
-    tags: ['a', 'b'],
+    tags: ['c', 'b'],
   });
   expect(isSameJson({ a: 1, b: undefined }, { a: 1 })).toBe(true);
   expect(isSameJson({ a: null }, {})).toBe(false);
+});
+
+test('of a list of words both additions and removals count, but the arguments of a program stay as one wrote them', () => {
+  const before = { labels: ['bug', 'web'], args: ['--port', '1'] };
+  const mine = { labels: ['web', 'urgent'], args: ['--port', '2'] };
+  const now = { labels: ['design', 'bug', 'web'], args: ['--port', '3', '-v'] };
+  expect(withChanges(now, before, mine)).toEqual({
+    labels: ['design', 'web', 'urgent'],
+    args: ['--port', '2'],
+  });
+  expect(withChanges<{ labels?: string[] }>({ labels: ['a'] }, {}, { labels: ['b'] })).toEqual({
+    labels: ['a', 'b'],
+  });
 });
 
 test('rows of a list are joined by their ids, and one that was changed here doesn’t go', () => {

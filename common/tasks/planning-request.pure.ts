@@ -1,5 +1,5 @@
+import type { TaskDetail } from '@/common/records/project-task';
 import { PLAN_RULES, PLATFORM_LIMITS } from './planning-rules.pure';
-import type { TaskDetail } from './project-task';
 
 /** What every plan keeps to comes after this line, so that whoever retells the talk can leave it out. */
 const RULES = 'What a plan may look like:';

@@ -1,7 +1,8 @@
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
+import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
 import { titleCase } from '@/common/text/title-case.pure';
-import { isOpenIncident, type ProjectTask, type TaskTarget } from './project-task';
+import { isOpenIncident } from './project-task';
 import { roleMeta } from './roles.pure';
 
 /** The words and marks of project tasks, the same on every page. Icons are names in the icon set. */

@@ -9,18 +9,18 @@ import { pageChannels } from '@/system/page-channels';
 /** What pages learn of the screen, so that the user can point an agent to it. */
 export function registerScreenContextChannels(): void {
   const { handle } = pageChannels();
-  handle('context:list-windows', () =>
-    orElse([], 'Failed to list windows', async () => {
-      const windows = await (await windowSystem()).list();
-      return windows.flatMap(({ title }) => (title.trim() ? [{ title: title.trim() }] : []));
-    }),
-  );
-  handle('context:list-windows-with-thumbnails', () =>
-    orElse([], 'Failed to list windows with thumbnails', listWindowsWithThumbnails),
-  );
-  handle('context:list-applications', () => orElse([], 'Failed to list applications', listRunningApps));
-  handle('context:list-executables', () => orElse([], 'Failed to list programs', listInstalledPrograms));
-  handle('context:list-browser-tabs', async () => (await listBrowserTabs()).tabs);
+  handle('context:list-windows', async () => {
+    const windows = await (await windowSystem()).list();
+    return windows.flatMap(({ title }) => (title.trim() ? [{ title: title.trim() }] : []));
+  });
+  handle('context:list-windows-with-thumbnails', () => listWindowsWithThumbnails());
+  handle('context:list-applications', () => listRunningApps());
+  handle('context:list-executables', () => listInstalledPrograms());
+  handle('context:list-browser-tabs', async () => {
+    const { tabs, error } = await listBrowserTabs();
+    if (error) throw new Error(error);
+    return tabs;
+  });
 
   handle('context:get-screen-info', () => {
     const primary = screen.getPrimaryDisplay().id;
@@ -33,10 +33,10 @@ export function registerScreenContextChannels(): void {
     }));
   });
   handle('context:get-screen-thumbnail', (_page, index) =>
-    orElse(null, 'Failed to get screen thumbnail', () => displayThumbnail(index)),
+    orNull('Failed to get screen thumbnail', () => displayThumbnail(index)),
   );
   handle('context:capture-screenshot-light', () =>
-    orElse(null, 'Lightweight screenshot failed', async () => ({
+    orNull('Lightweight screenshot failed', async () => ({
       screenshot: await primaryDisplayPicture(),
       method: 'display',
     })),
@@ -44,11 +44,11 @@ export function registerScreenContextChannels(): void {
   handle('context:capture-screen-context', screenContext);
 }
 
-async function orElse<T, D>(instead: D, failure: string, read: () => Promise<T>): Promise<T | D> {
+async function orNull<T>(failure: string, read: () => Promise<T>): Promise<T | null> {
   try {
     return await read();
   } catch (error) {
     console.warn(`[Context] ${failure}:`, error instanceof Error ? error.message : error);
-    return instead;
+    return null;
   }
 }

@@ -25,13 +25,12 @@ export const saveTerminalConfig = async ({ payload, ...owner }: Saving<TerminalC
   desktop().configurationSave(owner, { terminal: payload });
 
 export const addBlockedCommand = async ({ command, ...owner }: ConfigurationOwner & { command: string }) =>
-  (await desktop().configurationBlockCommand(owner, command)).terminal;
+  desktop().configurationBlockCommand(owner, command);
 
 export const removeBlockedCommand = async ({
   commandId,
   ...owner
-}: ConfigurationOwner & { commandId: string }) =>
-  (await desktop().configurationUnblockCommand(owner, commandId)).terminal;
+}: ConfigurationOwner & { commandId: string }) => desktop().configurationUnblockCommand(owner, commandId);
 
 export const saveDesktopConfig = async ({ payload, ...owner }: Saving<DesktopConfig>) =>
   desktop().configurationSave(owner, { desktop: payload });
@@ -54,7 +53,7 @@ export const saveFilesystemConfig = async ({ payload, ...owner }: Saving<Filesys
   desktop().configurationSave(owner, { filesystem: payload });
 
 export const addAllowedFolder = async ({ path, ...owner }: ConfigurationOwner & { path: string }) =>
-  (await desktop().configurationAllowFolder(owner, path)).filesystem;
+  desktop().configurationAllowFolder(owner, path);
 
 export const checkFolders = async (paths: string[]) => desktop().configurationCheckFolders(paths);
 

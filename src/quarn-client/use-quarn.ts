@@ -2,13 +2,9 @@
 
 import { useCallback, useSyncExternalStore } from 'react';
 import { subjectOf } from '@/common/daemon/change.pure';
-import {
-  type ApiFetchRequest,
-  type ApiFetchResult,
-  isAwaitingApproval,
-  type QuarnError,
-} from '@/common/daemon/envelope';
-import { askDaemon } from './ask-daemon';
+import { type ApiFetchResult, isAwaitingApproval, type QuarnError } from '@/common/daemon/envelope';
+import type { Schema } from '@/common/records/schema';
+import { askDaemon, type DaemonRequest } from './ask-daemon';
 import { quarnApi } from './desktop-api';
 import { shouldUseLocalWorkItems } from './local-board';
 import { type ReadOptions, useSharedRead } from './shared-read';
@@ -16,6 +12,8 @@ import { type ReadOptions, useSharedRead } from './shared-read';
 export interface QuarnFetchOptions<T = unknown> extends Pick<ReadOptions<T>, 'refreshMs' | 'keepsLast'> {
   /** False: read nothing now. */
   enabled?: boolean;
+  /** What the answer is: a schema that stands outside of the component. */
+  reads?: Schema<T>;
   method?: string;
   body?: unknown;
   query?: Record<string, unknown>;
@@ -37,13 +35,13 @@ export function useQuarnFetch<T = unknown>(
   path: string | null,
   options: QuarnFetchOptions<T> = {},
 ): QuarnFetchState<T> {
-  const { enabled = true, refreshMs, keepsLast, ...request } = options;
+  const { enabled = true, refreshMs, keepsLast, reads, ...request } = options;
   const available = useQuarnAvailable();
-  const reads = path && enabled && (available || shouldUseLocalWorkItems(path));
+  const isRead = path && enabled && (available || shouldUseLocalWorkItems(path));
   const { error, ...state } = useSharedRead<T, QuarnError & { status?: number }>(
-    reads ? `quarn ${JSON.stringify([path, request])}` : null,
+    isRead ? `quarn ${JSON.stringify([path, request])}${reads ? ` as ${nameOf(reads)}` : ''}` : null,
     async () => {
-      const { ok, status, data, error: failure } = await askDaemon<T>({ path: path!, ...request });
+      const { ok, status, data, error: failure } = await askDaemon<T>({ path: path!, reads, ...request });
       return ok ? { ok, data: data ?? null } : { ok, error: { ...failure, status } };
     },
     { about: subjectOf(path ?? '', request.query), refreshMs, keepsLast },
@@ -52,8 +50,18 @@ export function useQuarnFetch<T = unknown>(
   return { ...state, error, awaitingApproval };
 }
 
+const names = new WeakMap<object, number>();
+let named = 0;
+
+/** Two ways to read one address are two answers. */
+function nameOf(schema: object): number {
+  const name = names.get(schema) ?? ++named;
+  names.set(schema, name);
+  return name;
+}
+
 /** For everything that changes something: one call, one answer, never an exception for a refusal. */
-export function useQuarnAction(): <T = unknown>(request: ApiFetchRequest) => Promise<ApiFetchResult<T>> {
+export function useQuarnAction(): <T = unknown>(request: DaemonRequest<T>) => Promise<ApiFetchResult<T>> {
   return useCallback(askDaemon, []);
 }
 

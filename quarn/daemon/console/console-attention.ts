@@ -1,8 +1,10 @@
 import type { AttentionItem, ConsoleActiveTask, HandoverItem, WorkCounts } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
+import { readAs } from '@/common/records/schema';
+import { NO_WORK, taskWork } from '@/common/records/task-work';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { isOpenIncident } from '@/common/tasks/project-task';
-import { canBeApproved, type ProposalState, proposalState, readTaskWork } from '@/common/tasks/task-work';
+import { canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
 
 /**
  * What of a project's board concerns its owner right now. No process stands behind a plan that waits for approval or
@@ -36,7 +38,7 @@ export function consoleTaskAttention(rows: readonly BoardRow[]): AttentionItem[]
     if (!task || !kind) return [];
     const incident = isOpenAutomaticIncident(row);
     const counts = countsIn(row);
-    const plan = { ...counts, work: readTaskWork(row.work) };
+    const plan = { ...counts, work: readAs(taskWork, row.work) ?? NO_WORK };
     const proposal = kind === 'task_approval' ? proposalState(plan) : undefined;
     return {
       id: `${kind}:${task.taskId}`,
@@ -88,7 +90,7 @@ export function consoleActiveTasks(rows: readonly BoardRow[]): ConsoleActiveTask
     return {
       ...task,
       status,
-      work: readTaskWork(row.work),
+      work: readAs(taskWork, row.work) ?? NO_WORK,
       ...countsIn(row),
       ...given({
         updatedAt: textIn(row, 'updated_at', 'updatedAt'),

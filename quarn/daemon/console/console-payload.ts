@@ -7,7 +7,8 @@ import type {
   HandoverItem,
 } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
-import { readProjectTask } from '@/common/tasks/project-task';
+import { projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { readWorkRecords, type WorkRecords, workOf } from '@/quarn/daemon/planning/task-work';
 import { type ActiveRunSummary, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks, type PendingAsk } from '@/quarn/daemon/runs/agent-asks';
@@ -86,7 +87,7 @@ export async function readConsole(
     work: await readWorkRecords(
       upstream,
       projectId,
-      rows.flatMap((row) => readProjectTask(row) ?? []),
+      rows.flatMap((row) => readAs(projectTask, row) ?? []),
     ),
     channels: before?.channels ?? new Map(),
     tasks: before?.tasks ?? new Map(),
@@ -154,7 +155,7 @@ const taskName = (row: BoardRow): TaskName => ({
 function join(projectId: string, part: CloudPart): ConsolePayload {
   const runs = runsOf(projectId);
   const board = part.board.map((row) => {
-    const task = readProjectTask(row);
+    const task = readAs(projectTask, row);
     return task ? { ...row, work: workOf(task, part.work) } : row;
   });
   const servers = runningServers();

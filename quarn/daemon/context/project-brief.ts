@@ -1,5 +1,6 @@
 import { firstText, isRecord } from '@/common/daemon/json.pure';
-import { readProjectTask } from '@/common/tasks/project-task';
+import { projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { isLeftAlone, statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
@@ -94,7 +95,7 @@ function taskLine(row: Row): string {
 
 /** What waits for the owner is the first thing to know about a task, whatever its status says. */
 function stateOf(row: Row): string {
-  const task = row.work ? readProjectTask(row) : undefined;
+  const task = row.work ? readAs(projectTask, row) : undefined;
   if (row.approval_state === 'awaiting')
     return task && isBeingPlanned(task.work) ? 'being planned' : 'waiting for the owner';
   if (task && isLeftAlone(task)) return `${statusWord(task).toLowerCase()}, nobody is on it`;

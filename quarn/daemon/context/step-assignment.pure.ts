@@ -1,7 +1,7 @@
 import type { RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
 import { agentTool } from '@/common/agents/tools';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { type IsInstalled, resolveEffectiveRoleAgent } from './agent-config.pure';
 
 /** Who runs a step, and with what. */

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { clamp } from '@/common/text/text-clamp.pure';
 import { updateJsonFile } from '@/system/json-file';
 

@@ -23,13 +23,14 @@ function safeDesignPath(folder: string, path: string): string | null {
   return resolveInsideSync(folder, path) ?? null;
 }
 
-/** The folders of the project's apps on this computer. */
+/** The folders of the project's apps on this computer, or null when they can't be told. */
 export async function resolveProjectFolders(
   { upstream }: { upstream: UpstreamLike },
   projectId: string,
-): Promise<string[]> {
+): Promise<string[] | null> {
   const answer = await upstream.call({ path: '/app-folders', query: { project: projectId } });
-  const paths = answer.ok ? folderRowsOf(answer.data).map((row) => row.local_path?.trim()) : [];
+  if (!answer.ok) return null;
+  const paths = folderRowsOf(answer.data).map((row) => row.local_path?.trim());
   return [...new Set(paths.filter((path): path is string => Boolean(path) && isAbsolute(path as string)))];
 }
 

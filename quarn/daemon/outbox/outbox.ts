@@ -10,8 +10,11 @@ import { type Handed, Waiting } from './waiting';
 /** The requests of one delivery. All of them may be made again, also by the next start of the app. */
 export interface Road {
   call: UpstreamLike['call'];
-  /** For what makes a new record: one that may have arrived already is looked for first, in the list at `path` or `list`. */
-  create(request: UpstreamRequest, list?: string): Promise<UpstreamResult>;
+  /**
+   * For what makes a new record: one that may have arrived already is looked for first, in the list at `path` or `list`,
+   * which shows of it what was sent or, where that differs, `shown`.
+   */
+  create(request: UpstreamRequest, list?: string, shown?: unknown): Promise<UpstreamResult>;
 }
 
 export type Delivery = (data: never, road: Road) => Promise<UpstreamResult>;
@@ -195,19 +198,18 @@ export class Outbox {
   }
 
   private roadOf({ account, at, after }: Errand, waiting: Waiting, lane: Lane): Road {
-    const call: Road['call'] = async <T>(request: UpstreamRequest) => {
+    const call: Road['call'] = async <T>(request: UpstreamRequest<T>) => {
       const signal = AbortSignal.timeout(REQUEST_MS);
       const result = await this.cloud().call<T>({ ...request, account, signal });
       waiting.isInDoubt ||= !result.ok && result.status >= 500;
       return result;
     };
-    const create = async (request: UpstreamRequest, path = request.path) => {
-      const { absolute, query, body } = request;
+    const create = async (request: UpstreamRequest, path = request.path, shown = request.body) => {
       let result: UpstreamResult | undefined;
       if (waiting.isInDoubt) {
-        const list = await call({ path, absolute, query, method: 'GET' });
+        const list = await call({ ...request, path, method: 'GET', body: undefined });
         if (mustWait(list) || list.status === 500) return list;
-        const data = findArrived(list.data, body, { after: this.latest[path] ?? after, since: at });
+        const data = findArrived(list.data, shown, { after: this.latest[path] ?? after, since: at });
         if (data) result = { ok: true, status: 200, data };
         // What comes after it in its lane was never sent either.
         else for (const one of lane.waiting) one.isInDoubt = false;

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { getTask, moveTask } from './plan-context';

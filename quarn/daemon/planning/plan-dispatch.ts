@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
+import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';

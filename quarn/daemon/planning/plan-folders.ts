@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
-import { appsOf, type TaskDetail } from '@/common/tasks/project-task';
+import type { TaskDetail } from '@/common/records/project-task';
+import { appsOf } from '@/common/tasks/project-task';
 import { linkAppFolder } from '@/quarn/daemon/apps/app-folder-links';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { makeAppFolder } from '@/quarn/daemon/apps/new-app-folder';

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
-import { readProjectTask } from '@/common/tasks/project-task';
+import { projectTask, taskDetail } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { freeAbandoned } from './abandoned-steps';
@@ -7,6 +8,7 @@ import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
 import { type DispatchContext, insist, say } from './plan-context';
 import { dispatchTask } from './plan-dispatch';
 import { taskRunnerContext } from './runner-context';
+import { TERMINAL } from './step-order';
 
 /** Three agents for each of many plans would all start the second the app opens. */
 const MAX_RESUMED_PLANS = 2;
@@ -62,7 +64,7 @@ export async function resumeLivePlans(
       const first = await read();
       // A computer is often on before its network is.
       const { status, data } = first.status === 502 ? await insist(read) : first;
-      const isOver = ['accepted', 'archived'].includes(readProjectTask(data)?.status ?? '');
+      const isOver = ['accepted', 'archived'].includes(readAs(projectTask, data)?.status ?? '');
       if (status === 404 || isOver) {
         // The owner deleted it, or took the work as it was.
         forgetLivePlan(taskId);
@@ -73,11 +75,15 @@ export async function resumeLivePlans(
       // Nothing of this computer's runs yet, so whatever ended with the app is free at once.
       const place = { upstream, projectId, conversationId, cwd, abandonedAfterMs: 0 };
       const context = { ...place, ...runner, ...replaced };
-      await say(
-        context,
-        taskId,
-        "Brimlet was closed while this was running, so I'm picking it back up from where it stopped.",
-      );
+      // Where only the end of the plan is missing, nothing was broken off.
+      const steps = readAs(taskDetail, data)?.subtasks ?? [];
+      if (steps.length === 0 || steps.some((step) => !TERMINAL.has(step.status))) {
+        await say(
+          context,
+          taskId,
+          "Brimlet was closed while this was running, so I'm picking it back up from where it stopped.",
+        );
+      }
       const { started } = await dispatchTask(taskId, context);
       result.resumed++;
       result.started += started.length;

@@ -1,5 +1,5 @@
+import type { ProjectTask } from '@/common/records/project-task';
 import { heldSentence } from '@/common/tasks/held-step.pure';
-import type { ProjectTask } from '@/common/tasks/project-task';
 
 /** What the planner says to the owner: in their words, never with the id of a step, a role, a path or a command. */
 

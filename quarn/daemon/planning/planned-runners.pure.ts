@@ -1,5 +1,6 @@
 import type { AgentConfig } from '@/common/agents/agent-config';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { type AgentsHere, whoRuns } from '@/quarn/daemon/context/who-runs.pure';
 
 /** Who would run a step now, just as when it starts. */
@@ -15,12 +16,11 @@ export const whoRunsStep = (
  */
 export function withPlannedRunners(
   detail: Record<string, unknown>,
-  read: (row: unknown) => ProjectTask | undefined,
   team: AgentConfig | null,
   here: AgentsHere,
 ): Record<string, unknown> {
   const plan = (row: unknown) => {
-    const step = read(row);
+    const step = readAs(projectTask, row);
     const who = team && step ? whoRunsStep(team, here, step) : undefined;
     if (!who?.ok) return null;
     const { agentType, model = null, effort = null } = who.runner;

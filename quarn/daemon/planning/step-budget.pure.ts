@@ -1,5 +1,5 @@
 import { changesFiles } from '@/common/agents/role-capabilities';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 
 /** How big a step is meant to be, and what checking one's own work means for the role that does it. */
 

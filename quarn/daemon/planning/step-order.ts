@@ -1,4 +1,4 @@
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { phaseOf, phaseRank, type RolePhase } from '@/common/tasks/roles.pure';
 
 export { phaseRank } from '@/common/tasks/roles.pure';

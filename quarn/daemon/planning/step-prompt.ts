@@ -1,6 +1,6 @@
 import { capabilityFor } from '@/common/agents/role-capabilities';
 import { isRecord } from '@/common/daemon/json.pure';
-import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
+import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { platformLimitBlock } from '@/quarn/daemon/context/platform-limits';
 import {
   attachmentPromptLines,

@@ -1,4 +1,4 @@
-import type { ProjectTask, TaskDetail } from '@/common/tasks/project-task';
+import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';

@@ -1,4 +1,4 @@
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 
 export interface StepScope {

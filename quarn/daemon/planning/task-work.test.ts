@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { readTaskDetail } from '@/common/tasks/project-task';
+import { taskDetail } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { runsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { sender } from '@/stand-ins/cloud/test-account';
 import { addBrimletTool } from '@/test/brimlet-tool';
@@ -18,7 +19,8 @@ beforeAll(async () => {
 afterAll(() => agents.remove());
 
 const fileTask = async (title: string) => (await daemon.post('/v1/project-tasks', { title })).body.data;
-const read = async (id: string) => readTaskDetail((await daemon.get(`/v1/project-tasks/${id}`)).body.data)!;
+const read = async (id: string) =>
+  readAs(taskDetail, (await daemon.get(`/v1/project-tasks/${id}`)).body.data)!;
 const listed = async (id: string) =>
   (await daemon.get('/v1/project-tasks')).body.data.find((row: { id: string }) => row.id === id).work;
 const ask = (task: { id: string; conversation_id: string }, prompt: string) =>

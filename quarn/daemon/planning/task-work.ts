@@ -1,8 +1,9 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
+import type { TaskWork, TaskWorker } from '@/common/records/task-work';
 import type { ConversationMessage } from '@/common/steps/conversation-records';
 import { questionsIn } from '@/common/steps/talk.pure';
-import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
-import type { TaskWork, TaskWorker } from '@/common/tasks/task-work';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
 import { runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
@@ -63,7 +64,7 @@ export async function withWork(
   projectId: string | null | undefined,
   rows: readonly Record<string, unknown>[],
 ): Promise<Record<string, unknown>[]> {
-  const tasks = rows.map(readProjectTask);
+  const tasks = rows.map((row) => readAs(projectTask, row));
   const records = await readWorkRecords(
     upstream,
     projectId,

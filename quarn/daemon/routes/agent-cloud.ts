@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { recordCreditRefusal } from '@/quarn/daemon/runs/credit-refusal';
 import { pickQuery, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError, untilGone } from '@/quarn/daemon/server/respond';
-import { guarded, unguarded } from '@/quarn/daemon/server/route';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Answer, Call, Routes } from '@/quarn/daemon/server/types';
 import { ownProject } from './record-scope';
 
@@ -26,7 +26,7 @@ const ACTIONS = ['publish', 'rollback', 'test-runs', 'duplicate'];
  * whichever other its query or body may name. Only its owner takes an agent away.
  */
 export const agentCloudRoutes = {
-  ...guarded(unguarded, {
+  ...guarded(anyone, {
     'GET /agent-cloud/catalog/:name': relayed(),
     'GET /agent-cloud/channels': relayed(),
 
@@ -54,7 +54,7 @@ export const agentCloudRoutes = {
 
 function partsOfAgent(parts: readonly string[], method: string, item = ''): Routes {
   const lines = parts.map((part) => [`${method} /agent-cloud/:agentId/${part}${item}`, pinned()]);
-  return guarded(unguarded, Object.fromEntries(lines));
+  return guarded(anyone, Object.fromEntries(lines));
 }
 
 /** The cloud answers it, for one project. The named parameters of the query go along. */

@@ -34,7 +34,7 @@ import { existingFolder, folderForTurn } from './turn-start';
 import { readTeam } from './turn-team';
 
 /** A project's team: how it is set up, who of it can work on this computer, and a piece of work for one of them. */
-export const teamRoutes = routes({
+export const agentConfigRoutes = routes({
   'GET /agent-config': answerTeam,
   'PUT /agent-config': { ownerOnly: 'change who does what in the team', answer: saveTeam },
   'GET /agents': answerAgents,

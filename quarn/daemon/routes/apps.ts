@@ -4,7 +4,7 @@ import { askForApp, readAppSoon, rememberRecords } from '@/quarn/daemon/apps/res
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay, relayed } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
-import { guarded, routes, unguarded } from '@/quarn/daemon/server/route';
+import { anyone, guarded, routes } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject } from './record-scope';
@@ -20,7 +20,7 @@ export const appRoutes: Routes = {
     'DELETE /apps/:appId': relayed(),
     'POST /apps/:appId/primary': relayed(),
   }),
-  ...guarded(unguarded, { 'GET /apps/:appId': answerApp }),
+  ...guarded(anyone, { 'GET /apps/:appId': answerApp }),
 };
 
 async function listApps(call: Call): Promise<void> {

@@ -27,6 +27,10 @@ async function sync(call: Call<'projectId'>): Promise<void> {
     return send({ folders: [], skipped: hasNoSettings ? 'no-settings' : 'no-brand' });
   }
   const folders = await resolveProjectFolders(call, projectId);
+  if (!folders) {
+    const message = 'The folders of this project’s apps couldn’t be read, so nothing was written.';
+    return sendError(response, 'upstream_error', message, 502);
+  }
   if (folders.length === 0) {
     const detail = 'No app in this project has a folder on this computer yet — link one and sync again.';
     return send({ folders: [], skipped: 'no-folders', detail });

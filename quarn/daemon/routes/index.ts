@@ -4,7 +4,7 @@ import { agentChatRoutes } from './agent-chat';
 import { agentCloudRoutes } from './agent-cloud';
 import { scheduleScaffoldRoutes } from './agent-schedule-scaffold';
 import { agentShapeRoutes } from './agent-shape';
-import { teamRoutes } from './agents-config';
+import { agentConfigRoutes } from './agents-config';
 import { analysisRoutes } from './analysis';
 import { apiCatalogRoutes } from './api-catalog';
 import { apiConsoleRoutes } from './api-console';
@@ -16,15 +16,15 @@ import { appVerifyRoutes } from './app-verify';
 import { appRoutes } from './apps';
 import { askRoutes } from './asks';
 import { authorityRoutes } from './authority';
-import { usageRoutes } from './billing';
+import { billingRoutes } from './billing';
 import { businessRoutes } from './business';
 import { channelScaffoldRoutes } from './channel-scaffold';
 import { channelSimRoutes } from './channel-sim';
 import { channelRoutes } from './channels';
-import { databaseRoutes } from './cloud';
 import { consoleRoutes } from './console';
 import { conversationRoutes } from './conversations';
 import { creativeRoutes } from './creative';
+import { databaseRoutes } from './database';
 import { deployRoutes } from './deploy';
 import { designFileRoutes } from './design-files';
 import { designImportRoutes } from './design-import';
@@ -47,12 +47,13 @@ import { labelRoutes } from './labels';
 import { localAgentRoutes } from './local-agents';
 import { logRoutes } from './logs';
 import { manifestRoutes } from './manifests';
-import { mediaRoutes } from './media-understanding';
+import { mediaUnderstandingRoutes } from './media-understanding';
 import { memoryRoutes } from './memory';
 import { memoryEntityRoutes } from './memory-entities';
 import { memoryScaffoldRoutes } from './memory-scaffold';
 import { metaRoutes } from './meta';
 import { mobileRoutes } from './mobile';
+import { mobileBuildRoutes } from './mobile-builds';
 import { paymentRoutes } from './payments';
 import { previewRoutes } from './preview';
 import { projectActivityRoutes } from './project-activity';
@@ -68,7 +69,7 @@ import { simulatorRoutes } from './simulators';
 import { skillRoutes } from './skills';
 import { subagentScaffoldRoutes } from './subagent-scaffold';
 import { subtaskTraceRoutes } from './subtask-trace';
-import { taskRunRoutes } from './tasks';
+import { taskRoutes } from './tasks';
 import { teamNoteRoutes } from './team-notes';
 import { toolRoutes } from './tool';
 import { undoRoutes } from './undo';
@@ -86,7 +87,7 @@ export const ROUTES: readonly Routes[] = [
   agentCloudRoutes,
   scheduleScaffoldRoutes,
   agentShapeRoutes,
-  teamRoutes,
+  agentConfigRoutes,
   analysisRoutes,
   apiCatalogRoutes,
   apiConsoleRoutes,
@@ -98,15 +99,15 @@ export const ROUTES: readonly Routes[] = [
   appRoutes,
   askRoutes,
   authorityRoutes,
-  usageRoutes,
+  billingRoutes,
   businessRoutes,
   channelScaffoldRoutes,
   channelSimRoutes,
   channelRoutes,
-  databaseRoutes,
   consoleRoutes,
   conversationRoutes,
   creativeRoutes,
+  databaseRoutes,
   deployRoutes,
   designFileRoutes,
   designImportRoutes,
@@ -129,12 +130,13 @@ export const ROUTES: readonly Routes[] = [
   localAgentRoutes,
   logRoutes,
   manifestRoutes,
-  mediaRoutes,
+  mediaUnderstandingRoutes,
   memoryRoutes,
   memoryEntityRoutes,
   memoryScaffoldRoutes,
   metaRoutes,
   mobileRoutes,
+  mobileBuildRoutes,
   paymentRoutes,
   previewRoutes,
   projectActivityRoutes,
@@ -150,7 +152,7 @@ export const ROUTES: readonly Routes[] = [
   skillRoutes,
   subagentScaffoldRoutes,
   subtaskTraceRoutes,
-  taskRunRoutes,
+  taskRoutes,
   teamNoteRoutes,
   toolRoutes,
   undoRoutes,

@@ -1,20 +1,22 @@
 import type { ServerResponse } from 'node:http';
-import { parseRecord } from '@/common/daemon/json.pure';
-import { getJobRun, type JobRunRow, listJobRuns } from '@/quarn/daemon/runs/job-runs';
+import { isRecord } from '@/common/daemon/json.pure';
+import type { JobRun } from '@/common/records/job-run';
+import { getJobRun, listJobRuns } from '@/quarn/daemon/runs/job-runs';
 import type { TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import { guarded, unguarded } from '@/quarn/daemon/server/route';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { ownRows, passScope } from './record-scope';
 import { existingFolder, startOnce } from './turn-start';
 import { teamOf, whoTakes } from './turn-team';
 
 /** What ran on the user's computers, also before a restart, and another try at it. */
-export const jobRoutes = guarded(unguarded, {
-  'GET /jobs': async (call) => sendData(call.response, { jobs: ownRows(call, await listJobRuns()) }),
+export const jobRoutes = guarded(anyone, {
+  'GET /jobs': async (call) =>
+    sendData(call.response, { jobs: ownRows(call, await listJobRuns()).map(asShown) }),
   async 'GET /jobs/:jobId'(call) {
     const job = await findJob(call);
-    if (job) sendData(call.response, job);
+    if (job) sendData(call.response, asShown(job));
   },
   async 'POST /jobs/:jobId/retry'(call) {
     const job = await findJob(call);
@@ -23,14 +25,20 @@ export const jobRoutes = guarded(unguarded, {
 });
 
 /** When it gives nothing, the request has been answered. */
-async function findJob(call: Call<'jobId'>): Promise<JobRunRow | undefined> {
+async function findJob(call: Call<'jobId'>): Promise<JobRun | undefined> {
   const { response, jobId } = call;
   const job = await getJobRun(jobId);
   if (!job) sendError(response, 'bad_request', `No job run with id "${jobId}".`, 404);
   return job && (await passScope(call, job.projectId)) ? job : undefined;
 }
 
-async function retry({ response, upstream }: Call, job: JobRunRow): Promise<void> {
+/** Whoever asks gets the options as JSON. */
+const asShown = (job: JobRun) => ({
+  ...job,
+  optsSnapshot: job.optsSnapshot ? JSON.stringify(job.optsSnapshot) : null,
+});
+
+async function retry({ response, upstream }: Call, job: JobRun): Promise<void> {
   const { id, runKey, status, optsSnapshot } = job;
   const isOpen = status === 'running' || status === 'queued';
   const start = isOpen
@@ -54,8 +62,12 @@ async function retry({ response, upstream }: Call, job: JobRunRow): Promise<void
 }
 
 /** What the turn was started with; nothing when that can't be run again, which has then been answered. */
-function readOptions(response: ServerResponse, id: string, stored: string | null): TurnSnapshot | undefined {
-  const opts = parseRecord(stored ?? '') as TurnSnapshot | undefined;
+function readOptions(
+  response: ServerResponse,
+  id: string,
+  stored: JobRun['optsSnapshot'],
+): TurnSnapshot | undefined {
+  const opts = isRecord(stored) ? (stored as unknown as TurnSnapshot) : undefined;
   if (opts?.conversationId) return opts;
   if (!stored) sendError(response, 'bad_request', `Job ${id} has no stored options to retry from.`);
   else if (!opts) sendError(response, 'internal', `Job ${id}'s stored options are corrupt.`, 500);

@@ -1,5 +1,5 @@
 import { relayed } from '@/quarn/daemon/server/relay';
-import { guarded, unguarded } from '@/quarn/daemon/server/route';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Routes } from '@/quarn/daemon/server/types';
 import { passApp } from './apps';
 
@@ -8,7 +8,7 @@ import { passApp } from './apps';
  * channel only pass through here.
  */
 export const manifestRoutes: Routes = {
-  ...guarded(unguarded, {
+  ...guarded(anyone, {
     'GET /manifests': relayed(),
     'GET /manifests/:type': relayed('variant'),
     'GET /manifests/:type/prompt': relayed('variant', 'userPrompt'),

@@ -8,7 +8,7 @@ import type { Call } from '@/quarn/daemon/server/types';
 export const MAX_MEDIA_CHARS = 100 * 1024 * 1024;
 
 /** Questions about what a film shows or a recording says. */
-export const mediaRoutes = routes({
+export const mediaUnderstandingRoutes = routes({
   'GET /projects/:projectId/media-understanding/usage': relayed(),
   'POST /projects/:projectId/video/understand': { limit: MAX_MEDIA_CHARS, answer: relayQuestion },
   'POST /projects/:projectId/audio/understand': { limit: MAX_MEDIA_CHARS, answer: relayQuestion },

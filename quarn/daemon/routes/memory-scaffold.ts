@@ -1,8 +1,8 @@
-import { guarded, unguarded } from '@/quarn/daemon/server/route';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
 import { writeMemory } from '@/quarn/daemon/workbench/scaffold-templates';
 import { scaffolding } from './scaffold-answer';
 
-export const memoryScaffoldRoutes = guarded(unguarded, {
+export const memoryScaffoldRoutes = guarded(anyone, {
   'POST /apps/:appId/memory': scaffolding({
     fields: ['description', 'backend'],
     noFolder: 'This app has no folder on this computer yet — link one before setting up memory.',

@@ -1,5 +1,6 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { readProjectTask, readTaskDetail } from '@/common/tasks/project-task';
+import { projectTask, taskDetail } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import {
   dispatchTask,
@@ -91,8 +92,7 @@ async function move(call: Call<'taskId'>): Promise<void> {
   const { request, response, run, upstream, taskId: id } = call;
   const { status } = run ? await readFields(request) : {};
   if (status === 'accepted' || status === 'archived') {
-    refuseAgent(response, `mark work as ${status}`);
-    return;
+    return refuseAgent(response, `mark work as ${status}`);
   }
   const moved = await forwardChange(call);
   // Whoever puts a step back into the queue wants it to run, also when the owner had stopped it.
@@ -120,7 +120,7 @@ async function dispatch(call: Call<'taskId'>): Promise<void> {
   const [conversationId, named] = [textOf(body.conversationId), textOf(body.cwd)];
   if (!conversationId || !named) throw new Refusal('conversationId and cwd are required');
   const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
-  const task = readProjectTask(answer.data);
+  const task = readAs(projectTask, answer.data);
   if (!answer.ok || !task) return relayUpstream(response, answer);
   // The project that a window happens to show may be another one by now.
   const projectId = task.projectId ?? textOf(body.projectId) ?? '';
@@ -179,7 +179,10 @@ async function startQueuedWork({ upstream, run, taskId }: Call<'taskId'>): Promi
   if (!caller?.conversationId || !caller.cwd) return null;
   const { conversationId, cwd } = caller;
   try {
-    const row = readProjectTask((await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data);
+    const row = readAs(
+      projectTask,
+      (await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data,
+    );
     if (!row) return null;
     const projectId = row.projectId ?? caller.projectId;
     const runner = await taskRunnerContext(upstream, projectId);
@@ -191,14 +194,17 @@ async function startQueuedWork({ upstream, run, taskId }: Call<'taskId'>): Promi
 }
 
 async function stop({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {
-  const row = readProjectTask((await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data);
+  const row = readAs(
+    projectTask,
+    (await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data,
+  );
   const place = { parentTaskId: row?.parentTaskId ?? undefined, projectId: row?.projectId ?? undefined };
   sendData(response, { stopped: await stopStep(row?.id ?? taskId, place) });
 }
 
 async function stoppedSteps({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {
   const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
-  const task = readTaskDetail(answer.data);
+  const task = readAs(taskDetail, answer.data);
   if (answer.ok && task) sendData(response, { ids: heldAmong(task.subtasks.map((step) => step.id)) });
   else relayUpstream(response, answer);
 }

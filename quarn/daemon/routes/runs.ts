@@ -13,7 +13,7 @@ import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
 import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import { guarded, unguarded } from '@/quarn/daemon/server/route';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
 
@@ -23,7 +23,7 @@ interface Resolved {
 }
 
 /** What an agent at work reports onto its own run, and what it asks the owner. */
-export const runRoutes = guarded(unguarded, {
+export const runRoutes = guarded(anyone, {
   async 'GET /runs/:runId'(call) {
     const found = await findRun(call);
     if (!found) return;

@@ -18,15 +18,19 @@ export const scheduleRoutes = guarded(passAppHere, {
 
 async function answerPlan(call: Call<'appId'>): Promise<void> {
   const { response, appId } = call;
-  const [folder, { configured, lastRun }] = await Promise.all([
+  const [folder, { configured, lastRun, isWhole }] = await Promise.all([
     resolveAppFolder(call, appId),
     readCloudSide(call),
   ]);
   const vercelJson = folder ? await readFile(join(folder, 'vercel.json'), 'utf8').catch(() => null) : null;
   const plan = buildSchedulePlan({ vercelJson, configured, now: new Date(), hasFolder: Boolean(folder) });
-  const answer: ScheduleAnswer = { appId, folder: folder ?? null, lastRun, ...plan };
+  const notes = isWhole ? plan.notes : [...plan.notes, PARTIAL];
+  const answer: ScheduleAnswer = { appId, folder: folder ?? null, lastRun, ...plan, notes };
   sendData(response, answer);
 }
+
+const PARTIAL =
+  'The cloud can’t be asked right now, so a schedule or a run that only it knows of may be missing here.';
 
 /** All of it is secondary: what can't be read is left out, and the real schedule still shows. */
 async function readCloudSide({ upstream, host, appId }: Call<'appId'>) {
@@ -39,7 +43,9 @@ async function readCloudSide({ upstream, host, appId }: Call<'appId'>) {
       })
     : undefined;
   const configured = setting?.ok ? (firstText(recordOf(setting.data).value) ?? null) : null;
-  return { configured, lastRun: app.ok ? lastRunOf(app.data) : null };
+  // A setting that isn't there is refused, too.
+  const isWhole = [app, setting].every((answer) => !answer || answer.ok || answer.status === 404);
+  return { configured, lastRun: app.ok ? lastRunOf(app.data) : null, isWhole };
 }
 
 /** The cloud notes it when it starts the job on somebody's demand. */

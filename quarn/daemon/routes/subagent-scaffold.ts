@@ -1,9 +1,9 @@
-import { guarded, unguarded } from '@/quarn/daemon/server/route';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
 import { writeSubagent } from '@/quarn/daemon/workbench/scaffold-templates';
 import { isValidScaffoldId } from '@/quarn/daemon/workbench/scaffold-util';
 import { scaffolding } from './scaffold-answer';
 
-export const subagentScaffoldRoutes = guarded(unguarded, {
+export const subagentScaffoldRoutes = guarded(anyone, {
   'POST /apps/:appId/subagents': scaffolding({
     fields: ['id', 'description'],
     noFolder: 'This app has no folder on this computer yet — link one before adding a subagent.',

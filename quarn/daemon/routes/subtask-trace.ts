@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
-import { guarded, unguarded } from '@/quarn/daemon/server/route';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
 import { ownProject } from './record-scope';
 import { forwardChange, meantProject, passTask } from './task-changes';
@@ -26,7 +26,7 @@ export const subtaskTraceRoutes: Routes = {
       }),
     'POST /project-tasks/:taskId/send-back': (call) => forwardChange(call, pathOfTask(call, 'send-back')),
   }),
-  ...guarded(unguarded, {
+  ...guarded(anyone, {
     'GET /project-artifacts': (call) =>
       relay(call, {
         path: '/project-subtasks/project/artifacts',

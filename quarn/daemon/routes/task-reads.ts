@@ -1,5 +1,6 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
+import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import {
   readTaskRecords,
@@ -51,7 +52,7 @@ export async function answerTask(call: Call<'taskId'>): Promise<void> {
   ]);
   const detail = isRecord(answer.data) ? answer.data : {};
   const isUnchanged = answer.ok && detail.unchanged === true;
-  const task = isUnchanged ? known?.task : answer.ok ? readProjectTask(detail) : undefined;
+  const task = isUnchanged ? known?.task : answer.ok ? readAs(projectTask, detail) : undefined;
   if (!task) return relayUpstream(response, answer);
   const work = workOf(task, await readTaskRecords(upstream, task));
   if (isUnchanged) return sendData(response, { unchanged: true, work });
@@ -59,5 +60,5 @@ export async function answerTask(call: Call<'taskId'>): Promise<void> {
   open.set(taskId, { version: detail.detailVersion, task });
   for (const key of open.keys()) if (open.size > MOST_OPEN) open.delete(key);
   const runner = task.projectId === project ? early : await readRunner(task.projectId ?? '');
-  sendData(response, { ...withPlannedRunners(detail, readProjectTask, runner?.team ?? null, here), work });
+  sendData(response, { ...withPlannedRunners(detail, runner?.team ?? null, here), work });
 }

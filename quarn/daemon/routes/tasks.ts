@@ -26,7 +26,7 @@ import { teamOf, whoTakes } from './turn-team';
  * An AI task of the account that an agent on this computer works on. The page makes the task, this route does it; what
  * follows in the same thread is a task of its own and goes on where the agent stopped.
  */
-export const taskRunRoutes = guarded(passTask, {
+export const taskRoutes = guarded(passTask, {
   'GET /tasks/:taskId/run'({ response, query, taskId }) {
     const supported = supportsStructuredRun(query.get('agent') || undefined);
     sendData(response, { active: isRunActive(taskId), supported });

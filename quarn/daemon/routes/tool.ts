@@ -2,7 +2,7 @@ import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { bodyProblem, readFields } from '@/quarn/daemon/server/read-body';
 import { sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
-import { routes, unguarded } from '@/quarn/daemon/server/route';
+import { anyone, routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { callTool, listTools, type ToolAnswer } from '@/quarn/daemon/workbench/tool-calls';
 
@@ -21,7 +21,7 @@ export const toolRoutes = routes({
     const engine = daemonPorts().toolEngine?.();
     sendData(response, engine ? listTools(engine) : []);
   },
-  'POST /tool/:name': { guard: unguarded, answer: useTool },
+  'POST /tool/:name': { guard: anyone, answer: useTool },
 });
 
 async function useTool({ request, response, run, name }: Call<'name'>): Promise<void> {

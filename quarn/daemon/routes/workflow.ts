@@ -2,9 +2,8 @@ import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { pickQuery, type RelayOptions, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendError } from '@/quarn/daemon/server/respond';
-import { guarded, unguarded } from '@/quarn/daemon/server/route';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
-import { UpstreamClient } from '@/quarn/daemon/server/upstream';
 import { ownProject, passScope } from './record-scope';
 
 /**
@@ -12,7 +11,7 @@ import { ownProject, passScope } from './record-scope';
  * takes as long as it takes.
  */
 export const workflowRoutes: Routes = {
-  ...guarded(unguarded, {
+  ...guarded(anyone, {
     'GET /workflows': listWorkflows,
     'GET /workflows/node-types/all': relayedToService,
     'GET /node-types/:name': relayedToService,
@@ -53,11 +52,11 @@ async function listWorkflows(call: Call): Promise<void> {
   await toService(call, { path: upstreamPath('workflow', 'project', project), query: {} });
 }
 
-const serviceOf = ({ host }: Call) =>
-  new UpstreamClient({ getBridgeJwt: () => host.getBridgeJwt(), getCoreApiUrl: workflowServiceUrl });
-
 const toService = (call: Call, options: RelayOptions) =>
-  relay({ ...call, upstream: serviceOf(call) }, { query: pickQuery(call.query), absolute: true, ...options });
+  relay(call, { query: pickQuery(call.query), absolute: true, base: workflowServiceUrl(), ...options });
+
+const readInService = ({ upstream }: Call, path: string) =>
+  upstream.callAbsolute(path, { base: workflowServiceUrl() });
 
 function relayedToService(call: Call) {
   return toService(call, { path: pathInService(call) });
@@ -70,16 +69,15 @@ function pathInService({ segments }: Call): string {
 }
 
 function passWorkflow(call: Call<'workflowId'>): Promise<boolean> {
-  return passScope(call, () => serviceOf(call).callAbsolute(upstreamPath('workflow', call.workflowId)));
+  return passScope(call, () => readInService(call, upstreamPath('workflow', call.workflowId)));
 }
 
 /** Reads what it is part of: only the workflow knows its project. */
 function passPart(call: Call): Promise<boolean> {
-  const service = serviceOf(call);
   return passScope(call, async () => {
-    const part = await service.callAbsolute(pathInService(call));
+    const part = await readInService(call, pathInService(call));
     if (!part.ok || !isRecord(part.data)) return part;
-    return service.callAbsolute(upstreamPath('workflow', String(part.data.workflow_id)));
+    return readInService(call, upstreamPath('workflow', String(part.data.workflow_id)));
   });
 }
 

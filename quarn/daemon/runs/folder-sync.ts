@@ -15,7 +15,7 @@ import { sendWork } from './unsent-work';
 
 const DIVERGED = "This app's local folder and Brimlet's copy have diverged — open the app to resolve it.";
 
-/** How long a turn waits for the network before it begins, and before it is said to have ended. */
+/** How long a turn waits for the network before it begins, and before another one may follow it. */
 const PATIENCE_MS = 10_000;
 /** Without its first code here, an agent would begin the app anew. */
 const FIRST_CODE_MS = 60_000;

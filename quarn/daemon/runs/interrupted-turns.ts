@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Upstream } from '@/quarn/daemon/server/upstream';
 import { makeAiAgentTaskSink } from './ai-task-sink';
@@ -15,7 +15,7 @@ const INTERRUPTED =
 /** Says so where the turns reported that ended with an app that died. `count`: how many were closed just now. */
 export async function tellInterrupted(upstream: Upstream, count: number): Promise<void> {
   const jobs = count > 0 ? await latestInterrupted(count) : [];
-  const sinks = jobs.flatMap(({ optsSnapshot }) => sinkOf(upstream, JSON.parse(optsSnapshot ?? '{}')) ?? []);
+  const sinks = jobs.flatMap(({ optsSnapshot }) => sinkOf(upstream, recordOf(optsSnapshot)) ?? []);
   await Promise.all(
     sinks.map(async (sink) => {
       await tellEnd({ sink }, INTERRUPTED);
@@ -25,8 +25,8 @@ export async function tellInterrupted(upstream: Upstream, count: number): Promis
 }
 
 /** Where the turn reported. Steps of a plan go on by themselves, and the plan tells that. */
-function sinkOf(upstream: Upstream, turn: TurnSnapshot): RunSink | undefined {
-  const { subtaskId, taskId, conversationId, role, model, agentType: agentId } = turn;
+function sinkOf(upstream: Upstream, turn: Partial<TurnSnapshot>): RunSink | undefined {
+  const { subtaskId, taskId, conversationId, role, model, agentType: agentId = '' } = turn;
   const { projectChannelId: channelId, projectChannelMessageId: messageId } = turn;
   if (subtaskId) return undefined;
   if (channelId && messageId) return channelSink(upstream, { channelId, messageId, agentId, model, role });

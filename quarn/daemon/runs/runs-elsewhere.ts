@@ -1,4 +1,6 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { recordOf } from '@/common/daemon/json.pure';
+import { type JobRun, jobRun } from '@/common/records/job-run';
+import { list } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { ttlCache } from '@/system/ttl-cache';
 import type { ActiveRunSummary } from './active-runs';
@@ -17,15 +19,6 @@ export type WorkingRun = Pick<
   | 'startedAt'
 >;
 
-interface JobRow {
-  id: string;
-  conversation_id?: string | null;
-  agent_type?: string | null;
-  status: string;
-  opts_snapshot?: unknown;
-  updated_at: string;
-}
-
 /** No run lasts so long: its computer went away in the middle and hasn't been back. */
 const LOST_AFTER_MS = 24 * 60 * 60_000;
 
@@ -39,17 +32,20 @@ export async function readRunsElsewhere(upstream: UpstreamLike): Promise<Working
 /** The same, asked again at most every few seconds. It is for showing; whoever writes by it reads anew. */
 export const runsElsewhere = ttlCache(15_000, readRunsElsewhere);
 
-async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown> = {}): Promise<JobRow[]> {
-  const answer = await upstream.call<JobRow[]>({ path: '/job-runs', query: { limit: 200, ...query } });
-  if (!answer.ok || !Array.isArray(answer.data)) throw new Error(answer.errorMessage);
+async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown> = {}): Promise<JobRun[]> {
+  const answer = await upstream.call({
+    path: '/job-runs',
+    query: { limit: 200, ...query },
+    reads: list(jobRun),
+  });
+  if (!answer.ok) throw new Error(answer.errorMessage);
   return answer.data.filter(
-    ({ status, updated_at }) =>
-      status === 'running' && !(Date.now() - Date.parse(updated_at) > LOST_AFTER_MS),
+    ({ status, updatedAt }) => status === 'running' && !(Date.now() - Date.parse(updatedAt) > LOST_AFTER_MS),
   );
 }
 
-function toRun(job: JobRow): WorkingRun {
-  const turn: Partial<TurnSnapshot> = isRecord(job.opts_snapshot) ? job.opts_snapshot : {};
+function toRun({ optsSnapshot, conversationId, agentType, updatedAt }: JobRun): WorkingRun {
+  const turn: Partial<TurnSnapshot> = recordOf(optsSnapshot);
   const { subtaskId, parentTaskId, projectTaskId, projectChannelId, role } = turn;
   return {
     subtaskId,
@@ -57,9 +53,9 @@ function toRun(job: JobRow): WorkingRun {
     projectTaskId,
     projectChannelId,
     role,
-    conversationId: job.conversation_id ?? undefined,
-    agent: job.agent_type ?? undefined,
+    conversationId: conversationId ?? undefined,
+    agent: agentType ?? undefined,
     // A row is taken up again for the next run under the same name.
-    startedAt: Date.parse(job.updated_at),
+    startedAt: Date.parse(updatedAt),
   };
 }

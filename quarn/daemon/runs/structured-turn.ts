@@ -174,9 +174,8 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
     return end;
   }
   await takeStock(turn);
-  if (!isCancelled) await autoSyncFolder(turn, 'push');
   // What was done shows where it broke off; tasks and steps of a plan have a state of their own.
-  else if (!turn.worked && !opts.subtaskId && !opts.taskId) await tellEnd(turn, 'Stopped.');
+  if (isCancelled && !turn.worked && !opts.subtaskId && !opts.taskId) await tellEnd(turn, 'Stopped.');
   if (turn.managed) {
     const reason = settleFinishReason({ stopped: control.stopped, errorText: error, code: 0 });
     void turn.managed.settle(reason);
@@ -185,11 +184,12 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   const why = isCancelled
     ? 'Stopped by the owner.'
     : [error?.summary, error?.detail].filter(Boolean).join('\n');
-  // Handed over together: whatever happens from here on, the turn has ended.
+  // Handed over together, and before the code is sent: whatever happens from here on, the turn has ended.
   await Promise.all([
     sink.onRunEnd?.(outcome, outcome === 'failed' ? error?.summary : undefined),
     markJobStatus(job, key, JOB_STATUS[outcome], why || undefined),
     trace?.finish(outcome === 'completed' ? 'passed' : 'failed', completionSummary ?? (why || null)),
+    isCancelled ? undefined : autoSyncFolder(turn, 'push'),
   ]);
   noteOutcome(run.agent, outcome, error);
 

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { initUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { answeringCloud } from '@/test/answering-cloud';
 import { agentEnvironment } from './agent-spawn';
 import { giveUpMessage, patienceWith, watchAttempt } from './attempt-watchdog';
 import { createJobRun, getJobRun, markJobStatus } from './job-runs';
@@ -161,12 +162,11 @@ it('reads what a delegated agent did, and guesses nothing from plain text', () =
 it('keeps one row for a piece of work on this device', async () => {
   const calls: UpstreamRequest[] = [];
   const answers: Partial<UpstreamResult>[] = [];
-  initUpstream({
-    async call(request: UpstreamRequest) {
-      calls.push(request);
-      return answers.shift();
-    },
-  } as never);
+  const cloud = answeringCloud((request) => {
+    calls.push(request);
+    return answers.shift();
+  });
+  initUpstream(cloud as never);
   answers.push(
     { ok: false, status: 409 },
     {
@@ -203,7 +203,7 @@ it('keeps one row for a piece of work on this device', async () => {
     { ok: true, data: { id: 'r2', opts_snapshot: { prompt: 'Work' } } },
   );
   expect(await getJobRun('r9')).toBeUndefined();
-  expect(await getJobRun('r2')).toMatchObject({ optsSnapshot: '{"prompt":"Work"}', endedAt: null });
+  expect(await getJobRun('r2')).toMatchObject({ optsSnapshot: { prompt: 'Work' }, endedAt: null });
 });
 
 it.runIf(process.platform === 'linux')(

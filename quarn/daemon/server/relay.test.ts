@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
 import { startTestDaemon } from '@/test/daemon-client';
 import { relay, relayed, upstreamPath } from './relay';
-import { routes, unguarded } from './route';
+import { anyone, routes } from './route';
 import { getUpstream, initUpstream, UpstreamClient } from './upstream';
 
 const ends: (() => void)[] = [];
@@ -149,12 +149,12 @@ test('a relay passes on what was sent, and never a body it could not read', asyn
   const body = (sent: unknown) => ({ operation: (sent as { operation: string }).operation });
   const table = routes({
     'POST /call/:id': {
-      guard: unguarded,
+      guard: anyone,
       answer: (call) => relay(call, { path: upstreamPath('call', call.id), body }),
     },
     'POST /pictures': { limit: 6 * 1024 * 1024, answer: relayed() },
     '* /made': relayed('limit'),
-    'POST /made/:id': { guard: unguarded, answer: relayed('limit') },
+    'POST /made/:id': { guard: anyone, answer: relayed('limit') },
   });
   const client = await startTestDaemon({
     cloud: { url, bridgeToken: 'x' },

@@ -16,6 +16,8 @@ export interface RelayOptions {
   body?: unknown | ((body: unknown) => unknown);
   /** The path lies outside the daemon's part of the cloud API. */
   absolute?: boolean;
+  /** Another service that answers it. */
+  base?: string;
 }
 
 const BODY_METHODS: ReadonlySet<string> = new Set(['POST', 'PUT', 'PATCH']);
@@ -24,18 +26,16 @@ const BODY_METHODS: ReadonlySet<string> = new Set(['POST', 'PUT', 'PATCH']);
  * Passes a request to the cloud and its answer back. A body that could not be understood is refused, never
  * forwarded as an empty one: that would look like success and change the wrong thing.
  */
-export async function relay(call: Call, options: RelayOptions = {}): Promise<true> {
+export async function relay(call: Call, options: RelayOptions = {}): Promise<void> {
   const method = options.method ?? call.method;
   let body = options.body;
   if (typeof body === 'function' || (body === undefined && BODY_METHODS.has(method))) {
-    if (await refuseUnreadableBody(call)) return true;
+    if (await refuseUnreadableBody(call)) return;
     const sent = await readJsonBody(call.request);
     body = typeof body === 'function' ? body(sent) : sent;
   }
-  const path = options.path ?? upstreamPath(...call.segments);
-  const request = { path, method, query: options.query, body, absolute: options.absolute };
-  relayUpstream(call.response, await call.upstream.call(request));
-  return true;
+  const { path = upstreamPath(...call.segments), query, absolute, base } = options;
+  relayUpstream(call.response, await call.upstream.call({ path, method, query, body, absolute, base }));
 }
 
 /** A route that the cloud answers by itself. The named parameters of the query go along, with "*" all of them. */

@@ -54,10 +54,9 @@ export function sendAwaitingApproval(
 }
 
 /** Answers an agent that wants to settle what is for its owner. */
-export function refuseAgent(response: ServerResponse, what: string): true {
+export function refuseAgent(response: ServerResponse, what: string): void {
   const message = `Only the owner can ${what}, in Brimlet itself. Say in your reply that it waits for them.`;
   sendError(response, 'owner_only', message, 403);
-  return true;
 }
 
 /** Tells when the caller has stopped waiting for its answer, such as an agent whose turn was ended. */

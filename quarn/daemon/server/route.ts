@@ -31,8 +31,8 @@ export const guarded = <Line extends string, Name extends string>(
   table: { [Key in Line]: [Name] extends [NamesIn<Key>] ? Entry<NamesIn<Key>> : never },
 ): Routes => wholeRoutes(table, { guard });
 
-/** The guard of what belongs to no project, and of answers that find out by themselves whose it is. */
-export const unguarded: Guard = () => true;
+/** For what belongs to no project, and for answers that find out by themselves whose it is. */
+export const anyone: Guard = () => true;
 
 function wholeRoutes(table: Record<string, unknown>, shared?: { guard: unknown }): Routes {
   const whole = (entry: unknown) => ({

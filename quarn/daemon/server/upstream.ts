@@ -2,6 +2,7 @@ import { Agent, type Dispatcher, errors } from 'undici';
 import { changeBy } from '@/common/daemon/change.pure';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { jsonOrText } from '@/common/daemon/json.pure';
+import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
 import { announceChange } from './changes';
 
@@ -13,10 +14,12 @@ export interface CloudAccess {
   getCoreApiUrl(): string;
 }
 
-export interface UpstreamRequest {
+export interface UpstreamRequest<T = unknown> {
   path: string;
   /** The path lies outside the daemon's part of the cloud API. */
   absolute?: boolean;
+  /** The address of another service of the account, such as that of workflows. */
+  base?: string;
   /** From `account`: the request never goes out in the name of anybody else. */
   account?: string;
   /** POST when there is something to send, else GET. */
@@ -28,6 +31,8 @@ export interface UpstreamRequest {
   binary?: Uint8Array;
   /** Of `binary`. */
   contentType?: string;
+  /** What the answer is. Without it, the answer stays as it came: for whoever only hands it on. */
+  reads?: Schema<T>;
   /** Gives the call up; it then ends like one that reached nobody. */
   signal?: AbortSignal;
 }
@@ -89,18 +94,18 @@ export class UpstreamClient {
   }
 
   /** Calls the daemon's part of the cloud API: `path` is what follows `/quarn`. */
-  call<T = unknown>(request: UpstreamRequest): Promise<UpstreamResult<T>> {
+  call<T = unknown>(request: UpstreamRequest<T>): Promise<UpstreamResult<NoInfer<T>>> {
     return this.request<T>(request.absolute ? request.path : `/quarn${request.path}`, request);
   }
 
   /** Calls a path outside the daemon's part, with the same credential. */
-  callAbsolute<T = unknown>(path: string, request: Omit<UpstreamRequest, 'path'> = {}) {
+  callAbsolute<T = unknown>(path: string, request: Omit<UpstreamRequest<T>, 'path'> = {}) {
     return this.request<T>(path, request);
   }
 
   async request<T = unknown>(
     fullPath: string,
-    request: Omit<UpstreamRequest, 'path'>,
+    request: Omit<UpstreamRequest<T>, 'path'>,
   ): Promise<UpstreamResult<T>> {
     const token = this.access.getBridgeJwt();
     if (!token) return failure(401, 'unauthorized', 'Not signed in to Brimlet (no bridge JWT).');
@@ -116,7 +121,7 @@ export class UpstreamClient {
     const sends = request.body !== undefined || request.binary !== undefined;
     const method = (request.method ?? (sends ? 'POST' : 'GET')) as Dispatcher.HttpMethod;
     try {
-      url = this.address(fullPath, request.query);
+      url = this.address(fullPath, request.query, request.base);
       const { body, contentType } = contentOf(request);
       response = await connections.request({
         origin: url.origin,
@@ -140,7 +145,7 @@ export class UpstreamClient {
     const status = response.statusCode;
     if (status >= 200 && status <= 299) {
       announceChange(changeBy(method, fullPath));
-      return { ok: true, status, data: payload as T };
+      return understood({ ok: true, status, data: payload }, request.reads);
     }
     const retryAfterMs = pauseIn(response.headers['retry-after']);
     return { ...refusal(status, payload), ...(retryAfterMs !== undefined && { retryAfterMs }) };
@@ -174,8 +179,12 @@ export class UpstreamClient {
     }
   }
 
-  private address(path: string, query: Record<string, unknown> = {}): URL {
-    const url = new URL(this.access.getCoreApiUrl().replace(/\/$/, '') + path);
+  private address(
+    path: string,
+    query: Record<string, unknown> = {},
+    base = this.access.getCoreApiUrl(),
+  ): URL {
+    const url = new URL(base.replace(/\/$/, '') + path);
     for (const [name, value] of Object.entries(query)) {
       if (value !== undefined) url.searchParams.set(name, String(value));
     }
@@ -204,6 +213,13 @@ export function upstreamUntil(signal: AbortSignal, upstream: UpstreamLike): Upst
     call: (request) => upstream.call({ signal, ...request }),
     account: upstream.account && (() => upstream.account?.()),
   };
+}
+
+/** An answer as whoever asked has it read; one that is something else has failed. */
+export function understood<T>(answer: UpstreamResult, reads: Schema<T> | undefined): UpstreamResult<T> {
+  if (!answer.ok || !reads) return answer as UpstreamResult<T>;
+  const data = readAs(reads, answer.data);
+  return data === undefined ? failure(502, 'upstream_error', UNREADABLE) : { ...answer, data };
 }
 
 function failure(status: number, errorCode: QuarnErrorCode, errorMessage: string) {

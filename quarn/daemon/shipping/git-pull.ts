@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { type AppSource, appSource } from '@/common/records/app-source';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
@@ -31,15 +32,6 @@ export interface ServerCopy {
   repository: { webAppId: string } | { agentId: string };
 }
 
-export interface SourceReply {
-  bundleBase64?: string;
-  branch?: string;
-  head?: string;
-  shallowBoundaries?: unknown;
-  /** 1 when the server takes only what is new to it. */
-  gitDeltaVersion?: number;
-}
-
 export type SyncState = 'synced' | 'empty' | 'diverged' | 'error' | 'unlinked';
 
 export interface SyncResult {
@@ -60,9 +52,10 @@ const FILLING_SECONDS = 20;
 /** The server knows no smaller question: its answer always carries the code. */
 export async function readSource(copy: ServerCopy, branch?: string) {
   for (let seconds = 1; ; seconds++) {
-    const answer = await copy.upstream.call<SourceReply | undefined>({
+    const answer = await copy.upstream.call({
       path: sourcePath(copy),
       query: { branch, ...copy.repository },
+      reads: appSource,
     });
     // The repository of a new app is still being filled.
     if (answer.status !== 409 || seconds === FILLING_SECONDS) return answer;
@@ -105,14 +98,15 @@ export async function fetchBranch(
     const why = answer.errorMessage || `upstream ${answer.status}`;
     throw new GitSourceError(`Couldn't fetch the app's code: ${why}`);
   }
-  const { bundleBase64, branch = wanted } = answer.data ?? {};
+  const { bundleBase64 } = answer.data;
+  const branch = answer.data.branch ?? wanted;
   if (!bundleBase64 || !branch) return undefined;
   return withFolderLock(cwd, () => unpack(cwd, { ...answer.data, bundleBase64, branch }));
 }
 
 async function unpack(
   cwd: string,
-  { bundleBase64, branch, head, shallowBoundaries }: SourceReply & { bundleBase64: string; branch: string },
+  { bundleBase64, branch, head, shallowBoundaries }: AppSource & { bundleBase64: string; branch: string },
 ): Promise<FetchedBranch | undefined> {
   await mkdir(cwd, { recursive: true });
   await ensureRepository(cwd);

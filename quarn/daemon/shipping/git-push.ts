@@ -22,8 +22,9 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
   if (!reply.ok && reply.status !== 404) {
     throw new GitSourceError(reply.errorMessage || `could not read server head (upstream ${reply.status})`);
   }
-  const server = { branch, ...reply.data };
-  const head = FULL_ID.test(server.head ?? '') ? server.head!.toLowerCase() : undefined;
+  const server = reply.data;
+  const target = server?.branch ?? branch;
+  const head = FULL_ID.test(server?.head ?? '') ? server!.head!.toLowerCase() : undefined;
   const { ref, bundle, baseSha } = await withFolderLock(cwd, async () => {
     if (head && !(await hasMet(cwd, head))) {
       throw new GitSourceError(
@@ -31,7 +32,7 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
       );
     }
     const { ref } = await materializeLocalGit(cwd);
-    const isDelta = server.gitDeltaVersion === 1 && head && (await isPartOf(cwd, head));
+    const isDelta = server?.gitDeltaVersion === 1 && head && (await isPartOf(cwd, head));
     const baseSha = isDelta ? head : undefined;
     return { ref, baseSha, bundle: await createBundle(cwd, ref, baseSha) };
   });
@@ -39,12 +40,12 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
     const sent = await copy.upstream.call({
       method: 'POST',
       path: sourcePath(copy),
-      query: { branch: server.branch, baseSha, ...copy.repository },
+      query: { branch: target, baseSha, ...copy.repository },
       binary: bundle.bytes,
       contentType: 'application/x-git-bundle',
     });
     if (!sent.ok) throw new GitSourceError(sent.errorMessage || `push failed (upstream ${sent.status})`);
-    await withFolderLock(cwd, () => noteSent(cwd, ref, bundle.head, server.branch));
+    await withFolderLock(cwd, () => noteSent(cwd, ref, bundle.head, target));
     return { ref };
   } finally {
     await cleanupBundle(bundle.bundlePath);

@@ -12,7 +12,6 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { NO_GIT_MESSAGE, resetGitBinCache } from './git-bin';
-import type { SourceReply } from './git-pull';
 import { seedAppFolder } from './git-seed';
 import { syncBoth, syncPull, syncPush } from './git-sync';
 
@@ -57,7 +56,7 @@ function generated(): string {
   return app;
 }
 
-function bundleOf(repository: string): SourceReply {
+function bundleOf(repository: string): object {
   const file = join(root, 'source.bundle');
   git(repository, 'bundle', 'create', '-q', file, 'refs/heads/dev');
   const bundleBase64 = readFileSync(file, 'base64');
@@ -65,7 +64,7 @@ function bundleOf(repository: string): SourceReply {
 }
 
 /** A server that always answers the same. */
-function server(status: number, data?: SourceReply, errorMessage = '') {
+function server(status: number, data?: object, errorMessage = '') {
   const call = vi.fn(async () => ({ ok: status === 200, status, data, errorMessage }));
   return { call, upstream: { call } as never };
 }

@@ -1,4 +1,4 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { exists, isNew, needPath, type ScaffoldResult, safeJoin, writeNew } from './scaffold-util';
 
@@ -44,8 +44,10 @@ export async function writeSubagent(
     define: 'defineAgent',
     fields: { description: text(description) },
   });
-  await writeNew(join(target, 'agent.ts'), agent);
-  await writeNew(join(target, 'instructions.md'), subagentInstructions(description));
+  await orRemove(target, async () => {
+    await writeNew(join(target, 'agent.ts'), agent);
+    await writeNew(join(target, 'instructions.md'), subagentInstructions(description));
+  });
   return { id, written: true, path: `${own}/agent.ts` };
 }
 
@@ -106,8 +108,18 @@ export async function writeMemory(
   // With its quotes, whichever the template has: the text brings its own.
   const filled = memory.replace(/(["'`])__DESCRIPTION__\1/, () => text(description));
   if (!(await writeNew(target, filled))) return EXISTS;
-  await writeNew(tool, remember);
+  await orRemove(target, () => writeNew(tool, remember));
   return done;
+}
+
+/** What was only begun would pass for the whole of it from now on. */
+async function orRemove(begun: string, goOn: () => Promise<unknown>): Promise<void> {
+  try {
+    await goOn();
+  } catch (error) {
+    await rm(begun, { recursive: true, force: true }).catch(() => {});
+    throw error;
+  }
 }
 
 async function readReference(folder: string, relative: string): Promise<string | undefined> {

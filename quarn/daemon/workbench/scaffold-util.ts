@@ -1,7 +1,8 @@
-import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { resolveInside } from '@/system/safe-path';
+import { createWholeFile } from '@/system/whole-file';
 
 /**
  * Rules for the files that Brimlet writes into an app as a start for others: nothing outside the app's folder, names of
@@ -45,7 +46,7 @@ export const exists = (path: string) =>
 /** False when there is such a file, also one that somebody has made this very moment. */
 export async function writeNew(path: string, text: string): Promise<boolean> {
   await mkdir(dirname(path), { recursive: true });
-  return isNew(writeFile(path, text, { flag: 'wx' }));
+  return createWholeFile(path, text);
 }
 
 /** Whether something could be made, or was there. */

@@ -225,7 +225,7 @@ function AgentModels({
   byStep: boolean;
   onSelect: (model: string, stay?: boolean) => void;
 }) {
-  const { models, loading } = useAgentModels(agent);
+  const { models, loading, isUnread } = useAgentModels(agent);
   const model = localModelFromModel(selected);
   const effort = localEffortFromModel(selected);
   const effortsOf = (id: string | undefined) =>
@@ -245,7 +245,9 @@ function AgentModels({
       {explicit ? (
         !loading && models.length === 0 ? (
           <p className="px-2 py-1.5 text-muted-foreground text-xs">
-            No models configured. Connect a provider in {name} first.
+            {isUnread
+              ? `The models of ${name} can’t be read at the moment.`
+              : `No models configured. Connect a provider in ${name} first.`}
           </p>
         ) : null
       ) : (

@@ -1,21 +1,22 @@
 'use client';
 
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useState } from 'react';
 import type { AgentUsage } from '@/common/agents/detection';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import type { QuarnError } from '@/common/daemon/envelope';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import {
+  changeKept,
+  keptData,
+  type ReadOutcome,
+  useReload,
+  useSharedRead,
+} from '@/src/quarn-client/shared-read';
 
-type Readings = Record<string, AgentUsage>;
+type Readings = Readonly<Record<string, AgentUsage>>;
 
-/** What was read last, for every surface of the page. */
-const cache = new Map<string, AgentUsage>();
-const listeners = new Set<() => void>();
-
-function store(usage: AgentUsage): void {
-  cache.set(usage.id, usage);
-  for (const listener of [...listeners]) listener();
-}
-
+const READ = 'local-agents/usage';
 const GRANTED = 'quarn.usage.keychainGranted';
+const NONE: Readings = {};
 
 /** Agents whose login the user has let us read. Reading one brings up the system's own question. */
 function granted(): Set<string> {
@@ -37,78 +38,58 @@ function grant(id: string): void {
   }
 }
 
+async function readOne(id: string, isForced: boolean): Promise<AgentUsage | null> {
+  const query = { keychain: '1', ...(isForced && { refresh: '1' }) };
+  const path = `/local-agents/${encodeURIComponent(id)}/usage`;
+  const { ok, data } = await askDaemon<AgentUsage>({ path, query });
+  if (!ok || !data) return null;
+  if (data.status === 'ok') grant(id);
+  changeKept<Readings>(READ, (known) => ({ ...known, [id]: data }));
+  return data;
+}
+
+/** Set by a press: the next reading asks the tools themselves, and not what was kept of them. */
+let isNextForced = false;
+
+async function readAll(): Promise<ReadOutcome<Readings, QuarnError>> {
+  const isForced = isNextForced;
+  isNextForced = false;
+  const query = isForced ? { refresh: '1' } : undefined;
+  const answer = await askDaemon<{ usage?: AgentUsage[] }>({ path: '/local-agents/usage', query });
+  if (!answer.ok) return answer;
+  const list = Array.isArray(answer.data?.usage) ? answer.data.usage : [];
+  const allowed = granted();
+  const waiting = list.filter(({ id, status }) => status === 'needs_permission' && allowed.has(id));
+  const readWaiting = async () => {
+    for (const { id } of waiting) await readOne(id, isForced);
+  };
+  // The system may ask its question once more; all others show meanwhile.
+  void readWaiting();
+  const known = keptData<Readings>(READ) ?? NONE;
+  const shown = list.map((reading) => (waiting.includes(reading) && known[reading.id]) || reading);
+  return { ok: true, data: Object.fromEntries(shown.map((reading) => [reading.id, reading])) };
+}
+
 /** What each agent's plan has left. A page never asks for a login by itself, only a press does. */
 export function useAgentUsage({ enabled = true }: { enabled?: boolean } = {}) {
-  const call = useQuarnAction();
-  const [usage, setUsage] = useState<Readings>(() => Object.fromEntries(cache));
-  const [loading, setLoading] = useState(false);
+  const { data, error, loading } = useSharedRead<Readings, QuarnError>(enabled ? READ : null, readAll);
+  const readAgain = useReload(READ);
   const [busy, setBusy] = useState<string | null>(null);
-  const [refreshes, setRefreshes] = useState(0);
-  const mounted = useRef(true);
+  const [isRefreshing, setRefreshing] = useState(false);
 
-  useEffect(() => {
-    const copy = () => setUsage(Object.fromEntries(cache));
-    mounted.current = true;
-    listeners.add(copy);
-    copy();
-    return () => {
-      mounted.current = false;
-      listeners.delete(copy);
-    };
+  const authorize = useCallback(async (id: string) => {
+    setBusy(id);
+    const reading = await readOne(id, true);
+    setBusy(null);
+    return reading;
   }, []);
 
-  const readOne = useCallback(
-    async (id: string, forced: boolean): Promise<AgentUsage | null> => {
-      const query = { keychain: '1', ...(forced ? { refresh: '1' } : {}) };
-      const path = `/local-agents/${encodeURIComponent(id)}/usage`;
-      const answer = await call<AgentUsage>({ path, query }).catch(() => null);
-      if (!answer?.ok || !answer.data) return null;
-      if (answer.data.status === 'ok') grant(id);
-      store(answer.data);
-      return answer.data;
-    },
-    [call],
-  );
+  const refresh = useCallback(async () => {
+    isNextForced = true;
+    setRefreshing(true);
+    await readAgain();
+    setRefreshing(false);
+  }, [readAgain]);
 
-  useEffect(() => {
-    if (!enabled) return;
-    let overtaken = false;
-    const forced = refreshes > 0;
-    const read = async () => {
-      setLoading(cache.size === 0);
-      const query = forced ? { refresh: '1' } : undefined;
-      const answer = await call<{ usage?: AgentUsage[] }>({ path: '/local-agents/usage', query }).catch(
-        () => null,
-      );
-      if (overtaken) return;
-      const list = answer?.ok && Array.isArray(answer.data?.usage) ? answer.data.usage : [];
-      for (const reading of list) store(reading);
-      setLoading(false);
-      for (const { id, status } of list) {
-        if (overtaken) return;
-        if (status === 'needs_permission' && granted().has(id)) await readOne(id, forced);
-      }
-    };
-    void read();
-    return () => {
-      overtaken = true;
-    };
-  }, [enabled, refreshes, call, readOne]);
-
-  const authorize = useCallback(
-    async (id: string) => {
-      setBusy(id);
-      const reading = await readOne(id, true);
-      if (mounted.current) setBusy(null);
-      return reading;
-    },
-    [readOne],
-  );
-
-  const refresh = useCallback(() => {
-    cache.clear();
-    setRefreshes((count) => count + 1);
-  }, []);
-
-  return { usage, loading, busy, authorize, refresh };
+  return { usage: data ?? NONE, error, loading: loading || isRefreshing, busy, authorize, refresh };
 }

@@ -5,7 +5,7 @@ import type { AgentConfig } from '@/common/agents/agent-config';
 import { isManagedAgent, ROLE_AGENTS, toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
-import type { TaskRunner } from '@/common/tasks/project-task';
+import type { TaskRunner } from '@/common/records/project-task';
 import { requiresExplicitModel } from '@/src/constants/model-options';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';

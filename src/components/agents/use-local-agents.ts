@@ -51,9 +51,9 @@ export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
 export function useAgentModels(
   agentId: string | null | undefined,
   enabled = true,
-): { models: readonly AgentModelOption[]; loading: boolean } {
+): { models: readonly AgentModelOption[]; loading: boolean; isUnread: boolean } {
   const path = agentId ? `/local-agents/${encodeURIComponent(agentId)}/models` : null;
-  const { data, loading } = useQuarnFetch<{ models: AgentModelOption[] | null }>(path, { enabled });
+  const { data, error, loading } = useQuarnFetch<{ models: AgentModelOption[] | null }>(path, { enabled });
   const models = data?.models?.length ? data.models : agentId && !loading ? modelsFor(agentId) : [];
-  return { models, loading };
+  return { models, loading, isUnread: error !== null && data === null };
 }

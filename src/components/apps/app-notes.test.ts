@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
-import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
+import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { notesOnApp } from './app-notes.pure';
 
 const row = (id: string, minute: number, ...apps: string[]): ProjectTask =>
-  readProjectTask({
+  readAs(projectTask, {
     id,
     title: id,
     status: 'ready',

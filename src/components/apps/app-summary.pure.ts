@@ -23,15 +23,17 @@ function appStatusWord(status: string | null | undefined, ready: boolean): AppSu
 
 const firstWords = (...texts: (string | null | undefined)[]) => texts.find((text) => text?.trim())?.trim();
 
-export function analysisSummary(latest: AnalysisRunRecord | undefined): AppSummary {
+const UNREAD: AppSummary['state'] = { label: 'Can’t be read now', status: 'idle' };
+
+export function analysisSummary(latest: AnalysisRunRecord | undefined, failed = false): AppSummary {
   const status = { completed: 'live', failed: 'error', running: 'running' }[latest?.status ?? 'running'];
   return {
-    state: latest ? appStatusWord(status, true) : { label: 'Not run yet', status: 'idle' },
+    state: latest ? appStatusWord(status, true) : failed ? UNREAD : { label: 'Not run yet', status: 'idle' },
     description:
       firstWords(latest?.workflow.description) ??
       'Runs repeatable calculations over files and business data.',
     chips: latest ? [latest.workflowName] : [],
-    facts: latest ? plural(latest.artifacts.length, 'output') : 'No results yet',
+    facts: latest ? plural(latest.artifacts.length, 'output') : failed ? '' : 'No results yet',
     action: 'View results',
   };
 }
@@ -76,11 +78,14 @@ export function serviceSummary(
     : 'Provides shared business capabilities to the other apps in this project.';
   const told = firstWords(service?.description, ...operations.map(({ description }) => description));
   return {
-    state: appStatusWord(status, operations.length > 0),
+    state: failed ? UNREAD : appStatusWord(status, operations.length > 0),
     description: chips ? (told ?? purpose) : none,
     chips: chips ?? [],
-    facts:
-      operations.length > 0 ? plural(operations.length, 'capability', 'capabilities') : 'No contract yet',
+    facts: failed
+      ? ''
+      : operations.length > 0
+        ? plural(operations.length, 'capability', 'capabilities')
+        : 'No contract yet',
     action: 'API details',
   };
 }

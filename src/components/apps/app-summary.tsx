@@ -33,8 +33,8 @@ export function useAppSummary(
     { query: { appId, environment: 'local' } },
   );
   if (runs.loading || catalog.loading) return null;
-  if (isAnalysis) return analysisSummary(runs.data?.runs[0]);
-  return serviceSummary(catalog.data?.services[0], { status, failed: catalog.error !== null });
+  if (isAnalysis) return analysisSummary(runs.data?.runs[0], runs.data === null);
+  return serviceSummary(catalog.data?.services[0], { status, failed: catalog.data === null });
 }
 
 export function AppSummaryNote({ projectId, app }: { projectId: string; app: ConsoleApp }) {

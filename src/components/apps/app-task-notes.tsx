@@ -3,7 +3,8 @@
 import { Check, StickyNote } from 'lucide-react';
 import Link from 'next/link';
 import { useMemo, useState } from 'react';
-import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
+import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { agentLine, categoryMeta } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
@@ -48,7 +49,7 @@ function useAppNotes(projectId: string, appId: string) {
       const read = async (task: ProjectTask) => {
         const query = { project: projectId, parent: task.id };
         const { data } = await call<unknown[]>({ path: '/project-tasks', query });
-        return { task, steps: (data ?? []).flatMap((row) => readProjectTask(row) ?? []) };
+        return { task, steps: (data ?? []).flatMap((row) => readAs(projectTask, row) ?? []) };
       };
       return { ok: true, data: await Promise.all(tasks.map(read)) };
     },

@@ -1,6 +1,6 @@
 'use client';
 
-import type { TaskTarget } from '@/common/tasks/project-task';
+import type { TaskTarget } from '@/common/records/project-task';
 import { targetIcon, targetLabel } from '@/common/tasks/task-vocabulary.pure';
 import { EmptyState, IconRenderer } from '@/src/components/kit';
 import { AppPreviewPanel } from './app-preview-panel';

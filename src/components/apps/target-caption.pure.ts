@@ -1,5 +1,5 @@
 import { APP_TYPE_META, kindNamed } from '@/common/apps/app-kinds';
-import type { TaskTarget } from '@/common/tasks/project-task';
+import type { TaskTarget } from '@/common/records/project-task';
 
 const SHARED: Readonly<Record<string, string>> = {
   database: 'Your project’s data. Changes here are reviewed before they run.',

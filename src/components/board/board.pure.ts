@@ -1,4 +1,4 @@
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { BOARD_COLUMNS, STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 
 /** Plans that wait for the owner stand in front of all others, whatever their status is. */

@@ -3,7 +3,7 @@
 import { Boxes, Plus, Tag } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { categoryMeta, INFRA_OPTIONS, TASK_CATEGORY_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';

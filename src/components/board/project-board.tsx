@@ -23,7 +23,7 @@ import {
   UserCheck,
 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { Button, cn, EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import { AWAITING, COLUMNS, type ColumnId, columnLabel } from './board.pure';
 import { ANNOUNCEMENTS, columnByColumn, columnUnder, INSTRUCTIONS, KEYS } from './drag-keys';

@@ -3,8 +3,8 @@
 import { Check, CircleAlert } from 'lucide-react';
 import Link from 'next/link';
 import type { ComponentProps, ReactNode, Ref } from 'react';
+import type { ProjectTask } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
-import type { ProjectTask } from '@/common/tasks/project-task';
 import { agentLine, categoryMeta, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 import { canBeApproved, proposalState } from '@/common/tasks/task-work';
 import { plural } from '@/common/text/title-case.pure';

@@ -1,8 +1,8 @@
 'use client';
 
 import { toast } from 'sonner';
+import type { ProjectTask } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
-import type { ProjectTask } from '@/common/tasks/project-task';
 import { refusalText, startConversationTurn } from '@/src/components/composer/task-send';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';

@@ -25,11 +25,11 @@ export function AiGatewayPanel({ projectId }: { projectId: string }) {
         Brimlet Code and the agents in the cloud use these models, also without a subscription of yours. They
         are paid with your organization’s credits.
       </p>
-      {available === undefined ? null : (
+      {available === undefined || used === undefined ? null : (
         <dl className="flex gap-8">
           {[
             ['Credits left', available],
-            ['Used this month', used ?? 0],
+            ['Used this month', used],
           ].map(([name, amount]) => (
             <div key={name}>
               <dt className="text-faint text-xs">{name}</dt>

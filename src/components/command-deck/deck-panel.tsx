@@ -180,6 +180,7 @@ export function DeckPanel({
       <DeckAppsView
         apps={data?.apps ?? []}
         loading={loading}
+        onRetry={error && !data ? reload : undefined}
         onOpen={({ appId }) => projectId && navigate(quarnAppHref(appId, { projectId }))}
         onOpenInApp={() => navigate(quarnDashboardHref(projectId, 'overview'))}
       />
@@ -215,7 +216,9 @@ export function DeckPanel({
                   ? `${waiting} waiting for you`
                   : sessions.length > 0
                     ? `${plural(sessions.length, 'agent')} working`
-                    : 'All clear'}
+                    : error && !data
+                      ? 'Not readable now'
+                      : 'All clear'}
             </DeckStatusPill>
             <IconButton
               size="md"

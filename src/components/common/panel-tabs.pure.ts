@@ -1,5 +1,6 @@
 import { kindNamed } from '@/common/apps/app-kinds';
-import { primaryApp, type TaskTarget } from '@/common/tasks/project-task';
+import type { TaskTarget } from '@/common/records/project-task';
+import { primaryApp } from '@/common/tasks/project-task';
 import { targetLabel } from '@/common/tasks/task-vocabulary.pure';
 
 /** The tabs beside a task's conversation. */

@@ -31,5 +31,7 @@ export function useChanges<T extends object>(record: T) {
     edits,
     change,
     set: (fields: Partial<T>) => change((shown) => ({ ...shown, ...fields })),
+    /** Once they are stored, or not wanted any more. */
+    forget: () => setEdits(null),
   };
 }

@@ -7,11 +7,22 @@ import { mentionIcon } from './mention/mention-look';
 import { useMentionSources } from './mention/mention-sources';
 
 const WORDS = {
-  apps: { search: 'Search apps & tools...', none: 'No apps or tools found', hint: null },
-  browserTabs: { search: 'Search tabs...', none: 'No browser tabs found', hint: null },
+  apps: {
+    search: 'Search apps & tools...',
+    none: 'No apps or tools found',
+    unread: 'The apps and tools of this computer couldn’t be read.',
+    hint: null,
+  },
+  browserTabs: {
+    search: 'Search tabs...',
+    none: 'No browser tabs found',
+    unread: 'The tabs of your browsers couldn’t be read.',
+    hint: null,
+  },
   skills: {
     search: 'Search skills...',
     none: 'No skills found',
+    unread: 'The skills couldn’t be read.',
     hint: 'AI agent can access skills on their own, but adding skills as context saves time and tokens.',
   },
 };
@@ -29,12 +40,13 @@ export function ContextPicker({
   projectId?: string;
   onPick: (item: PickedItem) => void;
 }) {
-  const { sources, isLoading } = useMentionSources(projectId, true);
+  const { sources, loading, unread } = useMentionSources(projectId, true);
   const [query, setQuery] = useState('');
-  const { search, none, hint } = WORDS[source];
+  const { search, hint, ...words } = WORDS[source];
   const found = filterMentions(sources[source], query.trim());
   const browsers = [...new Set(found.map(({ browser }) => browser))];
-  const homeless = source === 'skills' && !projectId;
+  const isHomeless = source === 'skills' && !projectId;
+  const none = unread.includes(source) && sources[source].length === 0 ? words.unread : words.none;
   return (
     <>
       <div className="space-y-1.5 border-b p-2">
@@ -65,7 +77,13 @@ export function ContextPicker({
         })}
         {found.length > 0 ? null : (
           <li className="grid place-items-center py-6 text-muted-foreground text-sm">
-            {isLoading ? <Spinner label="Loading..." /> : homeless ? 'No project selected' : none}
+            {loading.includes(source) ? (
+              <Spinner label="Loading..." />
+            ) : isHomeless ? (
+              'No project selected'
+            ) : (
+              none
+            )}
           </li>
         )}
       </ul>

@@ -1,7 +1,7 @@
 'use client';
 
 import { Play } from 'lucide-react';
-import { useEffect, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -12,6 +12,7 @@ import {
   getRawToolsByToolSlug,
   type ToolParameter,
 } from '@/src/actions/composio';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
 import {
   Button,
   Chip,
@@ -44,28 +45,20 @@ export function ConnectionActionsDialog({
   displayName: string;
   projectId: string;
 }) {
-  const [actions, setActions] = useState<Action[] | null>(null);
-  const [failed, setFailed] = useState(false);
   const [search, setSearch] = useState('');
-  useEffect(() => {
-    if (!open || !toolkitSlug) return;
-    let wanted = true;
-    setActions(null);
-    setFailed(false);
-    getAllComposioToolsForToolkit(toolkitSlug.toLowerCase(), projectId).then(
-      (tools) => wanted && setActions(tools.map((tool) => tool.function)),
-      () => wanted && setFailed(true),
-    );
-    return () => {
-      wanted = false;
-    };
-  }, [open, toolkitSlug, projectId]);
+  const toolkit = toolkitSlug.toLowerCase();
+  const { data: tools, error } = useCloudRead(
+    open && toolkit ? `composio/tools ${toolkit} ${projectId}` : null,
+    () => getAllComposioToolsForToolkit(toolkit, projectId),
+  );
   if (!open) return null;
 
   const sought = search.toLowerCase();
-  const shown = actions?.filter(({ name, description = '' }) =>
-    [name, description].some((text) => text.toLowerCase().includes(sought)),
-  );
+  const shown = tools
+    ?.map((tool) => tool.function)
+    .filter(({ name, description = '' }) =>
+      [name, description].some((text) => text.toLowerCase().includes(sought)),
+    );
   return (
     <Modal
       width="wide"
@@ -87,7 +80,7 @@ export function ConnectionActionsDialog({
         onChange={(event) => setSearch(event.target.value)}
       />
       <div className="mt-3 min-h-40">
-        {failed ? (
+        {!shown && error ? (
           <p role="alert" className="text-danger text-sm">
             Failed to load available actions. Please try again.
           </p>
@@ -215,10 +208,7 @@ function TryActionDialog({
   const [form, setForm] = useState<Record<string, string>>({});
   const [running, setRunning] = useState(false);
   const [result, setResult] = useState<Result | null>(null);
-  const [record, setRecord] = useState<Awaited<ReturnType<typeof getRawToolsByToolSlug>> | null>(null);
-  useEffect(() => {
-    getRawToolsByToolSlug(name).then(setRecord, () => {});
-  }, [name]);
+  const { data: record } = useCloudRead(`composio/tool ${name}`, () => getRawToolsByToolSlug(name));
 
   const run = async () => {
     setRunning(true);

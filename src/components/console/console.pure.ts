@@ -1,6 +1,6 @@
 import { appServesAPage } from '@/common/apps/app-types.pure';
 import type { ConsoleAgent, ConsoleApp, ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 
 /** What goes on in the project, in one sentence. */

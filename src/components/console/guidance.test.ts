@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AgentUsage } from '@/common/agents/detection';
 import type { ConsolePayload } from '@/common/daemon/console';
-import { NO_WORK } from '@/common/tasks/task-work';
+import { NO_WORK } from '@/common/records/task-work';
 import {
   headlineWindow,
   observedLabel,

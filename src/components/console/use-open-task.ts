@@ -2,7 +2,8 @@
 
 import { usePathname, useRouter } from 'next/navigation';
 import { useCallback, useState } from 'react';
-import { readProjectTask } from '@/common/tasks/project-task';
+import { projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
 import {
   channelTaskHref,
@@ -35,7 +36,7 @@ export function useOpenTask(
     async (taskId: string): Promise<string | null> => {
       const path = `/project-tasks/${encodeURIComponent(taskId)}`;
       // Not every list that a task is opened from tells its channel.
-      const own = readProjectTask((await call({ path })).data)?.channelId;
+      const own = readAs(projectTask, (await call({ path })).data)?.channelId;
       if (own) return own;
       const channels = (await listProjectChannels(projectId)).data ?? [];
       const channel =

@@ -26,11 +26,15 @@ function agentState(found: AgentDetection | undefined): AgentState {
 }
 
 /** The managed agent runs on the program of OpenCode, with models that the cloud offers. */
-function managedState(found: AgentDetection | undefined, models: unknown[] | null | undefined): AgentState {
+function managedState(
+  found: AgentDetection | undefined,
+  offer: { models: unknown[] | null } | null,
+): AgentState {
   if (!found?.installed) {
     return { label: 'Needs OpenCode', tone: 'neutral', next: 'Set up' };
   }
-  return models?.length
+  if (!offer) return { label: 'Can’t be read now', tone: 'neutral' };
+  return offer.models?.length
     ? { label: 'Included', tone: 'success' }
     : { label: 'No models on offer', tone: 'neutral' };
 }
@@ -47,7 +51,7 @@ export function AgentsOnThisComputer() {
   if (!available) return null;
   const stateOf = (id: string) => {
     const found = data?.find((agent) => agent.id === id);
-    return isManagedAgent(id) ? managedState(found, managed.data?.models) : agentState(found);
+    return isManagedAgent(id) ? managedState(found, managed.data) : agentState(found);
   };
   return (
     <section aria-labelledby="agents-here">
@@ -69,8 +73,8 @@ export function AgentsOnThisComputer() {
         </button>
       </div>
       {error ? <ErrorNote reason={error.message} onRetry={reload} className="mb-2" /> : null}
-      <ul className="divide-y rounded-lg border bg-raised">
-        {AGENT_ORDER.map((id) => (
+      <ul className="divide-y rounded-lg border bg-raised empty:hidden">
+        {(data || loading ? AGENT_ORDER : []).map((id) => (
           <AgentRow key={id} id={id}>
             {loading || (isManagedAgent(id) && managed.loading) ? (
               <Skeleton className="h-4 w-20" />

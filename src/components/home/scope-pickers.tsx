@@ -26,9 +26,9 @@ export function ProjectPicker({
   const current = useProjectStore();
   const { id, name } = current;
   const userId = useBrimletUserStore((user) => user.id);
-  const { projects, loading } = useOrganizationProjects(open);
+  const { projects, loading, failed } = useOrganizationProjects(open);
   const [creating, setCreating] = useState(false);
-  const listed = loading && id ? [current] : projects;
+  const listed = (loading || (failed && projects.length === 0)) && id ? [current] : projects;
   return (
     <>
       <Menu open={open} onOpenChange={onOpenChange}>
@@ -50,7 +50,9 @@ export function ProjectPicker({
               <span className="truncate">{project.name}</span>
             </MenuCheckboxItem>
           ))}
-          {listed.length === 0 ? (
+          {failed ? (
+            <p className="px-2 py-1.5 text-faint">Your projects can’t be read at the moment.</p>
+          ) : listed.length === 0 ? (
             <p className="px-2 py-1.5 text-faint">{loading ? 'Loading…' : 'No projects yet'}</p>
           ) : null}
           <MenuSeparator />

@@ -1,3 +1,4 @@
+import { withChanges } from '@/common/daemon/json-changes.pure';
 import { commonPlaces } from '@/common/text/common-places.pure';
 
 /** A block as the editor keeps it. Its id says nothing: every editor gives its own. */
@@ -26,7 +27,7 @@ export function mergeTexts(base: DocumentText, mine: DocumentText, theirs: Docum
   return {
     title: pick('title'),
     kind: pick('kind'),
-    labels: pick('labels'),
+    labels: withChanges(theirs.labels, base.labels, mine.labels),
     blocks: mergeBlocks(base.blocks, mine.blocks, theirs.blocks),
   };
 }

@@ -1,7 +1,7 @@
 'use client';
 
 import { SlidersHorizontal } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import {
   type DeviceToolCategory,
@@ -9,74 +9,55 @@ import {
   getUserBridgeDevice,
   setDeviceTool,
 } from '@/src/actions/bridge-devices';
+import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { Button, EmptyState, FoldMark, Spinner, StatusPill, Switch, type Tone } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useReload } from '@/src/quarn-client/shared-read';
 import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsPage } from './settings-frame';
 
 const RISK: Record<string, Tone> = { LOW: 'success', MEDIUM: 'warning', HIGH: 'danger' };
 
-type Loaded =
-  | { phase: 'loading' }
-  | { phase: 'failed'; reason: string }
-  | { phase: 'ready'; deviceId: string; categories: DeviceToolCategory[] };
+interface DeviceTools {
+  deviceId: string;
+  categories: DeviceToolCategory[];
+}
 
 const keyOf = (categoryId: string, toolId: string) => `${categoryId}:${toolId}`;
 
-/** The categories with some tools switched. */
-function withTools(
-  categories: DeviceToolCategory[],
-  categoryId: string,
-  toolIds: string[],
-  enabled: boolean,
-): DeviceToolCategory[] {
-  return categories.map((category) =>
-    category.categoryId === categoryId
-      ? {
-          ...category,
-          tools: category.tools.map((tool) => (toolIds.includes(tool.toolId) ? { ...tool, enabled } : tool)),
-        }
-      : category,
-  );
-}
+/** `isOn` knows some of them better. */
+const withSwitches = (
+  categories: readonly DeviceToolCategory[],
+  isOn: (key: string) => boolean | undefined,
+): DeviceToolCategory[] =>
+  categories.map(({ tools, ...category }) => ({
+    ...category,
+    tools: tools.map((tool) => ({
+      ...tool,
+      enabled: isOn(keyOf(category.categoryId, tool.toolId)) ?? tool.enabled,
+    })),
+  }));
 
-async function load(userId: string, projectId: string): Promise<Loaded> {
-  try {
-    const here = (await desktopApi()?.bridgeGetStatus())?.deviceId;
-    const device = await getUserBridgeDevice(userId, projectId, here);
-    // Where this one is missing, the cloud names another computer of the owner's.
-    if (!device || device.deviceId !== here) {
-      return { phase: 'failed', reason: 'No connected device found. Please connect your device first.' };
-    }
-    const { categories } = await getDeviceTools(device.id);
-    return { phase: 'ready', deviceId: device.id, categories };
-  } catch {
-    return { phase: 'failed', reason: 'Failed to load agent tools.' };
-  }
+/** Null where the cloud doesn't know this computer. */
+async function readTools(userId: string, projectId: string): Promise<DeviceTools | null> {
+  const here = (await desktopApi()?.bridgeGetStatus())?.deviceId;
+  const device = await getUserBridgeDevice(userId, projectId, here);
+  // Where this one is missing, the cloud names another computer of the owner's.
+  if (!device || device.deviceId !== here) return null;
+  const { categories } = await getDeviceTools(device.id);
+  return { deviceId: device.id, categories };
 }
 
 /** What agents in the cloud may do on this computer, tool by tool. */
 export function AgentToolsPage() {
   const userId = useBrimletUserStore(({ id }) => id);
   const projectId = useProjectStore(({ id }) => id);
-  const [state, setState] = useState<Loaded>({ phase: 'loading' });
-  const [attempt, setAttempt] = useState(0);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt is another reason to load
-  useEffect(() => {
-    if (!userId || !projectId) return;
-    let gone = false;
-    setState({ phase: 'loading' });
-    void load(userId, projectId).then((next) => gone || setState(next));
-    return () => {
-      gone = true;
-    };
-  }, [userId, projectId, attempt]);
-
-  const { busy, toggleTool, toggleCategory } = useSwitches(state, setState);
-  const missing = !userId || !projectId ? 'Please select a project to configure tools.' : null;
-  const tools = state.phase === 'ready' ? state.categories.flatMap((category) => category.tools) : [];
+  const hasProject = Boolean(userId && projectId);
+  const key = hasProject ? `bridge/tools ${userId} ${projectId}` : null;
+  const read = useCloudRead(key, () => readTools(userId, projectId));
+  const { categories, busy, toggleTool, toggleCategory } = useSwitches(read, useReload(key));
+  const tools = categories.flatMap((category) => category.tools);
 
   return (
     <SettingsPage
@@ -92,28 +73,32 @@ export function AgentToolsPage() {
         </>
       }
     >
-      {missing ? (
-        <EmptyState title={missing} />
-      ) : state.phase === 'failed' ? (
+      {!hasProject ? (
+        <EmptyState title="Please select a project to configure tools." />
+      ) : read.loading ? (
+        <div className="grid h-40 place-items-center">
+          <Spinner label="Reading the tools of this computer…" />
+        </div>
+      ) : !read.data ? (
         <EmptyState
-          title={state.reason}
+          title={
+            read.error
+              ? 'Failed to load agent tools.'
+              : 'No connected device found. Please connect your device first.'
+          }
           action={
-            <Button size="sm" variant="outline" onClick={() => setAttempt(attempt + 1)}>
+            <Button size="sm" variant="outline" onClick={read.reload}>
               Try again
             </Button>
           }
         />
-      ) : state.phase === 'loading' ? (
-        <div className="grid h-40 place-items-center">
-          <Spinner label="Reading the tools of this computer…" />
-        </div>
-      ) : state.categories.length === 0 ? (
+      ) : categories.length === 0 ? (
         <EmptyState icon={<SlidersHorizontal />} title="This computer offers no tools yet">
           Agents in the cloud can’t do anything here. What they may use will be listed on this page.
         </EmptyState>
       ) : (
         <div className="divide-y rounded-lg border bg-raised">
-          {state.categories.map((category) => (
+          {categories.map((category) => (
             <Category
               key={category.categoryId}
               category={category}
@@ -130,45 +115,61 @@ export function AgentToolsPage() {
 
 const NOT_SWITCHED = 'This tool couldn’t be switched. Check that your computer is connected.';
 
-function useSwitches(state: Loaded, setState: (change: (known: Loaded) => Loaded) => void) {
+/** One press, of a tool or of a category. */
+interface Press {
+  on: boolean;
+}
+
+/** Switches that were pressed lie over what was read, until the cloud has taken them and a later reading tells of it. */
+function useSwitches(
+  { data, change }: Pick<ReturnType<typeof useCloudRead<DeviceTools | null>>, 'data' | 'change'>,
+  readAgain: () => Promise<void>,
+) {
+  const [pressed, setPressed] = useState<ReadonlyMap<string, Press>>(new Map());
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
-  const deviceId = state.phase === 'ready' ? state.deviceId : '';
+  const categories = useMemo(
+    () => withSwitches(data?.categories ?? [], (key) => pressed.get(key)?.on),
+    [data, pressed],
+  );
 
-  const show = (categoryId: string, toolIds: string[], enabled: boolean) =>
-    setState((known) =>
-      known.phase === 'ready'
-        ? { ...known, categories: withTools(known.categories, categoryId, toolIds, enabled) }
-        : known,
-    );
-  const mark = (keys: string[], on: boolean) =>
-    setBusy((known) => new Set(on ? [...known, ...keys] : [...known].filter((key) => !keys.includes(key))));
+  const toggle = async (categoryId: string, toolIds: string[], on: boolean) => {
+    if (!data) return;
+    const press: Press = { on };
+    const keys = toolIds.map((toolId) => keyOf(categoryId, toolId));
+    setPressed((known) => new Map([...known, ...keys.map((key) => [key, press] as const)]));
+    setBusy((known) => new Set([...known, ...keys]));
+    const send = (toolId: string) => setDeviceTool(data.deviceId, categoryId, toolId, on).catch(() => false);
+    const taken = await Promise.all(toolIds.map(send));
+    setBusy((known) => new Set([...known].filter((key) => !keys.includes(key))));
+    if (!taken.every(Boolean)) toast.error(NOT_SWITCHED, { id: 'tool-not-switched' });
 
-  /** Shows the switch at once, and puts it back when the cloud didn't take it. */
-  const toggleTool = async (categoryId: string, toolId: string, enabled: boolean): Promise<boolean> => {
-    const key = keyOf(categoryId, toolId);
-    show(categoryId, [toolId], enabled);
-    mark([key], true);
-    const done = await setDeviceTool(deviceId, categoryId, toolId, enabled).catch(() => false);
-    mark([key], false);
-    if (!done) {
-      show(categoryId, [toolId], !enabled);
-      toast.error(NOT_SWITCHED, { id: 'tool-not-switched' });
-    }
-    return done;
+    const isTaken = (key: string) => taken[keys.indexOf(key)] ?? false;
+    const unlessMine = ([key, latest]: readonly [string, Press]) => latest !== press || isTaken(key);
+    setPressed((known) => new Map([...known].filter(unlessMine)));
+    change((known) => {
+      const switched = (key: string) => (isTaken(key) ? on : undefined);
+      return known && { ...known, categories: withSwitches(known.categories, switched) };
+    });
+    // A reading that is under way may have begun before.
+    await readAgain();
+    setPressed((known) => new Map([...known].filter(([, latest]) => latest !== press)));
   };
 
-  const toggleCategory = async ({ categoryId, tools }: DeviceToolCategory) => {
-    const enabled = !tools.every((tool) => tool.enabled);
-    const changed = tools.filter((tool) => tool.enabled !== enabled);
-    const done = await Promise.all(changed.map(({ toolId }) => toggleTool(categoryId, toolId, enabled)));
-    if (done.every(Boolean)) return;
-    const actual = await getDeviceTools(deviceId).catch(() => null);
-    if (actual) {
-      setState((known) => (known.phase === 'ready' ? { ...known, categories: actual.categories } : known));
-    }
+  return {
+    categories,
+    busy,
+    toggleTool: (categoryId: string, toolId: string, enabled: boolean) =>
+      toggle(categoryId, [toolId], enabled),
+    toggleCategory: ({ categoryId, tools }: DeviceToolCategory) => {
+      const enabled = !tools.every((tool) => tool.enabled);
+      const changed = tools.filter((tool) => tool.enabled !== enabled);
+      return toggle(
+        categoryId,
+        changed.map(({ toolId }) => toolId),
+        enabled,
+      );
+    },
   };
-
-  return { busy, toggleTool, toggleCategory };
 }
 
 function Category({

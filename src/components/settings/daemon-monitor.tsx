@@ -9,7 +9,7 @@ import { elapsedLabel } from '@/common/text/duration.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import { AgentUsageSection } from '@/src/components/console/agent-usage-section';
-import { Button, EmptyState, InlineStatus, Mono, Spinner } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, InlineStatus, Mono, Spinner } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -25,7 +25,7 @@ function healthHint({ running, intervalMs, trackedTargets }: DaemonDiagnostics['
 /** What the local daemon is doing, for when an agent seems to hang. */
 export function DaemonMonitor() {
   const available = useQuarnAvailable();
-  const { data, reload } = useSharedRead<DaemonDiagnostics>(
+  const { data, error, reload } = useSharedRead<DaemonDiagnostics>(
     available ? 'daemon diagnostics' : null,
     async () => ({ ok: true, data: (await quarnApi()?.getDiagnostics()) ?? null }),
     { refreshMs: 3000 },
@@ -41,7 +41,11 @@ export function DaemonMonitor() {
   if (!data) {
     return (
       <div className="grid h-full place-items-center">
-        <Spinner label="Asking the daemon…" />
+        {error ? (
+          <ErrorNote reason="The daemon doesn’t answer." onRetry={reload} />
+        ) : (
+          <Spinner label="Asking the daemon…" />
+        )}
       </div>
     );
   }
@@ -56,12 +60,14 @@ export function DaemonMonitor() {
           />
         </SettingsRow>
         <SettingsRow label="Cloud connection" hint={bridge?.deviceName}>
-          <InlineStatus
-            status={bridge?.state === 'connected' ? 'success' : bridge?.isLoggedIn ? 'waiting' : 'idle'}
-            label={
-              bridge?.state === 'connected' ? 'Connected' : bridge?.isLoggedIn ? 'Offline' : 'Not signed in'
-            }
-          />
+          {bridge ? (
+            <InlineStatus
+              status={bridge.state === 'connected' ? 'success' : bridge.isLoggedIn ? 'waiting' : 'idle'}
+              label={
+                bridge.state === 'connected' ? 'Connected' : bridge.isLoggedIn ? 'Offline' : 'Not signed in'
+              }
+            />
+          ) : null}
         </SettingsRow>
         <SettingsRow label="Health watch" hint={healthHint(data.healthWatch)}>
           <InlineStatus

@@ -105,6 +105,7 @@ function noteFor(phase: ReleaseReview['phase']): string {
 }
 
 function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRecord }) {
+  const unknown = review.isLiveKnown ? null : 'Not checked';
   const { pendingVersion, unreleasedCount, envCount, lastProduction, previousProduction, phase } = review;
   const address = app.productionUrl ?? review.brandedUrl;
   return (
@@ -128,7 +129,9 @@ function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRe
               : `${counted(unreleasedCount, 'version')} since the live release`}
         </Fact>
         <Fact label="Target">Production</Fact>
-        <Fact label="Public address">{address ? <AddressLink url={address} /> : 'Not attached yet'}</Fact>
+        <Fact label="Public address">
+          {address ? <AddressLink url={address} /> : (unknown ?? 'Not attached yet')}
+        </Fact>
         <Fact label="Domain">{review.domainSummary}</Fact>
         <Fact label="Environment">
           {envCount === undefined
@@ -139,7 +142,9 @@ function ReleaseReviewFacts({ review, app }: { review: ReleaseReview; app: AppRe
         </Fact>
         <Fact label="Database changes">Not reported — check Data before releasing</Fact>
         <Fact label="Currently live">
-          {lastProduction ? `Released ${timeAgo(lastProduction.created_at)}` : 'Nothing released yet'}
+          {lastProduction
+            ? `Released ${timeAgo(lastProduction.created_at)}`
+            : (unknown ?? 'Nothing released yet')}
         </Fact>
         {previousProduction ? (
           <Fact label="Previous release">

@@ -24,6 +24,7 @@ import type { PublishState } from './publish-state.pure';
 export function StudioHeader({
   projectId,
   apps,
+  hasNoApps,
   selected,
   state,
   action,
@@ -38,6 +39,8 @@ export function StudioHeader({
 }: {
   projectId: string;
   apps: readonly AppRecord[];
+  /** An empty list may also be one that couldn’t be read. */
+  hasNoApps: boolean;
   selected: AppRecord | null;
   state: PublishState | null;
   /** The next step on the app's way online. */
@@ -72,7 +75,7 @@ export function StudioHeader({
             </Button>
           </MenuTrigger>
           <MenuContent>
-            {apps.length === 0 ? <MenuItem disabled>No apps yet</MenuItem> : null}
+            {hasNoApps ? <MenuItem disabled>No apps yet</MenuItem> : null}
             {apps.map((app) => (
               <MenuCheckboxItem
                 key={app.id}

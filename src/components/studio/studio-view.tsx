@@ -108,6 +108,7 @@ function StudioView({
       <StudioHeader
         projectId={projectId}
         apps={apps}
+        hasNoApps={apps.length === 0 && !loading && !error}
         selected={app}
         state={state}
         isAdvanced={isAdvanced}

@@ -107,6 +107,8 @@ export function useReleaseReview({
     unreleasedCount: live < 0 ? undefined : Math.max(0, live - pending),
     lastProduction,
     previousProduction,
+    /** Whether it is known what is live, and where. */
+    isLiveKnown: deployments !== null && info.data !== null,
     brandedUrl,
     domainSummary: domainSummary(domains, brandedUrl),
     envCount: variables.data?.length,
@@ -129,7 +131,8 @@ function domainSummary(
   brandedUrl: string | undefined,
 ): string {
   if (loading) return 'Checking…';
-  const main = data?.find(({ is_primary }) => is_primary) ?? data?.[0];
+  if (!data) return 'Not checked';
+  const main = data.find(({ is_primary }) => is_primary) ?? data[0];
   if (!main) return brandedUrl ? 'Brimlet address' : 'None attached';
   const isActive = main.verified || main.status === 'active';
   return `${main.domain} · ${isActive ? 'active' : main.status || 'not verified'}`;

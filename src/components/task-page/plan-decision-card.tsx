@@ -2,7 +2,7 @@
 
 import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
-import type { ProjectTask, TaskRunner } from '@/common/tasks/project-task';
+import type { ProjectTask, TaskRunner } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { categoryMeta } from '@/common/tasks/task-vocabulary.pure';
 import { plural } from '@/common/text/title-case.pure';

@@ -3,8 +3,8 @@
 import { Check, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import type { TaskDetail } from '@/common/records/project-task';
 import type { ConversationStep } from '@/common/steps/conversation-records';
-import type { TaskDetail } from '@/common/tasks/project-task';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, Textarea } from '@/src/components/kit';
 import {

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import type { DevServer } from '@/common/apps/dev-server';
 import { isRecord } from '@/common/daemon/json.pure';
-import type { TaskTarget } from '@/common/tasks/project-task';
+import type { TaskTarget } from '@/common/records/project-task';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Spinner } from '@/src/components/kit';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { TaskDetail } from '@/common/tasks/project-task';
+import type { TaskDetail } from '@/common/records/project-task';
 import { type BriefItem, SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 
 /** A task's page before anything was said in it: what is wanted, with its material, and the plan to decide on. */

@@ -5,11 +5,13 @@ import Link from 'next/link';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { localArtifactPath } from '@/common/files/path-text.pure';
+import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
+import { NO_WORK, type TaskWork } from '@/common/records/task-work';
 import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
 import { addresseeOf, isFromUser, openAsks } from '@/common/steps/talk.pure';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
-import { appsOf, isParked, type ProjectTask, primaryApp, type TaskDetail } from '@/common/tasks/project-task';
-import { isBeingPlanned, NO_WORK, type TaskWork } from '@/common/tasks/task-work';
+import { appsOf, isParked, primaryApp } from '@/common/tasks/project-task';
+import { isBeingPlanned } from '@/common/tasks/task-work';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import {

@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback, useRef } from 'react';
-import type { TaskDetail } from '@/common/tasks/project-task';
+import type { TaskDetail } from '@/common/records/project-task';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import { conversationTurnPath, refusalText, type TurnOptions } from '@/src/components/composer/task-send';

@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { leafOf } from '@/common/files/extensions.pure';
 import { folderLabel } from '@/common/files/path-text.pure';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 

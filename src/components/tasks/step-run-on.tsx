@@ -1,7 +1,7 @@
 'use client';
 
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
-import type { TaskRunner } from '@/common/tasks/project-task';
+import type { TaskRunner } from '@/common/records/project-task';
 import ModelPicker, {
   localAgentIdFromModel,
   localEffortFromModel,

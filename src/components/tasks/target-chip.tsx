@@ -1,4 +1,4 @@
-import type { TaskTarget } from '@/common/tasks/project-task';
+import type { TaskTarget } from '@/common/records/project-task';
 import { targetChipStyle, targetIcon, targetLabel } from '@/common/tasks/task-vocabulary.pure';
 import { Chip, IconRenderer } from '@/src/components/kit';
 

@@ -4,8 +4,9 @@ import { QueryObserver } from '@tanstack/react-query';
 import { useCallback, useSyncExternalStore } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
-import { readTaskDetail, type TaskDetail, withWork } from '@/common/tasks/project-task';
-import { readTaskWork } from '@/common/tasks/task-work';
+import { type TaskDetail, taskDetail, withWork } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
+import { NO_WORK, taskWork } from '@/common/records/task-work';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, readAgain, readOf, reads } from '@/src/quarn-client/reads';
@@ -155,7 +156,9 @@ const tasks: ReturnType<typeof createTaskDetailStore<TaskDetail>> = createTaskDe
   const answer = isRecord(reply.data) ? reply.data : {};
   // Somebody may have begun or ended all the same.
   const data =
-    answer.unchanged === true && held ? withWork(held, readTaskWork(answer.work)) : readTaskDetail(answer);
+    answer.unchanged === true && held
+      ? withWork(held, readAs(taskWork, answer.work) ?? NO_WORK)
+      : readAs(taskDetail, answer);
   return { ...reply, data };
 }, isVisible);
 

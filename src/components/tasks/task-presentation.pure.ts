@@ -1,5 +1,7 @@
-import { isOpenIncident, type ProjectTask, type TaskDetail } from '@/common/tasks/project-task';
-import { canBeApproved, proposalState, type TaskWork } from '@/common/tasks/task-work';
+import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
+import type { TaskWork } from '@/common/records/task-work';
+import { isOpenIncident } from '@/common/tasks/project-task';
+import { canBeApproved, proposalState } from '@/common/tasks/task-work';
 
 /** One headline for a task, worded alike wherever it is shown. */
 export type TaskState =

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ProjectTask } from '@/common/tasks/project-task';
-import { NO_WORK, type TaskWork } from '@/common/tasks/task-work';
+import type { ProjectTask } from '@/common/records/project-task';
+import { NO_WORK, type TaskWork } from '@/common/records/task-work';
 import {
   deriveProjectTaskPresentation,
   presentTask,

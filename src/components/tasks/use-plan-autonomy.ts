@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
-import type { TaskDetail } from '@/common/tasks/project-task';
+import type { TaskDetail } from '@/common/records/project-task';
 import { type AutonomyLevel, startsByItself, toAutonomyLevel } from '@/src/components/composer/autonomy.pure';
 
 const KEY = 'brimlet-plan-autonomy:';

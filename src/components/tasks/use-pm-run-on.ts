@@ -4,7 +4,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
 import { catalogueRoleId, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
-import type { TaskRunner } from '@/common/tasks/project-task';
+import type { TaskRunner } from '@/common/records/project-task';
 import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';

@@ -3,7 +3,8 @@
 import { useMemo } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { type ProjectTask, readProjectTask, type TaskRunner } from '@/common/tasks/project-task';
+import { type ProjectTask, projectTask, type TaskRunner } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { renewReads } from '@/src/quarn-client/reads';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -41,7 +42,7 @@ export function useTaskActions() {
       createTask: async (task: NewTask): Promise<ApiFetchResult<ProjectTask>> => {
         const reply = await call({ path: '/project-tasks', method: 'POST', body: task });
         if (!reply.ok) return reply;
-        return { ...reply, data: readProjectTask(reply.data)! };
+        return { ...reply, data: readAs(projectTask, reply.data)! };
       },
       decideTask: (id: string, decision: 'approved' | 'declined') =>
         act(id, '/approval', 'POST', { decision }),

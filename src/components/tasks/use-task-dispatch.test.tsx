@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
+
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { readTaskDetail, type TaskDetail } from '@/common/tasks/project-task';
+import { type TaskDetail, taskDetail } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { describeHeld } from '@/src/components/composer/dispatch-outcome.pure';
 import { useAppWorkspaces } from '@/src/components/task-page/use-app-workspaces';
 import { useTaskDispatch } from './use-task-dispatch';
@@ -23,7 +25,7 @@ afterEach(() => {
 });
 
 const plan = (...statuses: string[]) =>
-  readTaskDetail({
+  readAs(taskDetail, {
     id: 't',
     approvalState: 'approved',
     subtasks: statuses.map((status, index) => ({ id: `s${index}`, title: `Step ${index}`, status })),

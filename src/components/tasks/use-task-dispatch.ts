@@ -1,7 +1,8 @@
 'use client';
 
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { readTaskDetail, type TaskDetail } from '@/common/tasks/project-task';
+import { type TaskDetail, taskDetail } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import {
   type DispatchOutcome,
   describeHeld,
@@ -163,7 +164,7 @@ export function useStartTask(projectId: string | null | undefined): (taskId: str
         return notStarted(folder.error?.message || 'This project has no folder on this computer yet.');
       }
       if (!detail.ok) return notStarted(detail.error?.message || 'This task couldn’t be read. Try again.');
-      const task = readTaskDetail(detail.data);
+      const task = readAs(taskDetail, detail.data);
       const conversationId = task?.conversationId;
       if (!conversationId) return notStarted('This task has no conversation to report into.');
       const outcome = await dispatch(call, taskId, { projectId, conversationId, cwd, byOwner: true });

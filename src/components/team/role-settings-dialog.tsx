@@ -13,7 +13,7 @@ import ModelPicker, {
   localModelFromModel,
 } from '@/src/components/agents/local-agent-models';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
-import { Button, Checkbox, Input, Modal, Textarea } from '@/src/components/kit';
+import { Button, Checkbox, ErrorNote, Input, Modal, Textarea } from '@/src/components/kit';
 import { EnvEditor } from './env-editor';
 import { ArgumentsInput, McpEditor } from './mcp-editor';
 import { ReferenceEditor } from './reference-editor';
@@ -190,10 +190,17 @@ function RunsOn({ member, onChange }: PartProps) {
 
 /** Without a choice it may use every connected app. */
 function Apps({ member, projectId, onChange }: PartProps & { projectId: string }) {
-  const { data } = useCloudRead(`composio/connections?project=${projectId}`, () =>
+  const { data, error, reload } = useCloudRead(`composio/connections?project=${projectId}`, () =>
     getAllUserConnections(projectId),
   );
-  const slugs = (data ?? []).flatMap(({ status, toolkit }) =>
+  if (!data) {
+    return error ? (
+      <Section title="Connected apps">
+        <ErrorNote reason="The connected apps couldn’t be read." onRetry={reload} />
+      </Section>
+    ) : null;
+  }
+  const slugs = data.flatMap(({ status, toolkit }) =>
     status === 'ACTIVE' && toolkit ? toolkit.slug.toUpperCase() : [],
   );
   const connected = [...new Set([...slugs, ...(member.apps ?? [])])].sort();

@@ -1,5 +1,6 @@
+import { projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
-import { readProjectTask } from '@/common/tasks/project-task';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { unlessMissing } from '@/src/actions/cloud-error';
 import { getLocalAgentInfo, resolveTaskAgent } from '@/src/components/agents/agent-identity';
@@ -28,7 +29,7 @@ export async function readChargedTask(taskId: string): Promise<ChargedTask | nul
     };
   }
   const onBoard = await readDaemon(`/project-tasks/${encodeURIComponent(taskId)}`).catch(unlessMissing);
-  const task = readProjectTask(onBoard);
+  const task = readAs(projectTask, onBoard);
   if (!task) return null;
   const agent = getLocalAgentInfo(task.agentType);
   return {

@@ -1,14 +1,16 @@
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { CONTEXT_ELEMENTS, type ContextTagType, contextBlock } from '@/common/mentions/context-block.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { saveAppIcon } from '@/src/components/common/app-icon-cache';
 import { isWebAddress, readSkills } from '@/src/components/composer/mention/mention-sources';
 import { getNodeIcon } from '@/src/components/connections/node-types';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { reads } from '@/src/quarn-client/reads';
 
 /** What is open on this computer or connected to the project, as the voice agent names it: by short ids. */
 
-export type VoiceContextType = 'connection' | 'skill' | 'browser_tab' | 'application' | 'executable';
+type VoiceContextType = 'connection' | 'skill' | 'browser_tab' | 'application' | 'executable';
 
 export interface VoiceContextItem {
   id: string;
@@ -18,15 +20,6 @@ export interface VoiceContextItem {
   description: string;
   url?: string;
 }
-
-const CATEGORIES: Readonly<Record<string, readonly VoiceContextType[]>> = {
-  tabs: ['browser_tab'],
-  apps: ['application', 'executable'],
-  connections: ['connection'],
-  skills: ['skill'],
-};
-
-export const isContextCategory = (name: string) => Object.hasOwn(CATEGORIES, name);
 
 type Found = Omit<VoiceContextItem, 'id'>;
 const MOST = 15;
@@ -86,29 +79,49 @@ async function programs(): Promise<Found[]> {
   });
 }
 
-let kept: { at: number; projectId: string; items: Promise<VoiceContextItem[]> } | undefined;
+/** By the names under which the voice agent asks for them, with what the ids of each begin with. */
+const SOURCES = {
+  connections: ['conn', connections],
+  skills: ['skill', skills],
+  tabs: ['tab', tabs],
+  apps: ['app', programs],
+} satisfies Record<string, [prefix: string, read: (projectId: string) => Promise<Found[]>]>;
 
-export const forgetVoiceContext = () => {
-  kept = undefined;
-};
+type ContextCategory = keyof typeof SOURCES;
+const ALL = Object.keys(SOURCES) as ContextCategory[];
 
-/** What there is now, of one kind or of all. A source that can't be read has nothing. */
-export async function gatherVoiceContext(projectId: string, category = ''): Promise<VoiceContextItem[]> {
-  if (!kept || kept.projectId !== projectId || Date.now() - kept.at >= FRESH_MS) {
-    const source = async (prefix: string, read: Promise<Found[]>) =>
-      (await read.catch(() => []))
-        .slice(0, MOST)
-        .map((item, index) => ({ id: `${prefix}-${index}`, ...item }));
-    const items = Promise.all([
-      source('conn', connections(projectId)),
-      source('skill', skills(projectId)),
-      source('tab', tabs(projectId)),
-      source('app', programs()),
-    ]).then((lists) => lists.flat());
-    kept = { at: Date.now(), projectId, items };
-  }
-  const all = await kept.items;
-  return isContextCategory(category) ? all.filter(({ type }) => CATEGORIES[category]!.includes(type)) : all;
+const isContextCategory = (name: string): name is ContextCategory => Object.hasOwn(SOURCES, name);
+
+const keyOf = (category?: ContextCategory, projectId?: string) =>
+  ['voice context', category, projectId].filter((part) => part !== undefined);
+
+export const forgetVoiceContext = () => reads.removeQueries({ queryKey: keyOf() });
+
+export interface VoiceContext {
+  items: VoiceContextItem[];
+  /** What couldn't be read, each with the reason. */
+  unread: string[];
+}
+
+/** What there is now, of one kind or of all. */
+export async function gatherVoiceContext(projectId: string, category = ''): Promise<VoiceContext> {
+  const context: VoiceContext = { items: [], unread: [] };
+  const gather = async (name: ContextCategory) => {
+    const [prefix, read] = SOURCES[name];
+    const found = await reads.fetchQuery({
+      queryKey: keyOf(name, projectId),
+      queryFn: () => read(projectId),
+      staleTime: FRESH_MS,
+    });
+    return found.slice(0, MOST).map((item, index) => ({ id: `${prefix}-${index}`, ...item }));
+  };
+  const wanted = isContextCategory(category) ? [category] : ALL;
+  const answers = await Promise.allSettled(wanted.map(gather));
+  answers.forEach((answer, index) => {
+    if (answer.status === 'fulfilled') context.items.push(...answer.value);
+    else context.unread.push(`${wanted[index]}: ${messageOf(answer.reason)}`);
+  });
+  return context;
 }
 
 const HEADERS: Readonly<Record<VoiceContextType, string>> = {
@@ -119,8 +132,9 @@ const HEADERS: Readonly<Record<VoiceContextType, string>> = {
   skill: 'SKILLS',
 };
 
-export function formatVoiceContextList(items: readonly VoiceContextItem[], category = ''): string {
-  if (items.length === 0) {
+export function formatVoiceContextList({ items, unread }: VoiceContext, category = ''): string {
+  const failures = unread.map((failure) => `Couldn’t read ${failure}`);
+  if (items.length === 0 && failures.length === 0) {
     return isContextCategory(category) ? `No ${category} found.` : 'No context items available right now.';
   }
   const groups = new Map<string, string[]>();
@@ -129,7 +143,9 @@ export function formatVoiceContextList(items: readonly VoiceContextItem[], categ
     const header = HEADERS[type];
     groups.set(header, [...(groups.get(header) ?? []), `  ${id}: ${label}${more}`]);
   }
-  return [...groups].map(([header, lines]) => [`${header}:`, ...lines].join('\n')).join('\n\n');
+  return [...[...groups].map(([header, lines]) => [`${header}:`, ...lines].join('\n')), ...failures].join(
+    '\n\n',
+  );
 }
 
 /** A connection has no place in the block of a prompt; the task's record names it. */

@@ -18,7 +18,6 @@ import {
   buildVoiceTaskPayload,
   formatVoiceContextList,
   gatherVoiceContext,
-  isContextCategory,
   type VoiceContextItem,
 } from './voice-context';
 
@@ -80,20 +79,15 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
 
     async get_task_status({ task_id }) {
       const { projectId, task, steps } = host();
-      const id = textOf(task_id);
-      if (id && projectId) {
-        return orSay('Error looking up task', async () => {
-          const found = (await newest(projectId, 20)).find((other) => other.id === id);
-          return found
-            ? describeTaskStatus(found, found.id === task?.id ? steps : [])
-            : `Task ${id} not found.`;
-        });
-      }
-      if (task) return describeTaskStatus(task, steps);
-      const last = latestId();
-      const tasks = last && projectId ? await newest(projectId, 20).catch(() => []) : [];
-      const found = tasks.find((other) => other.id === last);
-      return found ? describeTaskStatus(found, []) : 'No task is currently active.';
+      const asked = textOf(task_id);
+      if (task && (!asked || asked === task.id)) return describeTaskStatus(task, steps);
+      const id = asked || latestId();
+      if (!id || !projectId) return 'No task is currently active.';
+      return orSay('Error looking up task', async () => {
+        const found = (await newest(projectId, 20)).find((other) => other.id === id);
+        if (found) return describeTaskStatus(found, []);
+        return asked ? `Task ${id} not found.` : 'No task is currently active.';
+      });
     },
 
     async list_recent_tasks() {
@@ -158,9 +152,9 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     async get_available_context({ category }) {
       const kind = textOf(category);
       return orSay('Error fetching context', async () => {
-        const items = await gatherVoiceContext(host().projectId, kind);
-        for (const item of items) session.context.set(item.id, item);
-        return formatVoiceContextList(items, isContextCategory(kind) ? kind : '');
+        const found = await gatherVoiceContext(host().projectId, kind);
+        for (const item of found.items) session.context.set(item.id, item);
+        return formatVoiceContextList(found, kind);
       });
     },
   } satisfies Record<string, VoiceTool>;

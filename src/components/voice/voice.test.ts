@@ -141,6 +141,19 @@ test('a yes in words doesn’t stand for an app that nobody made', async () => {
   expect(respond).toHaveBeenCalledOnce();
 });
 
+test('what can’t be read is told, beside what can, and asked for again', async () => {
+  const listBrowserTabs = vi.fn(async () => [{ title: 'Bread', url: 'https://bread.example', browser: 'X' }]);
+  listBrowserTabs.mockRejectedValueOnce(new Error('No browser answered.'));
+  vi.stubGlobal('window', { desktopApi: { listBrowserTabs, listExecutables: async () => [] } });
+  const host = record<VoiceHost>({ projectId: '' });
+  const session = newVoiceSession({ onTask: () => {}, note: () => {} });
+  const context = buildVoiceTools(() => host, session).get_available_context!;
+  expect(await context({})).toBe('Couldn’t read tabs: No browser answered.');
+  expect(await context({ category: 'apps' })).toBe('No apps found.');
+  expect(await context({ category: 'tabs' })).toContain('tab-0: Bread');
+  vi.unstubAllGlobals();
+});
+
 test('the bar hears of each change once, and of no task that was over before', () => {
   const shown: VoiceHudContent[] = [];
   const feed = createHudFeed((content) => shown.push(content));

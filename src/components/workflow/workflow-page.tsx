@@ -101,7 +101,7 @@ export function WorkflowPage() {
               projectId={projectId}
               workflows={workflows.data}
               failed={workflows.error !== null}
-              executions={executions.data ?? []}
+              executions={executions.data}
               onChanged={workflows.reload}
               onExecuted={() => {
                 reload();
@@ -145,7 +145,8 @@ function ManagementView({
   workflows: Workflow[] | null;
   /** They couldn't be read, or not again: that there are none isn't known. */
   failed: boolean;
-  executions: WorkflowExecution[];
+  /** Null while it isn't known how they went. */
+  executions: WorkflowExecution[] | null;
   onChanged: () => void;
   onExecuted: () => void;
 }) {
@@ -188,7 +189,7 @@ function ManagementView({
           <ul className="divide-y rounded-lg border bg-raised">
             {workflows.map((workflow) => {
               const { id, name, description, status } = workflow;
-              const last = latestExecution(executions, id);
+              const last = latestExecution(executions ?? [], id);
               return (
                 <li key={id} className="group flex items-center gap-3 px-4 py-3">
                   <div className="min-w-0 flex-1">
@@ -210,9 +211,9 @@ function ManagementView({
                       <StatusPill {...executionStatusBadge(last.status)} />
                       {timeAgo(last.started_at)}
                     </span>
-                  ) : (
+                  ) : executions ? (
                     <span className="shrink-0 text-faint text-xs">Never run</span>
-                  )}
+                  ) : null}
                   <Button variant="outline" size="sm" onClick={() => setRunning(workflow)}>
                     <Play /> Run
                   </Button>

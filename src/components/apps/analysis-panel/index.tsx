@@ -1,6 +1,6 @@
 'use client';
 
-import { SegmentedTabs, StatusDot } from '@/src/components/kit';
+import { ErrorNote, SegmentedTabs, Spinner, StatusDot } from '@/src/components/kit';
 import { HistoryTab } from './history-tab';
 import { ResultsTab } from './results-tab';
 import { RunTab } from './run-tab';
@@ -18,6 +18,8 @@ const TABS: readonly { value: AnalysisTab; label: string }[] = [
 export function AnalysisPanel({ appId }: { appId: string }) {
   const analysis = useAnalysis(appId);
   const { tab, setTab } = analysis;
+  const showsRuns = tab === 'history' || (tab === 'results' && !analysis.shownRun);
+  const isUnread = showsRuns && !analysis.history.data;
   return (
     <div className="@container space-y-4">
       <header className="flex flex-wrap items-center gap-x-4 gap-y-2">
@@ -25,12 +27,20 @@ export function AnalysisPanel({ appId }: { appId: string }) {
         <PythonBadge runtime={analysis.runtime} />
       </header>
       {tab === 'run' ? <RunTab analysis={analysis} /> : null}
-      {tab === 'results' ? <ResultsTab run={analysis.shownRun} /> : null}
-      {tab === 'history' ? <HistoryTab analysis={analysis} /> : null}
+      {isUnread ? <Unread history={analysis.history} /> : null}
+      {tab === 'results' && !isUnread ? <ResultsTab run={analysis.shownRun} /> : null}
+      {tab === 'history' && !isUnread ? <HistoryTab analysis={analysis} /> : null}
       {tab === 'workflows' ? <WorkflowsTab analysis={analysis} /> : null}
     </div>
   );
 }
+
+const Unread = ({ history: { loading, error, reload } }: Pick<Analysis, 'history'>) =>
+  loading ? (
+    <Spinner label="Reading the runs…" />
+  ) : (
+    <ErrorNote reason={error?.message || 'The runs couldn’t be read.'} onRetry={reload} />
+  );
 
 function PythonBadge({ runtime: { data, loading } }: Pick<Analysis, 'runtime'>) {
   const available = data?.available ?? false;

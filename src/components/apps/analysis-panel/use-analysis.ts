@@ -127,6 +127,8 @@ export function useAnalysis(appId: string) {
     runtime,
     workflows,
     runs: known,
+    /** How the reading of them stands. */
+    history: runs,
     scripts: scripts.data?.scripts ?? [],
     scriptsRead: scripts.data !== null,
     readError: scripts.error?.message ?? null,

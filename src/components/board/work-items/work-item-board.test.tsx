@@ -62,6 +62,26 @@ test('an agent gets a card as it was just written, and nothing else of it is wri
   expect(sent[0]?.body).toEqual({ description: 'Blue. Dark blue.' });
 });
 
+test('labels that somebody else changed while a card was open stay so', async () => {
+  const card = { id: 'c', title: 'Door', description: 'Blue.', status: 'backlog', labels: ['bug', 'web'] };
+  const bodies: unknown[] = [];
+  window.quarnApi = {
+    fetch: async ({ path, body }) => {
+      if (body) bodies.push(body);
+      return {
+        ok: true,
+        status: 200,
+        data: path.endsWith('/c') ? { ...card, labels: ['web', 'design'] } : [card],
+      };
+    },
+  } as Partial<QuarnApi> as QuarnApi;
+  render(<WorkItemBoard projectId="l" />);
+  await userEvent.click(await screen.findByRole('button', { name: /Door/ }));
+  await userEvent.type(screen.getByRole('textbox', { name: 'Labels' }), ', urgent');
+  await userEvent.click(screen.getByRole('button', { name: 'Save' }));
+  await expect.poll(() => bodies).toMatchObject([{ labels: ['web', 'design', 'urgent'] }]);
+});
+
 test('a card has its files, and tells what its own agent said', { timeout: 60_000 }, async () => {
   const card = { id: 'c', projectId: 'r', title: 'Paint the door', status: 'in-progress' };
   const talk = (id: string, workItemId: string) => ({

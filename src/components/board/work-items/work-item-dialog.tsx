@@ -1,6 +1,7 @@
 'use client';
 
 import { type FormEvent, useId, useState } from 'react';
+import { withChanges } from '@/common/daemon/json-changes.pure';
 import {
   PRIORITY_META,
   STATUS_META,
@@ -82,6 +83,16 @@ export function WorkItemDialog({
   const [error, setError] = useState<string | null>(null);
   const own = item && `${path}/${encodeURIComponent(item.id)}`;
 
+  const change = async (known: WorkItemRow, written: Partial<Record<keyof WorkItemRow, unknown>>) => {
+    const body = changesOf(known, written);
+    if (body.labels) {
+      // They are stored as one: those that others added or took away since stay so.
+      const now = await call<WorkItemRow>({ path: own ?? '' });
+      if (!now.ok) return now;
+      body.labels = withChanges(now.data.labels, known.labels, wordsOf(labels));
+    }
+    return call<WorkItemRow>({ path: own ?? '', method: 'PATCH', body });
+  };
   const save = async (handsOver = false) => {
     if (busy) return;
     if (!item && !description.trim()) return setError(NO_DESCRIPTION);
@@ -96,10 +107,9 @@ export function WorkItemDialog({
       ownerHuman: owner.trim() || none,
       delegateAgentType: agent === DEFAULT ? none : agent,
     };
-    const body = item ? changesOf(item, written) : written;
     setBusy(true);
     setError(null);
-    const saved = await call({ path: own ?? path, method: own ? 'PATCH' : 'POST', body });
+    const saved = await (item ? change(item, written) : call({ path, method: 'POST', body: written }));
     // The agent reads the card as it is written here.
     const reply = saved.ok && handsOver ? await call({ path: `${own}/dispatch`, method: 'POST' }) : saved;
     setBusy(false);

@@ -2,7 +2,7 @@ import { ExternalLink } from 'lucide-react';
 import type { ConsoleApp } from '@/common/daemon/console';
 import { AppThumb } from '@/src/components/common/app-thumb';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, EmptyState, IconButton, Spinner } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
 import { ViewHeading } from './view-heading';
 
 function statusOf({ server, agent }: ConsoleApp): string {
@@ -14,16 +14,20 @@ function statusOf({ server, agent }: ConsoleApp): string {
 export function DeckAppsView({
   apps,
   loading,
+  onRetry,
   onOpen,
   onOpenInApp,
 }: {
   apps: readonly ConsoleApp[];
   loading: boolean;
+  /** Given while they can’t be read. */
+  onRetry?: () => void;
   onOpen: (app: ConsoleApp) => void;
   /** Opens where all apps are kept. */
   onOpenInApp: () => void;
 }) {
   if (loading && apps.length === 0) return <Spinner label="Looking for your apps…" />;
+  if (onRetry) return <ErrorNote reason="Your apps can’t be read at the moment." onRetry={onRetry} />;
   if (apps.length === 0) {
     return (
       <EmptyState

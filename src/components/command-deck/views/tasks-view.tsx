@@ -2,7 +2,8 @@
 
 import { ArrowLeft } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { type ProjectTask, readProjectTask } from '@/common/tasks/project-task';
+import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import {
@@ -118,7 +119,7 @@ function useTasks(projectId: string | null, limit: number) {
     refreshMs: REFRESH_MS,
     keepsLast: true,
   });
-  const tasks = useMemo(() => (data ?? []).flatMap((row) => readProjectTask(row) ?? []), [data]);
+  const tasks = useMemo(() => (data ?? []).flatMap((row) => readAs(projectTask, row) ?? []), [data]);
   return { tasks, loading: loading && tasks.length === 0, error, reload };
 }
 

@@ -4,7 +4,7 @@ import { AgentMark } from '@/src/components/agents/agent-mark';
 import { observedLabel } from '@/src/components/agents/usage-labels.pure';
 import { UsageUnavailableNote, UsageWindowMeter } from '@/src/components/agents/usage-meters';
 import { useAgentUsage } from '@/src/components/agents/use-agent-usage';
-import { Button, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { hasPage } from '@/src/constants/pages';
 import { ToolButton } from './tools-view';
 import { ViewHeading } from './view-heading';
@@ -17,7 +17,7 @@ const LINKS: [string, string][] = [
 
 /** What the plans of the owner's agents have left. */
 export function DeckUsageView({ navigate }: { navigate: (href: string) => void }) {
-  const { usage, loading, busy, authorize, refresh } = useAgentUsage();
+  const { usage, error, loading, busy, authorize, refresh } = useAgentUsage();
   const readings = Object.values(usage);
   return (
     <div className="space-y-4">
@@ -27,7 +27,10 @@ export function DeckUsageView({ navigate }: { navigate: (href: string) => void }
         </Button>
       </ViewHeading>
       {loading ? <Spinner label="Reading agent usage…" /> : null}
-      {!loading && readings.length === 0 ? (
+      {!loading && readings.length === 0 && error ? (
+        <ErrorNote reason="What your agents’ plans have left couldn’t be read." onRetry={refresh} />
+      ) : null}
+      {!loading && readings.length === 0 && !error ? (
         <p className="text-muted-foreground">
           No agent usage is available. Connect an agent in Brimlet to see its limits here.
         </p>

@@ -34,6 +34,7 @@ const popupHeight = (room: number) => Math.min(HIGHEST, Math.max(LOWEST, room - 
 export function MentionPopup({
   isOpen,
   isLoading,
+  isPartial,
   items,
   selectedIndex,
   onSelect,
@@ -42,6 +43,7 @@ export function MentionPopup({
 }: {
   isOpen: boolean;
   isLoading: boolean;
+  isPartial: boolean;
   items: readonly MentionItem[];
   selectedIndex: number;
   onSelect: (item: MentionItem) => void;
@@ -126,7 +128,11 @@ export function MentionPopup({
       ))}
       {isLoading ? <Spinner label="Looking around…" className="px-2 py-1.5 text-xs" /> : null}
       {items.length === 0 && !isLoading ? (
-        <p className="px-2 py-1.5 text-muted-foreground text-xs">Nothing here goes by that name.</p>
+        <p className="px-2 py-1.5 text-muted-foreground text-xs">
+          {isPartial
+            ? 'Nothing goes by that name in what could be read. Type "@" again to look once more.'
+            : 'Nothing here goes by that name.'}
+        </p>
       ) : null}
     </div>
   );

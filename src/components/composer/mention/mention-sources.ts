@@ -1,7 +1,9 @@
 'use client';
 
+import { type UseQueryResult, useQueries } from '@tanstack/react-query';
 import { useEffect, useMemo, useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
+import { isOldAfter } from '@/common/daemon/change.pure';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
@@ -10,11 +12,13 @@ import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
 import { isWorkflowsEnabled } from '@/src/constants/features';
 import { readDaemon } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { type ReadMeta, reads } from '@/src/quarn-client/reads';
+import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { type MentionItem, type MentionSources, NO_SOURCES } from './mention-filter.pure';
 
 /**
- * What can be mentioned in a project, gathered once for all text fields of the page. Some sources are slow, so a
- * field shows what was found last time, also before a restart, and each source's list as soon as it comes.
+ * What can be mentioned in a project. Some sources are slow, so a field shows what was found last time, also before a
+ * restart, and each source's list as soon as it comes.
  */
 
 const FRESH_MS = 120_000;
@@ -50,7 +54,7 @@ export interface OfferedSkill {
   description: string;
 }
 
-/** The skills of the project and of its sub-agents, each once. An agent whose folder can't be read is left out. */
+/** The skills of the project and of its sub-agents, each once. An agent whose folder can't be read is left out, unless that leaves nothing. */
 export async function readSkills(projectId: string | undefined): Promise<OfferedSkill[]> {
   const desktop = desktopApi();
   if (!projectId || !desktop) return [];
@@ -64,17 +68,20 @@ export async function readSkills(projectId: string | undefined): Promise<Offered
     return { id: `sys-skill-${value}`, name: skill.name, value, description };
   });
   const enabled = agents.filter((agent) => agent.enabled !== false);
-  const lists = await Promise.all(
-    enabled.map(({ id }) => desktop.workspaceListSubAgentLocalSkills(projectId, id).catch(() => [])),
+  const lists = await Promise.allSettled(
+    enabled.map(({ id }) => desktop.workspaceListSubAgentLocalSkills(projectId, id)),
   );
   enabled.forEach((agent, index) => {
-    for (const skill of lists[index] ?? []) {
+    const list = lists[index];
+    for (const skill of list?.status === 'fulfilled' ? list.value : []) {
       const value = skill.path || skill.name;
       if (skills.some((known) => known.value === value)) continue;
       const description = [`${agent.name} Skill`, skill.description].filter(Boolean).join(' · ');
       skills.push({ id: `sys-skill-${agent.id}-${value}`, name: skill.name, value, description });
     }
   });
+  const failed = lists.find((list) => list.status === 'rejected');
+  if (failed && skills.length === 0) throw failed.reason;
   return skills;
 }
 
@@ -138,7 +145,7 @@ async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
     if (!id) return [];
     const folder = folderOf(id);
     const [type, framework] = [String(app.type ?? ''), String(app.framework ?? '')];
-    const parts = [type || 'app', app.status, folder || 'no folder linked on this device'];
+    const parts = [type || 'app', app.status, folder || (folders && 'no folder linked on this device')];
     return [
       {
         id: `quarn-app-${id}`,
@@ -165,85 +172,71 @@ async function readWorkspaces(projectId: string | undefined): Promise<MentionIte
   });
 }
 
-type Source = keyof MentionSources;
+export type MentionSource = keyof MentionSources;
 type Read = (projectId: string | undefined) => Promise<MentionItem[]>;
 
-const READS: Readonly<Record<Source, [read: Read, what: string]>> = {
-  connections: [readConnections, 'connections'],
+/** Each with the kinds of change that make its list old. */
+const READS: Readonly<Record<MentionSource, [read: Read, kinds: string]>> = {
+  connections: [readConnections, 'composio integrations'],
   skills: [
     async (projectId) =>
       (await readSkills(projectId)).map(({ name, ...skill }) => ({ ...skill, type: 'skill', label: name })),
-    'skills',
+    'skills workspace',
   ],
-  browserTabs: [readTabs, 'browser tabs'],
-  apps: [readPrograms, 'executables'],
-  workflows: [readWorkflows, 'workflows'],
-  quarnApps: [readApps, 'apps'],
-  workspaces: [readWorkspaces, 'workspaces'],
+  browserTabs: [readTabs, ''],
+  apps: [readPrograms, ''],
+  workflows: [readWorkflows, 'workflow'],
+  quarnApps: [readApps, 'apps app-folders'],
+  workspaces: [readWorkspaces, 'creative'],
 };
+const SOURCES = Object.keys(READS) as MentionSource[];
 
-interface Entry {
-  projectId: string | undefined;
-  loadedAt: number;
-  sources: MentionSources;
-}
+const storageKey = (projectId: string | undefined) => STORAGE + (projectId ?? 'none');
 
-let memory: Entry | undefined;
-let inFlight: { projectId: string | undefined; load: Promise<void> } | undefined;
-const listeners = new Set<(sources: MentionSources, projectId: string | undefined) => void>();
-
-function readStored(projectId: string | undefined): MentionSources | undefined {
+function readStored(projectId: string | undefined): Partial<MentionSources> {
   try {
-    const stored = JSON.parse(localStorage.getItem(STORAGE + (projectId ?? 'none')) ?? 'null') as
+    const stored = JSON.parse(localStorage.getItem(storageKey(projectId)) ?? 'null') as
       | (Partial<MentionSources> & { loadedAt?: number })
       | null;
-    if (!stored?.loadedAt || Date.now() - stored.loadedAt > KEPT_MS) return undefined;
+    if (!stored?.loadedAt || Date.now() - stored.loadedAt > KEPT_MS) return {};
     const { loadedAt: _, ...lists } = stored;
-    return { ...NO_SOURCES, ...lists, browserTabs: [] };
+    return lists;
   } catch {
-    return undefined;
+    return {};
   }
 }
 
-function store({ projectId, loadedAt, sources }: Entry): void {
+function store(projectId: string | undefined, source: MentionSource, list: readonly MentionItem[]): void {
   // Tabs change all the time, and icons would fill the storage.
-  const apps = sources.apps.map(({ icon: _, ...app }) => app);
+  if (source === 'browserTabs') return;
+  const plain = source === 'apps' ? list.map(({ icon: _, ...app }) => app) : list;
   try {
-    const text = JSON.stringify({ ...sources, apps, browserTabs: [], loadedAt });
-    localStorage.setItem(STORAGE + (projectId ?? 'none'), text);
+    const text = JSON.stringify({ ...readStored(projectId), [source]: plain, loadedAt: Date.now() });
+    localStorage.setItem(storageKey(projectId), text);
   } catch {
     // The next start gathers anew.
   }
 }
 
-const heldFor = (projectId: string | undefined) =>
-  memory && memory.projectId === projectId ? memory : undefined;
-
-function load(projectId: string | undefined): Promise<void> {
-  if (inFlight && inFlight.projectId === projectId) return inFlight.load;
-  const run = async () => {
-    let sources = heldFor(projectId)?.sources ?? readStored(projectId) ?? NO_SOURCES;
-    await Promise.all(
-      Object.entries(READS).map(async ([source, [read, what]]) => {
-        const list = await read(projectId).catch((error) => {
-          console.warn(`Failed to load ${what}:`, error);
-          return null;
-        });
-        // A source that fails keeps what it had.
-        if (!list) return;
-        sources = { ...sources, [source]: list };
-        for (const listener of [...listeners]) listener(sources, projectId);
-      }),
-    );
-    memory = { projectId, loadedAt: Date.now(), sources };
-    store(memory);
+const queryOf = (source: MentionSource, projectId: string | undefined) => {
+  const [read, kinds] = READS[source];
+  const meta: ReadMeta = {
+    isOldAfter: (change) => kinds.split(' ').some((kind) => isOldAfter(change, { kind, projectId })),
   };
-  const started = run().finally(() => {
-    if (inFlight?.load === started) inFlight = undefined;
-  });
-  inFlight = { projectId, load: started };
-  return started;
-}
+  return {
+    queryKey: ['mentions', source, projectId],
+    queryFn: async () => {
+      const list = await read(projectId);
+      store(projectId, source, list);
+      return list;
+    },
+    staleTime: FRESH_MS,
+    gcTime: Number.POSITIVE_INFINITY,
+    initialData: () => readStored(projectId)[source] as MentionItem[] | undefined,
+    initialDataUpdatedAt: 0,
+    meta,
+  };
+};
 
 function whenIdle(run: () => void): () => void {
   if (typeof requestIdleCallback !== 'function') {
@@ -254,37 +247,34 @@ function whenIdle(run: () => void): () => void {
   return () => cancelIdleCallback(request);
 }
 
-const isEmpty = (sources: MentionSources) => Object.values(sources).every((list) => list.length === 0);
-
+/** A source that fails keeps what it had, and is named among those that couldn’t be read. */
 export function useMentionSources(projectId: string | undefined, isOpen: boolean) {
-  const [sources, setSources] = useState(NO_SOURCES);
-  const [isLoading, setLoading] = useState(false);
-
+  const [isIdle, setIdle] = useState(false);
+  useEffect(() => whenIdle(() => setIdle(true)), []);
   useEffect(() => {
-    let left = false;
-    const listener = (next: MentionSources, of: string | undefined) => of === projectId && setSources(next);
-    listeners.add(listener);
-    const held = heldFor(projectId);
-    const shown = held?.sources ?? readStored(projectId) ?? NO_SOURCES;
-    setSources(shown);
-    let cancel = () => {};
-    if (!held || Date.now() - held.loadedAt >= FRESH_MS) {
-      setLoading(isEmpty(shown));
-      cancel = whenIdle(() => void load(projectId).finally(() => left || setLoading(false)));
+    if (!isOpen) return;
+    for (const source of SOURCES) {
+      void reads.prefetchQuery({ ...queryOf(source, projectId), staleTime: FRESH_ON_OPEN_MS });
     }
-    return () => {
-      left = true;
-      cancel();
-      listeners.delete(listener);
-    };
-  }, [projectId]);
-
-  useEffect(() => {
-    const held = heldFor(projectId);
-    if (isOpen && !(held && Date.now() - held.loadedAt < FRESH_ON_OPEN_MS)) void load(projectId);
   }, [isOpen, projectId]);
+  return useQueries(
+    {
+      queries: SOURCES.map((source) => ({ ...queryOf(source, projectId), enabled: isIdle || isOpen })),
+      combine: gather,
+    },
+    reads,
+  );
+}
 
-  return { sources, isLoading };
+function gather(results: UseQueryResult<MentionItem[]>[]) {
+  const which = (is: (result: UseQueryResult<MentionItem[]>) => boolean) =>
+    SOURCES.filter((_, index) => is(results[index]!));
+  const lists = SOURCES.map((source, index) => [source, results[index]!.data ?? NO_SOURCES[source]]);
+  return {
+    sources: Object.fromEntries(lists) as MentionSources,
+    loading: which(({ data, isPending, isFetching }) => isPending || (isFetching && !data?.length)),
+    unread: which(({ isError }) => isError),
+  };
 }
 
 interface FolderListing {
@@ -298,32 +288,26 @@ export const contextFolders = (tags: readonly ContextTag[]) =>
 /** What tools keep for themselves. */
 const HIDDEN = /(?:^|\/)\.(?!env)/;
 
+async function listFolder(folder: string): Promise<FolderListing> {
+  const desktop = desktopApi();
+  // The team's folders and the workspace of this computer's agents are opened to pages apart from each other.
+  const files = await desktop
+    ?.workspaceListDirectoryFiles(folder)
+    .catch(() => desktop.collabListDirectory(folder));
+  return { folder, files: (files ?? []).filter(({ relativePath }) => !HIDDEN.test(relativePath)) };
+}
+
 /** The files inside the given folders, read anew each time the list opens. */
-export function useFolderFiles(folders: readonly string[], isOpen: boolean): readonly MentionItem[] {
-  const key = [...new Set(folders)].join('\n');
-  const [files, setFiles] = useState<readonly FolderListing[]>([]);
-  useEffect(() => {
-    if (!isOpen || !key) return;
-    let left = false;
-    const desktop = desktopApi();
-    const read = async (folder: string) => {
-      // The team's folders and the workspace of this computer's agents are opened to pages apart from each other.
-      const files = await desktop
-        ?.workspaceListDirectoryFiles(folder)
-        .catch(() => desktop.collabListDirectory(folder))
-        .catch(() => []);
-      return { folder, files: (files ?? []).filter(({ relativePath }) => !HIDDEN.test(relativePath)) };
-    };
-    void Promise.all(key.split('\n').map(read)).then((groups) => {
-      if (!left) setFiles(groups);
-    });
-    return () => {
-      left = true;
-    };
-  }, [key, isOpen]);
-  return useMemo(
+export function useFolderFiles(folders: readonly string[], isOpen: boolean) {
+  const wanted = [...new Set(folders)];
+  const read = useSharedRead<FolderListing[]>(
+    isOpen && wanted.length > 0 ? `mentioned-files ${wanted.join('\n')}` : null,
+    async () => ({ ok: true, data: await Promise.all(wanted.map(listFolder)) }),
+    { about: { kind: 'project-files' } },
+  );
+  const files = useMemo(
     () =>
-      files.flatMap((group) =>
+      (read.data ?? []).flatMap((group) =>
         group.files
           .filter(({ isDirectory }) => !isDirectory)
           .map(({ relativePath, name }): MentionItem => {
@@ -337,6 +321,7 @@ export function useFolderFiles(folders: readonly string[], isOpen: boolean): rea
             };
           }),
       ),
-    [files],
+    [read.data],
   );
+  return { files, isUnread: read.error !== null };
 }

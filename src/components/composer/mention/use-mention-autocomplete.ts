@@ -53,14 +53,18 @@ export function useMentionAutocomplete({
   const [highlighted, setHighlighted] = useState(0);
   const isOpen = trigger !== null && isTriggerIn(value, trigger);
   const query = trigger?.query ?? '';
-  const { sources, isLoading } = useMentionSources(projectId, isOpen);
-  const folderFiles = useFolderFiles([...(folder ? [folder] : []), ...contextFolders(contextTags)], isOpen);
+  const { sources, loading, unread } = useMentionSources(projectId, isOpen);
+  const { files: folderFiles, isUnread } = useFolderFiles(
+    [...(folder ? [folder] : []), ...contextFolders(contextTags)],
+    isOpen,
+  );
   const all = useMemo(
     () =>
       isOpen ? mentionItems({ agents, uploadedFiles, contextTags, madeFiles, folderFiles }, sources) : [],
     [isOpen, agents, uploadedFiles, contextTags, madeFiles, folderFiles, sources],
   );
   const items = useMemo(() => filterMentions(all, query), [all, query]);
+  const knowsNothing = Object.values(sources).every((list) => list.length === 0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another list starts at its top
   useEffect(() => setHighlighted(0), [items.length]);
@@ -126,7 +130,9 @@ export function useMentionAutocomplete({
 
   return {
     isOpen,
-    isLoading,
+    isLoading: loading.length > 0 && (knowsNothing || items.length === 0),
+    /** Something that could be mentioned may be missing. */
+    isPartial: isUnread || unread.length > 0,
     items,
     query,
     selectedIndex,

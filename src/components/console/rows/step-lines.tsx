@@ -1,5 +1,5 @@
 import { Check, LoaderCircle } from 'lucide-react';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';

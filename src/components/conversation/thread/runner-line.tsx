@@ -6,7 +6,7 @@ import {
   providerImage,
 } from '@/common/agents/model-names.pure';
 import { agentTool } from '@/common/agents/tools';
-import type { ProjectTask, TaskRunner } from '@/common/tasks/project-task';
+import type { ProjectTask, TaskRunner } from '@/common/records/project-task';
 import { cn } from '@/src/components/kit';
 
 function pictureOf(agentType: string | null | undefined, model: string | null | undefined): string | null {

@@ -2,7 +2,7 @@
 
 import Link from 'next/link';
 import { useCallback, useEffect, useState } from 'react';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { taskHref } from '@/src/components/common/page-links.pure';

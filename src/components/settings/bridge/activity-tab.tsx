@@ -2,7 +2,7 @@
 
 import { useEffect, useState } from 'react';
 import type { BridgeActivityEntry } from '@/common/bridge/bridge-types';
-import { Button, Mono, SegmentedTabs, Spinner, StatusPill, type Tone } from '@/src/components/kit';
+import { Button, ErrorNote, Mono, SegmentedTabs, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 
@@ -33,13 +33,18 @@ const DECISIONS = {
 /** What agents of the cloud did on this computer, or wanted to. */
 export function ActivityTab() {
   const [filter, setFilter] = useState<Filter>('all');
-  const { data: entries, reload } = useSharedRead<BridgeActivityEntry[]>(
+  const {
+    data: entries,
+    error,
+    reload,
+  } = useSharedRead<BridgeActivityEntry[]>(
     'bridge activity',
     async () => ({ ok: true, data: (await desktopApi()?.bridgeGetActivityLog(SHOWN)) ?? [] }),
     { refreshMs: 5000 },
   );
   useEffect(() => desktopApi()?.onBridgeActivity(reload), [reload]);
 
+  if (!entries && error) return <ErrorNote reason="The activity log couldn’t be read." onRetry={reload} />;
   if (!entries) return <Spinner label="Loading..." />;
   const shown = entries.filter(({ result }) => filter === 'all' || result === filter).reverse();
   const clear = async () => {

@@ -5,9 +5,11 @@ import { useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import { APPROVAL_KEYS } from '@/common/bridge/operations.pure';
-import { readConfiguration } from '@/src/actions/desktop-configuration';
-import { Button, Checkbox, Field, NumberInput, Spinner, Textarea } from '@/src/components/kit';
+import { useChanges } from '@/src/components/common/use-changes';
+import { Button, Checkbox, ErrorNote, Field, NumberInput, Spinner, Textarea } from '@/src/components/kit';
+import { useConfiguration } from '@/src/components/settings/configuration/configuration-page';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useSecurityPolicy } from '@/src/quarn-client/use-desktop-read';
 import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 
@@ -23,22 +25,27 @@ const LISTS = [
 
 /** What agents may do on this computer, and what they have to ask for. */
 export function SecurityTab() {
-  const [policy, setPolicy] = useState<SecurityPolicy | null>(null);
+  const { data: policy, error, reload, change } = useSecurityPolicy();
+  if (policy) return <PolicyForm stored={policy} onSaved={(saved) => change(() => saved)} />;
+  if (error) return <ErrorNote reason="These settings couldn’t be read." onRetry={reload} />;
+  return <Spinner label="Loading..." />;
+}
+
+function PolicyForm({
+  stored,
+  onSaved,
+}: {
+  stored: SecurityPolicy;
+  onSaved: (saved: SecurityPolicy) => void;
+}) {
+  const { shown: policy, set: change, forget } = useChanges(stored);
   const [phase, setPhase] = useState<'idle' | 'saving' | 'saved'>('idle');
 
-  useEffect(() => {
-    desktopApi()
-      ?.bridgeGetSecurity()
-      .then(setPolicy, (error) => console.error('Failed to fetch security policy:', error));
-  }, []);
   useEffect(() => {
     if (phase !== 'saved') return;
     const timer = setTimeout(() => setPhase('idle'), SAVED_MS);
     return () => clearTimeout(timer);
   }, [phase]);
-
-  if (!policy) return <Spinner label="Loading..." />;
-  const change = (changes: Partial<SecurityPolicy>) => setPolicy({ ...policy, ...changes });
 
   const save = async () => {
     setPhase('saving');
@@ -46,7 +53,12 @@ export function SecurityTab() {
       ?.bridgeUpdateSecurity(policy)
       .catch((error: Error) => ({ success: false as const, error: error.message }));
     setPhase(outcome?.success ? 'saved' : 'idle');
-    if (!outcome?.success) toast.error(`These settings couldn’t be saved. ${outcome?.error ?? ''}`);
+    if (!outcome?.success) {
+      toast.error(`These settings couldn’t be saved. ${outcome?.error ?? ''}`);
+      return;
+    }
+    onSaved(policy);
+    forget();
   };
 
   return (
@@ -123,15 +135,8 @@ export function SecurityTab() {
 function ProjectFolders() {
   const userId = useBrimletUserStore(({ id }) => id);
   const { id: projectId, name } = useProjectStore();
-  const [own, setOwn] = useState(false);
-  useEffect(() => {
-    if (!userId || !projectId) return;
-    readConfiguration({ userId, projectId }).then(
-      ({ saved }) => setOwn(saved.includes('filesystem')),
-      () => {},
-    );
-  }, [userId, projectId]);
-  if (!own) return null;
+  const { data: configuration } = useConfiguration({ userId, projectId });
+  if (!configuration?.saved.includes('filesystem')) return null;
   return (
     <p className="rounded-lg bg-muted px-4 py-3 text-muted-foreground">
       {name} has its own allowed folders and largest file, which hold there instead of these. See{' '}
@@ -142,6 +147,12 @@ function ProjectFolders() {
     </p>
   );
 }
+
+const linesOf = (text: string) =>
+  text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
 
 /** Keeps what is typed as it is: a line under way is none yet. */
 function LinesBox({
@@ -154,20 +165,16 @@ function LinesBox({
   id: string;
   placeholder?: string;
 }) {
-  const [text, setText] = useState(() => lines.join('\n'));
+  const [typed, setTyped] = useState('');
+  const text = linesOf(typed).join('\n') === lines.join('\n') ? typed : lines.join('\n');
   return (
     <Textarea
       {...control}
       className="max-h-48 min-h-28 font-mono text-xs"
       value={text}
       onChange={({ target }) => {
-        setText(target.value);
-        onChange(
-          target.value
-            .split('\n')
-            .map((line) => line.trim())
-            .filter(Boolean),
-        );
+        setTyped(target.value);
+        onChange(linesOf(target.value));
       }}
     />
   );

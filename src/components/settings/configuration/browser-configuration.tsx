@@ -1,13 +1,12 @@
 'use client';
 
 import { Wand2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import type { BrowserConfig, DetectedBrowser } from '@/common/bridge/desktop-configuration';
-import type { BrowserProfile } from '@/common/channels/desktop';
 import { detectBrowsers, saveBrowserConfig } from '@/src/actions/desktop-configuration';
+import { useChanges } from '@/src/components/common/use-changes';
 import { Button, Input, Select, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
 import { type AreaProps, ConfigurationPage, SaveBar, useSaving } from './configuration-page';
 
 const KINDS = [
@@ -47,27 +46,17 @@ function defaultsFrom(browsers: readonly DetectedBrowser[]): Partial<BrowserConf
 }
 
 /** Those of the people who use the browser with this data folder. */
-function useProfiles(folder: string | undefined): BrowserProfile[] {
-  const [profiles, setProfiles] = useState<BrowserProfile[]>([]);
-  useEffect(() => {
-    setProfiles([]);
-    if (!folder) return;
-    let current = true;
-    desktopApi()
-      ?.listBrowserProfiles(folder)
-      .then((found) => current && setProfiles(found.profiles), console.error);
-    return () => {
-      current = false;
-    };
-  }, [folder]);
-  return profiles;
+function useProfiles(folder: string | undefined) {
+  const read = useDesktopRead(folder ? `browser profiles ${folder}` : null, (desktop) =>
+    desktop.listBrowserProfiles(folder!),
+  );
+  return read.data?.profiles ?? [];
 }
 
 function BrowserForm({ owner, view, onView }: AreaProps) {
-  const [browser, setBrowser] = useState(view.browser);
+  const { shown: browser, set: change, forget } = useChanges<BrowserConfig>(view.browser);
   const profiles = useProfiles(browser.userDataDirectory);
   const saving = useSaving('browser');
-  const change = (changes: Partial<BrowserConfig>) => setBrowser({ ...browser, ...changes });
 
   const save = () =>
     saving.save(async () => {
@@ -83,6 +72,7 @@ function BrowserForm({ owner, view, onView }: AreaProps) {
           },
         }),
       );
+      forget();
     });
   const fill = async () => {
     try {

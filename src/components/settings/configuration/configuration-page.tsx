@@ -1,11 +1,12 @@
 'use client';
 
-import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { ConfigurationArea, ConfigurationOwner } from '@/common/bridge/desktop-configuration';
 import type { ConfigurationView } from '@/common/channels/bridge';
 import { readConfiguration } from '@/src/actions/desktop-configuration';
 import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
 import { SettingsPage } from '@/src/components/settings/settings-frame';
+import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -34,29 +35,8 @@ export function ConfigurationPage({
   const available = useQuarnAvailable();
   const userId = useBrimletUserStore(({ id }) => id);
   const { id: projectId, name } = useProjectStore();
-  const [view, setView] = useState<ConfigurationView | null>(null);
-  const [failed, setFailed] = useState(false);
-  const ready = available && Boolean(userId && projectId);
-
-  const read = useCallback(async () => {
-    setFailed(false);
-    try {
-      return await readConfiguration({ userId, projectId });
-    } catch (error) {
-      console.error(`Failed to load ${area} config:`, error);
-      setFailed(true);
-      return null;
-    }
-  }, [userId, projectId, area]);
-  useEffect(() => {
-    if (!ready) return;
-    let current = true;
-    setView(null);
-    void read().then((answer) => current && setView(answer));
-    return () => {
-      current = false;
-    };
-  }, [ready, read]);
+  const read = useConfiguration({ userId, projectId });
+  const view = read.data;
 
   if (!available) {
     return (
@@ -72,9 +52,6 @@ export function ConfigurationPage({
   }
   return (
     <SettingsPage title={title} description={`${description} This holds for ${name || 'this project'}.`}>
-      {failed ? (
-        <ErrorNote reason="Failed to load configuration" onRetry={async () => setView(await read())} />
-      ) : null}
       {view ? (
         <div className="space-y-8" key={`${userId} ${projectId}`}>
           {view.saved.includes(area) ? null : (
@@ -82,17 +59,26 @@ export function ConfigurationPage({
               Nothing is saved for this project yet. What stands here holds once you save it.
             </p>
           )}
-          {children({ owner: { userId, projectId }, view, onView: setView })}
+          {children({ owner: { userId, projectId }, view, onView: (now) => read.change(() => now) })}
           <p className="text-muted-foreground text-xs">
             This binds agents in the cloud, and the tools that Brimlet gives to the coding agents on this
             computer. What a coding agent brings along, such as its own terminal, follows its own settings.
           </p>
         </div>
-      ) : null}
-      {view || failed ? null : <Spinner label="Loading..." />}
+      ) : read.error ? (
+        <ErrorNote reason="Failed to load configuration" onRetry={read.reload} />
+      ) : (
+        <Spinner label="Loading..." />
+      )}
     </SettingsPage>
   );
 }
+
+/** What holds for agents in one project of this owner. */
+export const useConfiguration = ({ userId, projectId }: ConfigurationOwner) =>
+  useDesktopRead(userId && projectId ? `configuration/${userId}/${projectId}` : null, () =>
+    readConfiguration({ userId, projectId }),
+  );
 
 /** Saves a page's record, and tells how that went. */
 export function useSaving(area: string) {

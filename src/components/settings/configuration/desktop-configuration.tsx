@@ -2,12 +2,14 @@
 
 import { Accessibility, Mic, MonitorUp, ShieldQuestion } from 'lucide-react';
 import Link from 'next/link';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { readPermissions, saveDesktopConfig } from '@/src/actions/desktop-configuration';
+import { useChanges } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, StatusPill, Switch } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
 import { type AreaProps, ConfigurationPage, SaveBar, useSaving } from './configuration-page';
 
 const CONTROLS = [
@@ -54,10 +56,13 @@ export function DesktopConfigurationPage() {
 }
 
 function DesktopForm({ owner, view, onView }: AreaProps) {
-  const [controls, setControls] = useState(view.desktop.controls);
+  const { shown: controls, set, forget } = useChanges(view.desktop.controls);
   const saving = useSaving('desktop');
   const save = () =>
-    saving.save(async () => onView(await saveDesktopConfig({ ...owner, payload: { controls } })));
+    saving.save(async () => {
+      onView(await saveDesktopConfig({ ...owner, payload: { controls } }));
+      forget();
+    });
   return (
     <>
       <SettingsGroup title="What agents may use">
@@ -66,7 +71,7 @@ function DesktopForm({ owner, view, onView }: AreaProps) {
             <Switch
               id={key}
               checked={controls[key] ?? standard}
-              onCheckedChange={(on) => setControls({ ...controls, [key]: on })}
+              onCheckedChange={(on) => set({ [key]: on })}
             />
           </SettingsRow>
         ))}
@@ -86,24 +91,16 @@ function DesktopForm({ owner, view, onView }: AreaProps) {
 
 /** What the system lets Brimlet do, where it asks at all. */
 function Permissions() {
-  const [granted, setGranted] = useState<Record<string, boolean> | null>(null);
-  const [failed, setFailed] = useState(false);
+  const { data: granted, error, reload } = useDesktopRead('system permissions', readPermissions);
   useEffect(() => {
-    const read = () =>
-      readPermissions().then(setGranted, (error) => {
-        console.error('Failed to load desktop config:', error);
-        setGranted({});
-        setFailed(true);
-      });
-    void read();
     // They are granted in another window.
-    window.addEventListener('focus', read);
-    return () => window.removeEventListener('focus', read);
-  }, []);
-  if (!granted) return null;
+    window.addEventListener('focus', reload);
+    return () => window.removeEventListener('focus', reload);
+  }, [reload]);
+  if (!granted && !error) return null;
+  if (!granted) return <ErrorNote reason="Failed to load configuration" onRetry={reload} />;
   return (
     <SettingsGroup title="Permissions of the system">
-      {failed ? <ErrorNote className="m-3" reason="Failed to load configuration" /> : null}
       {PERMISSIONS.map(({ name, icon: Icon = ShieldQuestion, label, description, pane }) => (
         <SettingsRow
           key={name}

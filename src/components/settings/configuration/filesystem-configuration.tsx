@@ -1,12 +1,14 @@
 'use client';
 
 import { CircleAlert, CircleCheck, Eye, Folder, FolderOpen, Pencil, X } from 'lucide-react';
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import type { FolderCheck } from '@/common/bridge/desktop-configuration';
 import { addAllowedFolder, checkFolders, saveFilesystemConfig } from '@/src/actions/desktop-configuration';
+import { useChanges } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input, Mono, StatusPill } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
 import { type AreaProps, ConfigurationPage, numberOr, SaveBar, useSaving } from './configuration-page';
 
 export function FilesystemConfigurationPage() {
@@ -23,11 +25,11 @@ export function FilesystemConfigurationPage() {
 
 function FilesystemForm({ owner, view, onView }: AreaProps) {
   const { filesystem } = view;
-  const [folders, setFolders] = useState(filesystem.allowedDirectories);
-  const [storage, setStorage] = useState({
-    ...filesystem.storage,
-    maxFileSizeMb: String(filesystem.storage.maxFileSizeMb),
+  const { shown, set, forget } = useChanges({
+    folders: filesystem.allowedDirectories,
+    storage: { ...filesystem.storage, maxFileSizeMb: String(filesystem.storage.maxFileSizeMb) },
   });
+  const { folders, storage } = shown;
   const [path, setPath] = useState('');
   const checks = useFolderChecks(folders.map((folder) => folder.path));
   const saving = useSaving('filesystem');
@@ -47,11 +49,8 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
           maxFileSizeMb: numberOr(storage.maxFileSizeMb, 50),
         },
       };
-      const saved = await saveFilesystemConfig({ ...owner, payload });
-      onView(saved);
-      setFolders(saved.filesystem.allowedDirectories);
-      const { maxFileSizeMb } = saved.filesystem.storage;
-      setStorage({ ...saved.filesystem.storage, maxFileSizeMb: String(maxFileSizeMb) });
+      onView(await saveFilesystemConfig({ ...owner, payload }));
+      forget();
       return undefined;
     });
 
@@ -61,12 +60,12 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
     saving.setError(null);
     try {
       const changed = await addAllowedFolder({ ...owner, path: added });
-      // What was changed here and not saved yet stays as it is.
-      const known = new Set(folders.map((folder) => folder.path));
-      const fresh = changed.allowedDirectories.filter((folder) => folder.path === added && !known.has(added));
-      setFolders([...folders, ...fresh]);
+      onView(changed);
       setPath('');
-      onView({ ...view, filesystem: changed, saved: [...view.saved, 'filesystem'] });
+      // It may have been taken from the list here, and not saved yet.
+      const isListed = folders.some((folder) => folder.path === added);
+      const again = changed.filesystem.allowedDirectories.find((folder) => folder.path === added);
+      if (again && !isListed) set({ folders: [...folders, again] });
     } catch (error) {
       console.error('Failed to add directory:', error);
       saving.setError('Failed to add directory. Save your config first.');
@@ -128,13 +127,13 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
                     variant="outline"
                     title={writes ? 'Let agents only read here' : 'Let agents change files here'}
                     onClick={() =>
-                      setFolders(
-                        folders.map((other) =>
+                      set({
+                        folders: folders.map((other) =>
                           other === folder
                             ? { ...other, permission: writes ? 'read_only' : 'read_write' }
                             : other,
                         ),
-                      )
+                      })
                     }
                   >
                     {writes ? <Pencil aria-hidden="true" /> : <Eye aria-hidden="true" />}
@@ -143,7 +142,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
                   <IconButton
                     size="md"
                     label={`Remove ${folder.path}`}
-                    onClick={() => setFolders(folders.filter((other) => other !== folder))}
+                    onClick={() => set({ folders: folders.filter((other) => other !== folder) })}
                   >
                     <X aria-hidden="true" className="size-4" />
                   </IconButton>
@@ -170,7 +169,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
             className="w-64 font-mono text-xs"
             placeholder="The system’s own folder"
             value={storage.tempDirectory}
-            onChange={({ target }) => setStorage({ ...storage, tempDirectory: target.value })}
+            onChange={({ target }) => set({ storage: { ...storage, tempDirectory: target.value } })}
           />
         </SettingsRow>
         <SettingsRow label="Largest file in MB" hint="That agents read or write as a whole" htmlFor="largest">
@@ -181,7 +180,7 @@ function FilesystemForm({ owner, view, onView }: AreaProps) {
             className="w-24"
             placeholder="50"
             value={storage.maxFileSizeMb}
-            onChange={({ target }) => setStorage({ ...storage, maxFileSizeMb: target.value })}
+            onChange={({ target }) => set({ storage: { ...storage, maxFileSizeMb: target.value } })}
           />
         </SettingsRow>
       </SettingsGroup>
@@ -198,17 +197,8 @@ function CheckBadge({ valid }: { valid: boolean }) {
 }
 
 function useFolderChecks(paths: string[]): ReadonlyMap<string, FolderCheck> {
-  const [checks, setChecks] = useState<ReadonlyMap<string, FolderCheck>>(new Map());
-  const key = paths.join('\n');
-  useEffect(() => {
-    let current = true;
-    checkFolders(key ? key.split('\n') : []).then(
-      (found) => current && setChecks(new Map(found.map((check) => [check.path, check]))),
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [key]);
-  return checks;
+  const { data } = useDesktopRead(`folder checks ${paths.join('\n')}`, () => checkFolders(paths), {
+    keepsLast: true,
+  });
+  return new Map(data?.map((check) => [check.path, check]));
 }

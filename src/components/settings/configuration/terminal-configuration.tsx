@@ -1,16 +1,17 @@
 'use client';
 
 import { Plus, X } from 'lucide-react';
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import {
   addBlockedCommand,
   checkShell,
   removeBlockedCommand,
   saveTerminalConfig,
 } from '@/src/actions/desktop-configuration';
+import { useChanges } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input, Mono, Switch } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useSecurityPolicy } from '@/src/quarn-client/use-desktop-read';
 import { type AreaProps, ConfigurationPage, numberOr, SaveBar, useSaving } from './configuration-page';
 
 export function TerminalConfigurationPage() {
@@ -27,16 +28,22 @@ export function TerminalConfigurationPage() {
 
 function TerminalForm({ owner, view, onView }: AreaProps) {
   const { terminal } = view;
-  const [shell, setShell] = useState({
-    ...terminal.shell,
-    commandTimeoutSeconds: String(terminal.shell.commandTimeoutSeconds),
-    maxConcurrentCommands: String(terminal.shell.maxConcurrentCommands),
+  const { shown, set, forget } = useChanges({
+    shell: {
+      ...terminal.shell,
+      commandTimeoutSeconds: String(terminal.shell.commandTimeoutSeconds),
+      maxConcurrentCommands: String(terminal.shell.maxConcurrentCommands),
+    },
+    safety: terminal.safety,
+    allowlist: terminal.commandAccessControl.mode === 'allowlist',
   });
-  const [safety, setSafety] = useState(terminal.safety);
-  const [allowlist, setAllowlist] = useState(terminal.commandAccessControl.mode === 'allowlist');
-  const [blocked, setBlocked] = useState(terminal.commandAccessControl.blockedCommands);
+  const { shell, safety, allowlist } = shown;
+  const setShell = (fields: Partial<typeof shell>) => set({ shell: { ...shell, ...fields } });
+  const setSafety = (fields: Partial<typeof safety>) => set({ safety: { ...safety, ...fields } });
+  const blocked = terminal.commandAccessControl.blockedCommands;
   const [command, setCommand] = useState('');
-  const allowedCount = useAllowedCommands();
+  // With any entry in the policy of this computer, nothing else runs in any project.
+  const allowedCount = useSecurityPolicy().data?.allowedCommands.length ?? 0;
   const saving = useSaving('terminal');
 
   const save = () =>
@@ -57,15 +64,8 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
       };
       const missing = await checkShell(payload.shell);
       if (missing) return missing;
-      const saved = await saveTerminalConfig({ ...owner, payload });
-      onView(saved);
-      const { commandTimeoutSeconds, maxConcurrentCommands } = saved.terminal.shell;
-      setShell({
-        ...saved.terminal.shell,
-        commandTimeoutSeconds: String(commandTimeoutSeconds),
-        maxConcurrentCommands: String(maxConcurrentCommands),
-      });
-      setBlocked(saved.terminal.commandAccessControl.blockedCommands);
+      onView(await saveTerminalConfig({ ...owner, payload }));
+      forget();
       return undefined;
     });
 
@@ -75,10 +75,8 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
     if (!added || blocked.some((entry) => entry.command === added)) return;
     saving.setError(null);
     try {
-      const changed = await addBlockedCommand({ ...owner, command: added });
-      setBlocked(changed.commandAccessControl.blockedCommands);
+      onView(await addBlockedCommand({ ...owner, command: added }));
       setCommand('');
-      onView({ ...view, terminal: changed, saved: [...view.saved, 'terminal'] });
     } catch (error) {
       console.error('Failed to add blocked command:', error);
       saving.setError('Failed to add blocked command. Save your config first.');
@@ -87,8 +85,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
   const remove = async (commandId: string) => {
     saving.setError(null);
     try {
-      const changed = await removeBlockedCommand({ ...owner, commandId });
-      setBlocked(changed.commandAccessControl.blockedCommands);
+      onView(await removeBlockedCommand({ ...owner, commandId }));
     } catch (error) {
       // It still holds, so it stays in the list.
       console.error('Failed to remove blocked command:', error);
@@ -102,7 +99,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
       className="w-64 font-mono text-xs"
       placeholder={placeholder}
       value={shell[key]}
-      onChange={({ target }) => setShell({ ...shell, [key]: target.value })}
+      onChange={({ target }) => setShell({ [key]: target.value })}
     />
   );
   const number = (key: 'commandTimeoutSeconds' | 'maxConcurrentCommands', placeholder: string) => (
@@ -113,7 +110,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
       className="w-24"
       placeholder={placeholder}
       value={shell[key]}
-      onChange={({ target }) => setShell({ ...shell, [key]: target.value })}
+      onChange={({ target }) => setShell({ [key]: target.value })}
     />
   );
 
@@ -168,14 +165,14 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
             id="allowlist"
             checked={allowlist || allowedCount > 0}
             disabled={allowedCount > 0}
-            onCheckedChange={setAllowlist}
+            onCheckedChange={(on) => set({ allowlist: on })}
           />
         </SettingsRow>
         <SettingsRow label="Allow sudo" hint="Commands with the rights of the administrator" htmlFor="sudo">
           <Switch
             id="sudo"
             checked={safety.allowSudo}
-            onCheckedChange={(allowSudo) => setSafety({ ...safety, allowSudo })}
+            onCheckedChange={(allowSudo) => setSafety({ allowSudo })}
           />
         </SettingsRow>
         <SettingsRow
@@ -186,7 +183,7 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
           <Switch
             id="elevated"
             checked={safety.allowElevatedPrivileges}
-            onCheckedChange={(allowElevatedPrivileges) => setSafety({ ...safety, allowElevatedPrivileges })}
+            onCheckedChange={(allowElevatedPrivileges) => setSafety({ allowElevatedPrivileges })}
           />
         </SettingsRow>
       </SettingsGroup>
@@ -215,25 +212,11 @@ function TerminalForm({ owner, view, onView }: AreaProps) {
           <Switch
             id="inherit"
             checked={shell.inheritSystemEnvironment}
-            onCheckedChange={(inheritSystemEnvironment) => setShell({ ...shell, inheritSystemEnvironment })}
+            onCheckedChange={(inheritSystemEnvironment) => setShell({ inheritSystemEnvironment })}
           />
         </SettingsRow>
       </SettingsGroup>
       <SaveBar saving={saving} onSave={save} />
     </>
   );
-}
-
-/** How many entries the policy of this computer has; with any, nothing else runs in any project. */
-function useAllowedCommands(): number {
-  const [count, setCount] = useState(0);
-  useEffect(() => {
-    desktopApi()
-      ?.bridgeGetSecurity()
-      .then(
-        (policy) => setCount(policy?.allowedCommands.length ?? 0),
-        () => {},
-      );
-  }, []);
-  return count;
 }

@@ -1,8 +1,8 @@
 'use client';
 
 import { CircleCheck, CircleX, History } from 'lucide-react';
+import type { ProjectTask } from '@/common/records/project-task';
 import type { ConversationStep } from '@/common/steps/conversation-records';
-import type { ProjectTask } from '@/common/tasks/project-task';
 import { Skeleton } from '@/src/components/kit';
 import {
   attemptHistory,

@@ -2,7 +2,7 @@
 
 import { RotateCcw, Square, Trash2 } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { Button, cn, Spinner } from '@/src/components/kit';
 import { retryableTaskSteps } from '@/src/components/tasks/use-task-dispatch';
 

@@ -1,8 +1,8 @@
 'use client';
 
 import { ListChecks } from 'lucide-react';
+import type { ProjectTask, TaskDetail, TaskRunner } from '@/common/records/project-task';
 import type { ConversationStep } from '@/common/steps/conversation-records';
-import type { ProjectTask, TaskDetail, TaskRunner } from '@/common/tasks/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';

@@ -2,7 +2,8 @@
 
 import { Plus, X } from 'lucide-react';
 import { Fragment, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
-import { type ProjectTask, primaryApp, type TaskRunner } from '@/common/tasks/project-task';
+import type { ProjectTask, TaskRunner } from '@/common/records/project-task';
+import { primaryApp } from '@/common/tasks/project-task';
 import { captionFor } from '@/src/components/apps/target-caption.pure';
 import {
   CAPTIONS,

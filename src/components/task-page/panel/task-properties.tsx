@@ -1,6 +1,6 @@
 import { Tag } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { ProjectTask } from '@/common/tasks/project-task';
+import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { categoryMeta, isLeftAlone, statusWord, subtaskProgress } from '@/common/tasks/task-vocabulary.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';

@@ -142,19 +142,21 @@ function Part({
               </ul>
             </Section>
           ) : null}
-          <Section title="The work">
-            {evidence?.tasks.length ? (
-              evidence.tasks.map((task) => (
+          {evidence?.tasks.length ? (
+            <Section title="The work">
+              {evidence.tasks.map((task) => (
                 <TaskLine
                   key={task.id}
                   task={task}
                   onOpen={handlers.onOpenTask && (() => handlers.onOpenTask?.(task.id))}
                 />
-              ))
-            ) : (
+              ))}
+            </Section>
+          ) : total === 0 ? (
+            <Section title="The work">
               <p className="text-muted-foreground">No work created yet.</p>
-            )}
-          </Section>
+            </Section>
+          ) : null}
           {evidence?.artifacts.length ? (
             <Section title="What you got">
               {evidence.artifacts.map((artifact) => (

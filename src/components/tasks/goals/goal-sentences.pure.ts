@@ -1,5 +1,5 @@
+import type { TaskWork } from '@/common/records/task-work';
 import { isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
-import type { TaskWork } from '@/common/tasks/task-work';
 
 /** Something a project wants, delivered in parts. */
 export interface Goal {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { NO_WORK } from '@/common/tasks/task-work';
+import { NO_WORK } from '@/common/records/task-work';
 import {
   checkSentence,
   type GoalPart,

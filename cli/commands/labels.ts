@@ -1,0 +1,15 @@
+import type { Desk, Input } from '@/cli/command';
+
+/** For records that are there: somebody else may be labelling them, too. */
+export const LABEL_CHANGES = {
+  '--label <word>...': 'a label to add',
+  '--drop-label <word>...': 'a label to take away',
+};
+
+/** All labels of the record at `path` with the changes that were asked for; nothing when there are none. */
+export async function changedLabels(input: Input, desk: Desk, path: string): Promise<string[] | undefined> {
+  if (!input.has('label') && !input.has('drop-label')) return undefined;
+  const { labels } = await desk.get<{ labels: string[] }>(path);
+  const dropped = input.all('drop-label');
+  return [...new Set([...labels, ...input.all('label')])].filter((label) => !dropped.includes(label));
+}

@@ -1,0 +1,25 @@
+import { anything, count, id, oneOf, type Read, record, text, textOr } from './schema';
+
+/** A piece of work that ran on one of the user's computers, kept so that what became of it is known later and elsewhere. */
+export const jobRun = record({
+  id: id(),
+  runKey: textOr(''),
+  projectId: text(),
+  conversationId: text(),
+  taskId: text(),
+  webAppId: text(),
+  agentType: text(),
+  cwd: text(),
+  status: oneOf('queued', 'running', 'completed', 'failed', 'interrupted'),
+  /** The turn's options, to run it again. */
+  optsSnapshot: anything(),
+  startedAt: textOr(''),
+  updatedAt: textOr(''),
+  endedAt: text(),
+  error: text(),
+});
+
+export type JobRun = Read<typeof jobRun>;
+
+/** How many rows a closing of what was left open has closed. */
+export const reconciliation = record({ reconciled: count() });

@@ -1,0 +1,121 @@
+import * as v from 'valibot';
+import { isRecord } from '@/common/daemon/json.pure';
+
+/**
+ * What the records that cross a border are made of: between the cloud, the daemon, its pages and the `brimlet` command,
+ * and in files that were stored. Each record stands once, in this folder, as a schema from which its type is taken.
+ *
+ * Whoever receives one reads it by its schema and trusts it from there on. What is missing, or isn't what it should be,
+ * becomes the field's own default, so that older and newer versions understand each other. Fields that nobody knows here
+ * stay.
+ */
+export type Schema<T> = v.GenericSchema<unknown, T>;
+
+/** The type of what a schema reads. */
+export type Read<S extends v.GenericSchema<unknown>> = v.InferOutput<S>;
+
+/** The value as its schema has it; nothing when it is no such thing at all, such as a record without its id. */
+export function readAs<T>(schema: Schema<T>, value: unknown): T | undefined {
+  const { success, output } = v.safeParse(schema, value, { abortEarly: true });
+  return success ? output : undefined;
+}
+
+export const UNREADABLE =
+  "Brimlet's cloud answered something that this version can't read. Update Brimlet, then try again.";
+
+/** A text, or null where there is none: an empty one says no more. */
+export const text = () => v.fallback(v.nullable(v.pipe(v.string(), v.nonEmpty())), null);
+
+/** A text that always says something. */
+export const textOr = (fallback: string) => v.fallback(v.pipe(v.string(), v.nonEmpty()), fallback);
+
+/** Without it a record is none. */
+export const id = () => v.pipe(v.string(), v.nonEmpty());
+
+/** One of these words, or null for any other. */
+export const oneOf = <const W extends string>(...words: W[]) =>
+  v.fallback(v.nullable(v.picklist(words)), null);
+
+export const number = () => v.fallback(v.nullable(v.pipe(v.number(), v.finite())), null);
+
+/** How many there are. */
+export const count = () => v.fallback(v.pipe(v.number(), v.finite()), 0);
+
+export const flag = () => v.fallback(v.boolean(), false);
+
+/** Whatever it is. */
+export const anything = () => v.optional(v.unknown());
+
+/** Fields whose names are not ours. */
+export const anyRecord = () => v.fallback(v.nullable(v.custom<Record<string, unknown>>(isRecord)), null);
+
+/** A record of its own inside another, or null. */
+export const maybe = <T>(schema: Schema<T>): v.SchemaWithFallback<Schema<T | null>, null> =>
+  v.fallback(v.nullable(schema) as Schema<T | null>, null);
+
+const lists = new WeakMap<object, unknown>();
+
+/**
+ * The entries that are what they should be, in their order. No list is a failure, and not an empty one. Of one schema it is
+ * always the same, so that whoever asks for the same list is known by it.
+ */
+export function list<T>(schema: Schema<T>): Schema<T[]> {
+  const known = lists.get(schema) as Schema<T[]> | undefined;
+  const all = known ?? listOf(schema);
+  lists.set(schema, all);
+  return all;
+}
+
+const listOf = <T>(schema: Schema<T>): Schema<T[]> =>
+  v.pipe(
+    v.custom<unknown[]>(Array.isArray),
+    v.transform((entries) =>
+      entries.map((entry) => readAs(schema, entry)).filter((entry) => entry !== undefined),
+    ),
+  );
+
+/** A list inside a record, which is empty where there is none. */
+export const listIn = <T>(schema: Schema<T>) => v.fallback(list(schema), () => []);
+
+/** A record inside another one that always has it. */
+export const withDefault = <T>(schema: Schema<T>, value: T) => v.fallback(schema, () => value);
+
+export const texts = () => listIn(v.string());
+
+/** A record in another form than it arrives in. */
+export const shaped = <T, U>(schema: Schema<T>, shape: (value: T) => U): Schema<U> =>
+  v.pipe(schema, v.transform(shape));
+
+type Fields = Record<string, v.GenericSchema<unknown>>;
+type Values<F extends Fields> = v.InferOutput<v.ObjectSchema<F, undefined>>;
+
+/** An object with these fields. Each may arrive in camelCase as well as in snake_case, and is read into the name it has here. */
+export function record<const F extends Fields>(fields: F): Schema<Values<F>> {
+  const spellings = Object.keys(fields).flatMap((name) => {
+    const other = otherSpelling(name);
+    return other === name ? [] : [[name, other] as const];
+  });
+  const inOneSpelling = (row: Record<string, unknown>) => {
+    const one = { ...row };
+    for (const [name, other] of spellings) {
+      if (!(other in one)) continue;
+      one[name] ??= one[other];
+      delete one[other];
+    }
+    return one;
+  };
+  return v.pipe(
+    v.custom<Record<string, unknown>>(isRecord),
+    v.transform(inOneSpelling),
+    v.looseObject(fields),
+  ) as Schema<Values<F>>;
+}
+
+const otherSpelling = (name: string) =>
+  name.includes('_')
+    ? name.replace(/_([a-z0-9])/g, (_, letter: string) => letter.toUpperCase())
+    : name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
+/** A record that has these fields, too. */
+export const withMore = <T, const F extends Fields>(schema: Schema<T>, fields: F) =>
+  v.pipe(schema as Schema<unknown>, record(fields)) as unknown as Schema<T & Values<F>>;

@@ -1,0 +1,26 @@
+'use client';
+
+import { desktopApi } from './desktop-api';
+import { type ReadOptions, useSharedRead } from './shared-read';
+
+type Desktop = NonNullable<ReturnType<typeof desktopApi>>;
+
+/** Reads something of this computer for a page; everyone with the same key shares it. Elsewhere there is nothing to read. */
+export function useDesktopRead<T>(
+  key: string | null,
+  read: (desktop: Desktop) => Promise<T>,
+  options?: ReadOptions<T>,
+) {
+  return useSharedRead<T>(
+    key,
+    async () => {
+      const desktop = desktopApi();
+      return { ok: true, data: desktop ? await read(desktop) : null };
+    },
+    options,
+  );
+}
+
+/** What the owner lets agents do on this computer, in every project. */
+export const useSecurityPolicy = () =>
+  useDesktopRead('bridge/security', (desktop) => desktop.bridgeGetSecurity());

@@ -1,0 +1,32 @@
+import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { workflowServiceUrl } from '@/common/service-urls.pure';
+import { lasting } from '@/quarn/daemon/outbox/lasting';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+
+export interface ScheduledStart {
+  workflowId: string;
+  workflowName: string;
+  triggerId: string;
+}
+
+/** Starts a workflow that is due: once, and as soon as its service takes it. */
+export async function startOnSchedule(start: ScheduledStart): Promise<void> {
+  await handOver(`workflow ${start.workflowId}`, start).taken;
+}
+
+const handOver = lasting<ScheduledStart>('scheduled workflow', async (start, cloud) => {
+  const { workflowId, workflowName, triggerId } = start;
+  const workflow = upstreamPath('workflow', workflowId);
+  const request = {
+    path: `${workflow}/execute`,
+    absolute: true,
+    base: workflowServiceUrl(),
+    query: { wait: 'false', trigger: triggerId },
+    body: {},
+  };
+  const result = await cloud.create(request, `${workflow}/executions`, { trigger_type: 'schedule' });
+  const problem = result.ok ? isRecord(result.data) && textOf(result.data.error) : result.errorMessage;
+  if (!problem) return result;
+  const errorMessage = `“${workflowName}” wasn’t started on its schedule: ${problem}`;
+  return { ...result, ok: false, data: undefined, errorCode: 'upstream_error', errorMessage };
+});
