@@ -1,6 +1,6 @@
 import { firstText } from '@/common/daemon/json.pure';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import {
@@ -23,7 +23,7 @@ export const agentChatRoutes = routes({
 async function answerHealth(call: Call): Promise<void> {
   const { response, query } = call;
   const appId = firstText(query.get('webAppId'));
-  if (!appId) return sendError(response, 'bad_request', 'webAppId is required.');
+  if (!appId) throw new Refusal('webAppId is required.');
   if (!(await passAppHere({ ...call, appId }))) return;
   const target = await findAgent(call, appId);
   const health: AgentHealth = target ? await checkAgentHealth(target) : { ok: false, message: `${NOWHERE}.` };
@@ -34,10 +34,10 @@ async function answerMessage(call: Call): Promise<void> {
   const { request, response } = call;
   const fields = await readFields(request);
   const [appId, message] = [firstText(fields.webAppId), firstText(fields.message)];
-  if (!appId || !message) return sendError(response, 'bad_request', 'webAppId and message are required.');
+  if (!appId || !message) throw new Refusal('webAppId and message are required.');
   if (!(await passAppHere({ ...call, appId }))) return;
   const target = await findAgent(call, appId);
-  if (!target) return sendError(response, 'bad_request', `${NOWHERE} — run it first.`, 409);
+  if (!target) throw new Refusal(`${NOWHERE} — run it first.`, 409);
   sendData(response, { ...(await sendAgentMessage(target, message)), where: target.where });
 }
 

@@ -6,7 +6,6 @@ import {
   toDetectorId,
 } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
-import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import type { RoleRunOptions } from '@/quarn/cli/role-runner';
@@ -25,7 +24,7 @@ import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/r
 import { delegate } from '@/quarn/daemon/runs/delegation';
 import { surfaceOf } from '@/quarn/daemon/runs/turn-briefing';
 import { pickQuery, relay, sentFields } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
@@ -81,12 +80,10 @@ function statusFor(agent: string, detected: readonly AgentDetection[]) {
   return { installed: found?.installed ?? false, authed: found?.authed ?? ('unknown' as const) };
 }
 
-/** Who does a piece of work, or why nobody does. */
-type Choice =
-  | (Pick<RoleRunOptions, 'agent' | 'model' | 'effort' | 'readOnly'> & {
-      teammate: Parameters<typeof delegate>[1];
-    })
-  | { refused: string; status?: number; code?: QuarnErrorCode };
+/** Who does a piece of work. */
+type Choice = Pick<RoleRunOptions, 'agent' | 'model' | 'effort' | 'readOnly'> & {
+  teammate: Parameters<typeof delegate>[1];
+};
 
 type Choose = (body: Record<string, unknown>, team: () => Promise<UpstreamResult>) => Promise<Choice>;
 
@@ -94,20 +91,13 @@ type Choose = (body: Record<string, unknown>, team: () => Promise<UpstreamResult
 async function handOut(call: Call, choose: Choose): Promise<void> {
   const { response, upstream } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const task = textOf(body.task)?.trim() ?? '';
   const projectId = textOf(body.projectId) ?? ownProject(call);
-  const choice = task
-    ? await choose(body, () => readTeam(upstream, projectId))
-    : { refused: 'Say in `task` what is to be done.' };
-  if ('refused' in choice) {
-    return sendError(response, choice.code ?? 'bad_request', choice.refused, choice.status);
-  }
+  if (!task) throw new Refusal('Say in `task` what is to be done.');
+  const { teammate, ...options } = await choose(body, () => readTeam(upstream, projectId));
   const caller = callingRun(call, projectId);
   const named = textOf(body.cwd) ?? (caller?.cwd || undefined);
-  const cwd = existingFolder(response, await folderForTurn(call, { cwd: named, projectId }));
-  if (!cwd) return;
-  const { teammate, ...options } = choice;
+  const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
   const prompt = {
     ...(teammate.role ? surfaceOf({ role: teammate.role }) : FOR_A_LOOK),
     phases: false,
@@ -134,24 +124,24 @@ function callingRun({ run }: Call, projectId: string | undefined): ActiveRun | u
 /** A teammate, on the first of its tools that is installed here. Only a model that an agent asks for can be barred. */
 const chooseTeammate: Choose = async (body, team) => {
   const answer = await team();
-  if (!answer.ok) return { refused: answer.errorMessage, status: answer.status, code: answer.errorCode };
+  if (!answer.ok) throw new Refusal(answer.errorMessage, answer.status, answer.errorCode);
   const config = normalizeConfig(answer.data);
   const roles = config.roles.filter(({ enabled }) => enabled);
   const named = textOf(body.role)?.trim();
   const role = roles.find((one) => one.role === named);
   if (!role) {
     const known = roles.map((one) => one.role).join(', ') || 'nobody yet';
-    return { refused: `There is no teammate "${named ?? ''}" here. On the team: ${known}.`, status: 404 };
+    throw new Refusal(`There is no teammate "${named ?? ''}" here. On the team: ${known}.`, 404);
   }
   const model = textOf(body.model);
   const blocked = blockedDelegationModel(model);
-  if (model && blocked) return { refused: blockedModelMessage(model, blocked) };
+  if (model && blocked) throw new Refusal(blockedModelMessage(model, blocked));
 
   const here = await taskRunnerAvailability(agentsNamed(config));
   // The managed models only work on tasks.
   const installed = (agent: RoleAgent) => LOOKOUTS.includes(agent) && here.installed(agent);
   const who = whoRuns(config, { ...here, installed }, { role: role.role, model });
-  if (!who.ok) return { refused: who.message, status: 409 };
+  if (!who.ok) throw new Refusal(who.message, 409);
   const { agentType, roleConfig = role, ...chosen } = who.runner;
   return { agent: agentType, model: chosen.model, effort: chosen.effort, teammate: roleConfig };
 };
@@ -160,15 +150,15 @@ const chooseTeammate: Choose = async (body, team) => {
 const chooseLookout: Choose = async (body) => {
   const agent = textOf(body.agent)?.trim();
   if (!isRoleAgent(agent) || !LOOKOUTS.includes(agent) || body.readOnly !== true) {
-    return {
-      refused: `An agent can only be sent to look (\`readOnly\`), and only one of: ${LOOKOUTS.join(', ')}. File other work as a subtask.`,
-    };
+    throw new Refusal(
+      `An agent can only be sent to look (\`readOnly\`), and only one of: ${LOOKOUTS.join(', ')}. File other work as a subtask.`,
+    );
   }
   const model = textOf(body.model);
   const blocked = blockedDelegationModel(model);
-  if (model && blocked) return { refused: blockedModelMessage(model, blocked) };
+  if (model && blocked) throw new Refusal(blockedModelMessage(model, blocked));
   if (!statusFor(agent, await detectAgents()).installed) {
-    return { refused: `${agent} isn't installed on this computer. Send another agent.`, status: 409 };
+    throw new Refusal(`${agent} isn't installed on this computer. Send another agent.`, 409);
   }
   return { agent, model, readOnly: true, teammate: { role: '', instructions: textOf(body.instructions) } };
 };

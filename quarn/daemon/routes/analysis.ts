@@ -40,7 +40,6 @@ function inFolder<Name extends string>(
 ): Answer<'appId' | Name> {
   return async (call) => {
     const fields = await sentFields(call);
-    if (!fields) return;
     const folder = await resolveAppFolder(call, call.appId);
     // A link outlives a folder that was deleted by hand.
     if (!folder || !existsSync(folder)) throw new Refusal(NOT_HERE, 404);

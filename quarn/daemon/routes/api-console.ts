@@ -34,7 +34,6 @@ async function sendOne(call: Call<'appId'>): Promise<void> {
   const { response, upstream, appId } = call;
   const folder = await resolveAppFolder(call, appId);
   const fields = await sentFields(call);
-  if (!fields) return;
   const path = appRoute(fields.path);
   if (!path) throw new Refusal('A request needs a path, relative to the service — like "/orders".');
   const { environment: wanted, projectId } = fields;

@@ -12,11 +12,11 @@ import { protectSecrets, syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-e
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { sentFields } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { passAppHere } from './apps';
-import { readApp, refuseWithoutFolder } from './dev-server';
+import { readApp, withoutFolder } from './dev-server';
 import { placeOf } from './question-place';
 
 /** An app's settings on this computer. The app is started again after a change: until then it wouldn't know of it. */
@@ -24,14 +24,18 @@ export const appEnvRoutes = routes({
   'GET /app-env': list,
   'POST /app-env': set,
   'DELETE /app-env': remove,
-  '* /app-env': ({ response }) => sendError(response, 'bad_request', 'Unsupported method.', 405),
+  '* /app-env': refuse,
   'POST /app-env/pull': pull,
 });
+
+function refuse() {
+  throw new Refusal('Unsupported method.', 405);
+}
 
 async function list(call: Call): Promise<void> {
   const { response, query } = call;
   const appId = query.get('webAppId')?.trim();
-  if (!appId) return sendError(response, 'bad_request', 'webAppId is required.');
+  if (!appId) throw new Refusal('webAppId is required.');
   const dir = await folderOf(call, appId);
   if (!dir) return;
   const vars = readAppEnv(dir);
@@ -43,16 +47,15 @@ async function list(call: Call): Promise<void> {
 async function set(call: Call): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const appId = typeof body.webAppId === 'string' ? body.webAppId.trim() : '';
   const vars = readVars(body.vars);
   if (!appId || vars.length === 0) {
-    return sendError(response, 'bad_request', 'webAppId and vars are required.');
+    throw new Refusal('webAppId and vars are required.');
   }
   const wrong = vars.find(({ key }) => !isEnvKey(key));
   if (wrong) {
     const message = `"${wrong.key}" can't be the name of a variable. Use letters, digits and "_", and no digit in front.`;
-    return sendError(response, 'bad_request', message);
+    throw new Refusal(message);
   }
   const dir = await folderOf(call, appId);
   if (!dir) return;
@@ -66,10 +69,9 @@ async function set(call: Call): Promise<void> {
 async function pull(call: Call): Promise<void> {
   const { response, upstream } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const [webAppId, projectId] = [textOf(body.webAppId), textOf(body.projectId)];
   if (!webAppId || !projectId) {
-    return sendError(response, 'bad_request', 'webAppId and projectId are required.');
+    throw new Refusal('webAppId and projectId are required.');
   }
   const localPath = await folderOf(call, webAppId);
   if (!localPath) return;
@@ -93,7 +95,7 @@ async function pull(call: Call): Promise<void> {
 async function remove(call: Call): Promise<void> {
   const { response, query } = call;
   const [appId, key] = [query.get('webAppId')?.trim(), query.get('key')];
-  if (!appId || !key) return sendError(response, 'bad_request', 'webAppId and key are required.');
+  if (!appId || !key) throw new Refusal('webAppId and key are required.');
   const dir = await folderOf(call, appId);
   if (!dir) return;
   const { removedFrom } = deleteAppEnv(dir, key);
@@ -113,7 +115,7 @@ function readVars(vars: unknown): EnvUpdate[] {
 async function folderOf(call: Call, appId: string): Promise<string | undefined> {
   if (!(await passAppHere({ ...call, appId }))) return undefined;
   const folder = await resolveAppFolder(call, appId);
-  if (!folder) refuseWithoutFolder(call.response);
+  if (!folder) throw withoutFolder();
   return folder;
 }
 

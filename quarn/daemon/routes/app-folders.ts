@@ -9,7 +9,7 @@ import { makeAgentFolder, makeAppFolder, proposeAppFolder } from '@/quarn/daemon
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { ensureAgentDocs } from '@/quarn/daemon/context/agent-docs';
 import { pickQuery, relay, sentFields } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { fillAppFolder } from '@/quarn/daemon/shipping/tracked-sync';
@@ -32,7 +32,7 @@ export const appFolderRoutes = routes({
 async function projectFolder(call: Call): Promise<void> {
   const { response } = call;
   const [projectId, projectName] = ask(call, 'projectId', 'projectName');
-  if (!projectId) return sendError(response, 'bad_request', 'projectId is required.');
+  if (!projectId) throw new Refusal('projectId is required.');
   if (!(await passScope(call, projectId))) return;
   const folder = await ensureProjectFolder(call, projectId, projectName);
   if (!folder.ok) return refuse(response, folder);
@@ -49,7 +49,7 @@ async function agentFolder(call: Call): Promise<void> {
     'projectName',
   );
   if (!projectId || !agentId) {
-    return sendError(response, 'bad_request', 'projectId and agentId are required.');
+    throw new Refusal('projectId and agentId are required.');
   }
   const folder = await makeAgentFolder(call, { projectId, projectName, agentId, agentName });
   if (!folder.ok) return refuse(response, folder);
@@ -67,7 +67,7 @@ async function defaultFolder(call: Call): Promise<void> {
     'appName',
     'projectName',
   );
-  if (!projectId || !webAppId) return refuseUnnamed(response);
+  if (!projectId || !webAppId) throw unnamed();
   const proposal = await proposeAppFolder(call, { projectId, projectName, webAppId, appName });
   if (!proposal.ok) return refuse(response, proposal);
   const { path, state } = proposal.target;
@@ -78,9 +78,8 @@ async function defaultFolder(call: Call): Promise<void> {
 async function prepare(call: Call): Promise<void> {
   const { response, upstream } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const [projectId, webAppId] = [firstText(body.projectId), firstText(body.webAppId)];
-  if (!projectId || !webAppId) return refuseUnnamed(response);
+  if (!projectId || !webAppId) throw unnamed();
   const localPath = firstText(body.localPath);
   if (!(await passFolder(call, localPath))) return;
   const app = {
@@ -103,12 +102,11 @@ async function prepare(call: Call): Promise<void> {
 async function seed(call: Call): Promise<void> {
   const { response, upstream } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const [projectId, webAppId] = [firstText(body.projectId), firstText(body.webAppId)];
-  if (!projectId || !webAppId) return refuseUnnamed(response);
+  if (!projectId || !webAppId) throw unnamed();
   const cwd = firstText(body.localPath);
-  if (!cwd || !isAbsolute(cwd)) return sendError(response, 'bad_request', 'localPath is required.');
-  if (appFolderOwner(cwd) !== webAppId) return refuseUnmarked(response);
+  if (!cwd || !isAbsolute(cwd)) throw new Refusal('localPath is required.');
+  if (appFolderOwner(cwd) !== webAppId) throw unmarked();
   if (!(await passFolder(call, cwd))) return;
   try {
     const app = { projectId, webAppId, cwd };
@@ -124,13 +122,12 @@ async function seed(call: Call): Promise<void> {
 async function install(call: Call): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const localPath = firstText(body.localPath);
   if (!localPath || !isAbsolute(localPath)) {
-    return sendError(response, 'bad_request', 'localPath is required.');
+    throw new Refusal('localPath is required.');
   }
   // An install runs scripts of the folder, so only in one that Brimlet marked itself.
-  if (!appFolderOwner(localPath)) return refuseUnmarked(response);
+  if (!appFolderOwner(localPath)) throw unmarked();
   if (!(await passFolder(call, localPath))) return;
   sendData(response, installAnswer(await ensureDependencies(localPath)));
 }
@@ -184,11 +181,8 @@ async function unlink(call: Call): Promise<void> {
 const ask = ({ query }: Call, ...names: string[]) =>
   names.map((name) => query.get(name)?.trim() || undefined);
 
-const refuseUnnamed = (response: ServerResponse) =>
-  sendError(response, 'bad_request', 'projectId and webAppId are required.');
-
-const refuseUnmarked = (response: ServerResponse) =>
-  sendError(response, 'folder_unavailable', "That folder isn't set up yet.", 409);
+const unnamed = () => new Refusal('projectId and webAppId are required.');
+const unmarked = () => new Refusal("That folder isn't set up yet.", 409, 'folder_unavailable');
 
 function refuse(response: ServerResponse, { message, adoptable }: { message: string; adoptable?: boolean }) {
   const details = adoptable === undefined ? undefined : { adoptable };

@@ -14,7 +14,6 @@ export const appKeyRoutes = guarded(passApp, {
 async function rotate(call: Call<'appId' | 'key'>): Promise<void> {
   const { query, appId, key } = call;
   const fields = await sentFields(call);
-  if (!fields) return;
   const { environment } = fields;
   const where = typeof environment === 'string' && environment ? ` (${environment})` : '';
   const projectId = query.get('project') ?? undefined;

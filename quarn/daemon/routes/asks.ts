@@ -1,8 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { answerAsk, cancelAsk, getAsk, listAsks, toAiRequestShape } from '@/quarn/daemon/runs/agent-asks';
-import { readJsonBody } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { sentBody } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { ownRows, passScope } from './record-scope';
@@ -29,17 +28,16 @@ function listOpen(call: Call) {
   const conversationId = query.get('conversationId');
   const projectChannelId = query.get('channelId') || query.get('projectChannelId');
   if (!taskId && !conversationId && !projectChannelId) {
-    return sendError(response, 'bad_request', 'Pass taskId, conversationId or channelId.');
+    throw new Refusal('Pass taskId, conversationId or channelId.');
   }
   const asks = ownRows(call, listAsks({ taskId, conversationId, projectChannelId }));
   sendData(response, { asks: asks.map(toAiRequestShape) });
 }
 
 async function respond(call: Call<'askId'>): Promise<void> {
-  const { request, response, askId } = call;
+  const { response, askId } = call;
   // A broken body is no answer: the agent would go on with whatever that reads as.
-  if (await refuseUnreadableBody(call)) return;
-  const body = await readJsonBody(request);
+  const body = await sentBody(call);
   const answer = isRecord(body) ? (body.response ?? body) : body;
   sendData(response, { answered: answerAsk(askId, answer) });
 }

@@ -17,7 +17,7 @@ import { formatProjectChannelHistory } from '@/quarn/daemon/runs/project-channel
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import type { Call } from '@/quarn/daemon/server/types';
 import { appendWorkspaces, foldersMentioned } from './turn-folders';
 import { existingFolder, folderForTurn, refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
@@ -62,8 +62,7 @@ async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise
   });
   if (!who.ok) return refuseTurn(response, 'agent_not_available', who.message);
   const { agentType } = who.runner;
-  const cwd = existingFolder(response, folder);
-  if (!cwd) return undefined;
+  const cwd = existingFolder(folder);
   const { appName, appType, framework } =
     webAppId && projectId
       ? await ensureAgentDocsWithContext(upstream, { projectId, webAppId, localPath: cwd })
@@ -79,10 +78,7 @@ async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
   conversationCapture.setActive(conversationId, projectId);
   const refusal = await conversationCapture.takeFromOwner(conversationId, prompt, mentions);
-  if (refusal) {
-    sendError(response, 'bad_request', refusal);
-    return undefined;
-  }
+  if (refusal) throw new Refusal(refusal);
   const otherFolders = await foldersMentioned(call, { projectId, cwd, mentions });
   const attached = mentions?.filter(
     (mention) => !otherFolders.some(({ folder }) => folder === mention?.value),
@@ -219,7 +215,6 @@ export function listCommands({ response, query }: Call): void {
 export async function runCommand(call: Call<'id'>): Promise<void> {
   const { response, id } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const command = textOf(body.command) ?? '';
   switch (command) {
     case 'new_session': {

@@ -61,7 +61,6 @@ function listConversations(call: Call) {
 /** A new conversation belongs to the manager's agent of the project's team, whatever the caller thought. */
 async function openConversation(call: Call): Promise<void> {
   const sent = await sentFields(call);
-  if (!sent) return;
   const body: Record<string, unknown> = { projectId: ownProject(call), ...sent };
   const team = await teamOf(call.upstream, textField(body.projectId));
   const agentType = resolvePmRunOn(team).agent ?? body.agentType;

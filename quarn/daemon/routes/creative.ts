@@ -51,7 +51,6 @@ async function show({ response, query, projectId }: Call<'projectId'>): Promise<
 async function choose(call: Call<'projectId'>): Promise<void> {
   const { response, upstream, projectId } = call;
   const fields = await sentFields(call);
-  if (!fields) return;
   const { kind, path, name } = fields;
   const folder = textOf(path)?.trim();
   if (!isWorkspaceKind(kind)) throw new Refusal('Unknown workspace kind.');
@@ -70,7 +69,6 @@ async function choose(call: Call<'projectId'>): Promise<void> {
 async function preview(call: Call): Promise<void> {
   const { response } = call;
   const fields = await sentFields(call);
-  if (!fields) return;
   const { kind, workspacePath: named } = fields;
   const workspacePath = textOf(named);
   if (!isWorkspaceKind(kind) || !workspacePath) throw new Refusal('A workspace is required.');
@@ -84,7 +82,6 @@ async function preview(call: Call): Promise<void> {
 
 async function stop(call: Call): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const { kind, workspacePath } = fields;
   if (!isWorkspaceKind(kind) || typeof workspacePath !== 'string') {
     throw new Refusal('A workspace is required.');

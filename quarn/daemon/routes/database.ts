@@ -57,7 +57,6 @@ function mending(question: GateQuestion): Answer<'projectId'> {
 
 async function createTable(call: Call): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const problem = tableProblem(fields);
   if (problem) throw new Refusal(problem);
   await relay(call);
@@ -83,7 +82,6 @@ async function deleteRow(call: Call<'projectId' | 'table' | 'row'>): Promise<voi
 
 async function runQuery(call: Asker): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const { query: sql } = fields;
   if (typeof sql !== 'string' || !sql.trim()) throw new Refusal('Write the SQL to run into `query`.');
   const whole = `\n${cutInside(visibleText(sql))}`;

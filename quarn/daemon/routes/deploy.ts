@@ -12,7 +12,7 @@ import type { Call } from '@/quarn/daemon/server/types';
 import { followUnfinished, startDeployPoller } from '@/quarn/daemon/shipping/deploy-poller';
 import { type PublishResult, publishApp } from '@/quarn/daemon/shipping/publish-flow';
 import { folderOfApp } from '@/quarn/daemon/shipping/tracked-sync';
-import { refuseWithoutFolder } from './dev-server';
+import { withoutFolder } from './dev-server';
 
 /** Puts an app online: as a preview from its folder, or live for customers once the owner allows it. */
 export const deployRoutes = routes({
@@ -40,7 +40,6 @@ interface Meant {
 async function meantApp(call: Call<'projectId'>): Promise<Meant | undefined> {
   const { response, upstream, projectId } = call;
   const body = await sentFields(call);
-  if (!body) return undefined;
   const given = { webAppId: firstText(body.webAppId), cwd: firstText(body.cwd) };
   const { webAppId, error } = await resolveAppForFolder(call, projectId, { ...given, verb: 'publish' });
   if (!webAppId) throw new Refusal(error ?? '');
@@ -51,8 +50,7 @@ async function meantApp(call: Call<'projectId'>): Promise<Meant | undefined> {
   }
   if (readAppRecord(app.data).projectId !== projectId) {
     const message = 'That app belongs to another project. Name the project it is in, or an app of this one.';
-    sendError(response, 'out_of_scope', message, 403);
-    return undefined;
+    throw new Refusal(message, 403, 'out_of_scope');
   }
   const cwd = await folderOfApp(call, webAppId, given.cwd);
   return { webAppId, name: firstText(recordOf(app.data).name) ?? 'your app', cwd, body };
@@ -64,7 +62,7 @@ async function publish(call: Call<'projectId'>): Promise<void> {
   if (!app) return;
   const { webAppId, name, cwd } = app;
   const prod = app.body.prod === true;
-  if (!prod && !cwd) return refuseWithoutFolder(response);
+  if (!prod && !cwd) throw withoutFolder();
 
   const run = call.run && getActiveRun(call.run.id);
   const taskId = run && consoleRunTaskId(run);

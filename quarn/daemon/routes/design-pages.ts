@@ -53,8 +53,8 @@ type Fields = Record<string, unknown>;
 /** Answers with what is read for the project that the query names. */
 function reading(read: (projectId: string, call: Call) => unknown): Answer {
   return async (call) => {
-    const projectId = namedProject(call.response, call.query.get('projectId'));
-    if (projectId) sendData(call.response, await read(projectId, call));
+    const projectId = namedProject(call.query.get('projectId'));
+    sendData(call.response, await read(projectId, call));
   };
 }
 
@@ -62,14 +62,12 @@ function reading(read: (projectId: string, call: Call) => unknown): Answer {
 function writing(write: (projectId: string, fields: Fields, call: Call) => unknown): Answer {
   return async (call) => {
     const fields = await sentFields(call);
-    const projectId = fields && namedProject(call.response, fields.projectId);
-    if (projectId) sendData(call.response, await write(projectId, fields, call));
+    sendData(call.response, await write(namedProject(fields.projectId), fields, call));
   };
 }
 
-async function relayCanvas(call: Call): Promise<void> {
-  const projectId = namedProject(call.response, call.query.get('projectId'));
-  if (projectId) await relay(call, { path: canvasPath(projectId), absolute: true });
+function relayCanvas(call: Call) {
+  return relay(call, { path: canvasPath(namedProject(call.query.get('projectId'))), absolute: true });
 }
 
 function readBoard(projectId: string): BoardRead {

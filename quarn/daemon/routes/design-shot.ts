@@ -4,7 +4,7 @@ import { toSlashes } from '@/common/files/path-text.pure';
 import { isEditablePage } from '@/quarn/daemon/design/design-edits.pure';
 import { captureDesignFiles } from '@/quarn/daemon/design/design-shots';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { resolveInside } from '@/system/safe-path';
@@ -20,10 +20,9 @@ export const designShotRoutes = routes({
 
 async function photograph({ request, response }: Call): Promise<void> {
   const { projectId: named, files, width, height } = await readFields(request);
-  const projectId = namedProject(response, named);
-  if (!projectId) return;
+  const projectId = namedProject(named);
   if (!Array.isArray(files) || files.length === 0) {
-    return sendError(response, 'bad_request', 'Pass the files to photograph.');
+    throw new Refusal('Pass the files to photograph.');
   }
   const root = resolve(folderFor(projectId));
   const accepted: string[] = [];
@@ -36,7 +35,7 @@ async function photograph({ request, response }: Call): Promise<void> {
     else refused.push(file);
   }
   if (accepted.length === 0) {
-    return sendError(response, 'bad_request', 'None of those are pages inside this project.');
+    throw new Refusal('None of those are pages inside this project.');
   }
   const fromRoot = (path: string) => toSlashes(relative(root, path));
   const shots = await captureDesignFiles(accepted, { width, height });

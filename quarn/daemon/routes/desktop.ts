@@ -19,7 +19,7 @@ import { publishDesktopBuild, releaseState } from '@/quarn/daemon/builds/desktop
 import { write } from '@/quarn/daemon/outbox/lasting';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
-import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { passAppHere } from './apps';
@@ -72,7 +72,6 @@ function readSigning(cwd: string): Signing {
 async function build(call: Call<'appId'>): Promise<void> {
   const { response, appId } = call;
   const fields = await sentFields(call);
-  if (!fields) return;
   const named = textOf(fields.target);
   const target = DESKTOP_TARGETS.find((one) => one === named);
   if (named && !target) throw new Refusal('target must be mac, win or linux');
@@ -83,8 +82,8 @@ async function build(call: Call<'appId'>): Promise<void> {
   }
   const onEvent = mirrorFor(appId, await projectOfApp(call, appId));
   const started = await startDesktopBuild({ appId, cwd, target, signing: readSigning(cwd), onEvent });
-  if (started.ok) sendData(response, { jobId: started.job.id, status: started.job.status });
-  else sendError(response, 'bad_request', started.error);
+  if (!started.ok) throw new Refusal(started.error);
+  sendData(response, { jobId: started.job.id, status: started.job.status });
 }
 
 async function publish(call: Call<'appId' | 'jobId'>): Promise<void> {
@@ -112,7 +111,7 @@ async function publish(call: Call<'appId' | 'jobId'>): Promise<void> {
   });
   if (!result.ok) {
     failed(result.error);
-    return sendError(response, 'bad_request', result.error);
+    throw new Refusal(result.error);
   }
   const { downloadUrl, updateUrl, updateBaseUrl, bytes } = result;
   record('succeeded', 'The installer is ready to download.', { externalUrl: downloadUrl });

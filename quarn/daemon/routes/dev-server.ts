@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import { readAppRecord } from '@/common/apps/app-record';
 import { firstText } from '@/common/daemon/json.pure';
 import {
@@ -17,7 +16,7 @@ import {
 import { lacksCloudEnv, syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
 import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { sentFields } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { passAppHere } from './apps';
@@ -65,18 +64,18 @@ async function stop(call: Call): Promise<void> {
 /** The app that a request names, for whom it may be. When it gives nothing, the request has been answered. */
 async function passNamed(call: Call, named: unknown): Promise<string | undefined> {
   const appId = firstText(named);
-  if (!appId) sendError(call.response, 'bad_request', 'webAppId is required.');
-  return appId && (await passAppHere({ ...call, appId })) ? appId : undefined;
+  if (!appId) throw new Refusal('webAppId is required.');
+  return (await passAppHere({ ...call, appId })) ? appId : undefined;
 }
 
 /** The same with its folder here. */
 async function passSent(call: Call) {
   const fields = await sentFields(call);
-  const webAppId = fields && (await passNamed(call, fields.webAppId));
+  const webAppId = await passNamed(call, fields.webAppId);
   if (!webAppId) return undefined;
   const cwd = await resolveAppFolder(call, webAppId);
-  if (!cwd) refuseWithoutFolder(call.response);
-  return cwd ? { fields, webAppId, cwd } : undefined;
+  if (!cwd) throw withoutFolder();
+  return { fields, webAppId, cwd };
 }
 
 async function start(call: Call): Promise<void> {
@@ -129,5 +128,5 @@ export async function readApp({ upstream }: Call, webAppId: string) {
   return ok ? readAppRecord(data) : undefined;
 }
 
-export const refuseWithoutFolder = (response: ServerResponse) =>
-  sendError(response, 'folder_unavailable', 'This app has no folder on this computer yet.', 409);
+export const withoutFolder = () =>
+  new Refusal('This app has no folder on this computer yet.', 409, 'folder_unavailable');

@@ -53,7 +53,6 @@ async function list({ response, query, projectId }: Call<'projectId'>): Promise<
 async function create(call: Call<'projectId'>): Promise<void> {
   const { response, projectId } = call;
   const fields = await sentFields(call);
-  if (!fields) return;
   const title = textField(fields.title)?.trim();
   if (!title) throw new Refusal('`title` is required.');
   const cwd = await resolveProjectWorkspace(call, projectId);
@@ -92,7 +91,6 @@ async function change(call: DocumentCall): Promise<void> {
   const { response, projectId } = call;
   const document = await find(call);
   const fields = await sentFields(call);
-  if (!fields) return;
   const cwd = await resolveProjectWorkspace(call, projectId);
   const changes = { ...documentFields(fields), title: textField(fields.title)?.trim(), cwd };
   const { id } = document;

@@ -37,7 +37,6 @@ function asked(action: GatedActionId, summary: (name: string) => string, field =
   return async (call: DomainCall): Promise<void> => {
     const { method, projectId, appId, domain } = call;
     const fields = method === 'POST' ? await sentFields(call) : {};
-    if (!fields) return;
     const question = { action, projectId, summary: summary(String(domain ?? fields[field] ?? '')) };
     if (await passGate(call, { ...question, where: placeOf(call, projectId, appId) })) await relay(call);
   };

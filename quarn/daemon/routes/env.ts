@@ -1,8 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
 import { passGate } from '@/quarn/daemon/server/approvals';
-import { readJsonBody } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
+import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -45,11 +44,9 @@ async function list(call: EnvCall): Promise<void> {
 }
 
 async function save(call: EnvCall): Promise<void> {
-  const { request, response } = call;
-  if (await refuseUnreadableBody(call)) return;
-  const body = await readJsonBody(request);
+  const body = await sentBody(call);
   // The answer lists every variable, not only those that were sent.
-  relayMasked(response, await ask(call, { method: 'POST', body }));
+  relayMasked(call.response, await ask(call, { method: 'POST', body }));
   forgetShipped();
 }
 

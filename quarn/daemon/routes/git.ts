@@ -15,7 +15,7 @@ import {
   type SyncVerb,
   syncAllApps,
 } from '@/quarn/daemon/shipping/tracked-sync';
-import { refuseWithoutFolder } from './dev-server';
+import { withoutFolder } from './dev-server';
 import { passFolder } from './record-scope';
 
 /** The code of apps between this computer and the cloud, and whether it is online. */
@@ -47,7 +47,6 @@ async function answerShipStatus(call: Call<'projectId'>): Promise<void> {
 async function sync(call: Call<'projectId'>, verb: SyncVerb): Promise<void> {
   const { response, upstream, projectId } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const [standing, branch, agentId] = [body.cwd, body.branch, body.agentId].map((value) => firstText(value));
   if (!standing) throw new Refusal('cwd is required.');
   if (verb === 'switch' && !branch) throw new Refusal('branch is required.');
@@ -70,7 +69,7 @@ async function sync(call: Call<'projectId'>, verb: SyncVerb): Promise<void> {
     target = webAppId;
     cwd = await folderOfApp(call, webAppId, standing);
   }
-  if (!cwd) return refuseWithoutFolder(response);
+  if (!cwd) throw withoutFolder();
   try {
     sendData(response, await runTrackedSync(verb, { upstream, projectId, cwd, branch, target }));
   } catch (error) {

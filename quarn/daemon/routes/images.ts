@@ -13,7 +13,6 @@ export const imageRoutes = routes({
 
 async function generate(call: Call): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const { prompt, referenceImageUrls: references } = fields;
   if (!isWritten(prompt)) throw new Refusal('A prompt is required to generate an image.');
   const referenceImageUrls = Array.isArray(references) ? references.filter(isWritten) : undefined;

@@ -40,7 +40,6 @@ function told<Name extends string>(
   return async (call) => {
     const { response, upstream, method, segments } = call;
     const body = method === 'POST' ? await sentFields(call) : {};
-    if (!body) return;
     const sent = method === 'POST' ? body : undefined;
     const result = await upstream.call({ method, path: upstreamPath(...segments), body: sent });
     try {

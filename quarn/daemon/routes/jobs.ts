@@ -1,9 +1,8 @@
-import type { ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { JobRun } from '@/common/records/job-run';
 import { getJobRun, listJobRuns } from '@/quarn/daemon/runs/job-runs';
 import type { TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { ownRows, passScope } from './record-scope';
@@ -26,10 +25,9 @@ export const jobRoutes = guarded(anyone, {
 
 /** When it gives nothing, the request has been answered. */
 async function findJob(call: Call<'jobId'>): Promise<JobRun | undefined> {
-  const { response, jobId } = call;
-  const job = await getJobRun(jobId);
-  if (!job) sendError(response, 'bad_request', `No job run with id "${jobId}".`, 404);
-  return job && (await passScope(call, job.projectId)) ? job : undefined;
+  const job = await getJobRun(call.jobId);
+  if (!job) throw new Refusal(`No job run with id "${call.jobId}".`, 404);
+  return (await passScope(call, job.projectId)) ? job : undefined;
 }
 
 /** Whoever asks gets the options as JSON. */
@@ -39,46 +37,39 @@ const asShown = (job: JobRun) => ({
 });
 
 async function retry({ response, upstream }: Call, job: JobRun): Promise<void> {
-  const { id, runKey, status, optsSnapshot } = job;
+  const { id, runKey, status } = job;
   const isOpen = status === 'running' || status === 'queued';
   const start = isOpen
     ? 'busy'
     : await startOnce(runKey, async () => {
-        const opts = readOptions(response, id, optsSnapshot);
+        const opts = optionsOf(job);
         // The folder of a job from another computer isn't here.
-        if (!opts || (opts.cwd && !existingFolder(response, opts.cwd))) return undefined;
+        if (opts.cwd) existingFolder(opts.cwd);
         // The team holds keys of the owner's, so it was never stored; and it may have changed.
         const team = await teamOf(upstream, opts.projectId);
         const who = await whoTakes(team, opts);
-        if (who.ok) return { ...opts, ...who.runner, roles: team.roles };
-        sendError(response, 'bad_request', who.message, 409);
-        return undefined;
+        if (!who.ok) throw new Refusal(who.message, 409);
+        return { ...opts, ...who.runner, roles: team.roles };
       });
-  if (start === 'started') sendData(response, { retried: true, jobId: id, runKey }, 202);
   if (start === 'busy') {
-    const message = `Job ${id} is already ${isOpen ? status : 'running'} — nothing to retry.`;
-    sendError(response, 'bad_request', message, 409);
+    throw new Refusal(`Job ${id} is already ${isOpen ? status : 'running'} — nothing to retry.`, 409);
   }
+  sendData(response, { retried: true, jobId: id, runKey }, 202);
 }
 
-/** What the turn was started with; nothing when that can't be run again, which has then been answered. */
-function readOptions(
-  response: ServerResponse,
-  id: string,
-  stored: JobRun['optsSnapshot'],
-): TurnSnapshot | undefined {
-  const opts = isRecord(stored) ? (stored as unknown as TurnSnapshot) : undefined;
-  if (opts?.conversationId) return opts;
-  if (!stored) sendError(response, 'bad_request', `Job ${id} has no stored options to retry from.`);
-  else if (!opts) sendError(response, 'internal', `Job ${id}'s stored options are corrupt.`, 500);
-  else if (opts.taskId) {
-    const message =
-      "Retry isn't wired up yet for task-backed runs (Computer-mode local-agent tasks). Conversation-backed runs can " +
-      "be retried; this job's stored options have no conversationId to resume into.";
-    sendError(response, 'not_implemented', message, 501);
-  } else {
-    const message = `Job ${id}'s stored options have neither a conversationId nor a taskId to run against.`;
-    sendError(response, 'bad_request', message);
+/** What the turn was started with. */
+function optionsOf({ id, optsSnapshot: stored }: JobRun): TurnSnapshot {
+  if (!stored) throw new Refusal(`Job ${id} has no stored options to retry from.`);
+  if (!isRecord(stored)) throw new Refusal(`Job ${id}'s stored options are corrupt.`, 500, 'internal');
+  const opts = stored as unknown as TurnSnapshot;
+  if (opts.conversationId) return opts;
+  if (!opts.taskId) {
+    throw new Refusal(
+      `Job ${id}'s stored options have neither a conversationId nor a taskId to run against.`,
+    );
   }
-  return undefined;
+  const message =
+    "Retry isn't wired up yet for task-backed runs (Computer-mode local-agent tasks). Conversation-backed runs can " +
+    "be retried; this job's stored options have no conversationId to resume into.";
+  throw new Refusal(message, 501, 'not_implemented');
 }

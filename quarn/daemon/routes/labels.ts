@@ -19,7 +19,6 @@ export const labelRoutes = routes({
 
 async function create(call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const word = textField(fields.name)?.trim();
   if (!word) throw new Refusal('`name` is required.');
   // A word that is known gives the label it has, so nothing says that one was created.

@@ -8,7 +8,7 @@ import { checkAgentHealth } from '@/quarn/daemon/agents/agent-health';
 import { listAgentModels, modelListDiagnostic } from '@/quarn/daemon/agents/agent-models';
 import { summarizeSpend } from '@/quarn/daemon/runs/spend-ledger';
 import { relay, upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
 
@@ -53,17 +53,15 @@ const isForced = ({ query }: Call) => query.get('refresh') === '1';
 const accountPath = ({ agent }: Call<'agent'>) => upstreamPath('local-agents', toRoleAgent(agent));
 
 /** Only known ids get through: an unknown one would otherwise stand for the default agent. */
-function passAgent(call: Call<'agent'>): boolean {
-  const isKnown = offeredAgent(call.agent) !== undefined;
-  if (!isKnown) refuseAddress(call);
-  return isKnown;
+function passAgent({ agent }: Call<'agent'>): boolean {
+  return offeredAgent(agent) !== undefined || refuseAddress();
 }
 
-function refuseAddress({ response }: Call) {
-  sendError(response, 'bad_request', 'There is nothing at this address of the local agents.', 404);
+function refuseAddress(): never {
+  throw new Refusal('There is nothing at this address of the local agents.', 404);
 }
-function refuseMethod({ response }: Call) {
-  sendError(response, 'bad_request', "This address of the local agents doesn't take that method.", 405);
+function refuseMethod(): never {
+  throw new Refusal("This address of the local agents doesn't take that method.", 405);
 }
 
 async function installedUsage(force: boolean) {

@@ -105,7 +105,6 @@ async function list(family: Family, call: Call<'projectId'>): Promise<void> {
 
 async function create(family: Family, call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const missing = family.needed.find((name) => !trimmed(fields[name]));
   if (missing) throw new Refusal(`\`${missing}\` is required.`);
   sendData(call.response, await family.create({ fields, call, cwd: await folderOf(call) }), 201);
@@ -127,7 +126,6 @@ async function show(family: Family, call: RecordCall): Promise<void> {
 
 async function change(family: Family, call: RecordCall): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const changed = await family.update(call.id, { fields, call, cwd: await findPlace(family, call) });
   if (!changed) throw noRecord(family.one, call.id);
   sendData(call.response, changed);

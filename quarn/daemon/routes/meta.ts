@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay, relayed } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 
@@ -13,8 +13,8 @@ export const metaRoutes = routes({
 });
 
 async function search(call: Call): Promise<void> {
-  const { response, query } = call;
-  if (!query.get('q')?.trim()) return sendError(response, 'bad_request', 'q is required');
+  const { query } = call;
+  if (!query.get('q')?.trim()) throw new Refusal('q is required');
   await relay(call, { query: { ...pickQuery(query, 'q', 'maxResults'), project: callersProject(call) } });
 }
 

@@ -29,7 +29,7 @@ import { getStoreKey } from '@/quarn/daemon/builds/store-credentials';
 import { getTestAppState, recordAccount } from '@/quarn/daemon/builds/test-app-state';
 import { write } from '@/quarn/daemon/outbox/lasting';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
-import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { passAppHere } from './apps';
@@ -73,7 +73,6 @@ async function folderOf(call: Call<'appId'>): Promise<string> {
 async function build(call: Call<'appId'>): Promise<void> {
   const { response, upstream, appId } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const platform = textOf(body.platform) ?? 'android';
   const profile = textOf(body.profile) ?? BUILD_PROFILE.direct;
   const cwd = await resolveAppFolder(call, appId);
@@ -107,7 +106,6 @@ async function build(call: Call<'appId'>): Promise<void> {
 async function joinWaitlist(call: Call): Promise<void> {
   const { response, upstream } = call;
   const fields = await sentFields(call);
-  if (!fields) return;
   const { email, featureLabel, appName } = fields;
   const body = {
     feature: 'publish-to-store',
@@ -140,7 +138,6 @@ async function answerStatus(call: Call<'appId'>): Promise<void> {
 async function setUpUpdates(call: Call<'appId'>): Promise<void> {
   const { response, upstream, appId } = call;
   const fields = await sentFields(call);
-  if (!fields) return;
   const account = firstText(fields.account);
   const cwd = await folderOf(call);
   // Chosen is chosen, also when what follows fails.
@@ -153,7 +150,6 @@ async function setUpUpdates(call: Call<'appId'>): Promise<void> {
 async function publish(call: Call<'appId'>): Promise<void> {
   const { response, appId } = call;
   const fields = await sentFields(call);
-  if (!fields) return;
   const message = firstText(fields.message) ?? 'Published from Brimlet';
   const cwd = await folderOf(call);
   const projectId = await projectOfApp(call, appId);
@@ -176,8 +172,8 @@ function answerStart(
   response: ServerResponse,
   started: EasStart | Awaited<ReturnType<typeof startBuild>>,
 ): void {
-  if (started.ok) sendData(response, { jobId: started.job.id, status: started.job.status });
-  else sendError(response, 'bad_request', started.error);
+  if (!started.ok) throw new Refusal(started.error);
+  sendData(response, { jobId: started.job.id, status: started.job.status });
 }
 
 /** Kept as a secret of the app. It goes to the build tool and to no page. */

@@ -43,7 +43,6 @@ export const mobileRoutes = guarded(passAppHere, {
 async function saveCredentials(call: Call<'appId'>): Promise<void> {
   const { response, appId } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const { platform } = body;
   if (platform !== 'android' && platform !== 'ios') throw new Refusal('platform must be android or ios');
   const problem = await setCredential(appId, platform, textOf(body.path), {
@@ -90,7 +89,6 @@ async function answerConfig(call: Call<'appId'>): Promise<void> {
 async function saveConfig(call: Call<'appId'>): Promise<void> {
   const { response, appId } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const patch = patchOf(body);
   const problem = problemOf(patch);
   if (problem) throw new Refusal(problem);

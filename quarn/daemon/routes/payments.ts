@@ -37,7 +37,6 @@ function ask(call: Call<'projectId'>, question: GateQuestion): Promise<boolean> 
 
 async function enable(call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const details = { country: fields.country, email: fields.email };
   const summary = 'Enable Stripe payments for this project';
   if (await ask(call, { action: 'payment.enable', summary, details })) {
@@ -47,7 +46,6 @@ async function enable(call: Call<'projectId'>): Promise<void> {
 
 async function openAccount(call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const details = { country: fields.country, email: fields.email };
   const summary = 'Create a Stripe account for this project';
   if (!(await ask(call, { action: 'payment.enable', summary, details }))) return;
@@ -57,7 +55,6 @@ async function openAccount(call: Call<'projectId'>): Promise<void> {
 
 async function changeMode(call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const { environment, mode } = fields;
   const where = typeof environment === 'string' && environment ? environment : 'this app';
   const question: GateQuestion = {

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { refusedByPreview } from '@/quarn/daemon/design/preview-files.pure';
 import { previewOriginFor, previewRootFor } from '@/quarn/daemon/design/preview-server';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
@@ -16,14 +16,14 @@ export const previewRoutes = routes({
 async function openPreview({ response, query }: Call): Promise<void> {
   const path = query.get('path')?.trim() ?? '';
   if (!isAbsolute(path)) {
-    return sendError(response, 'bad_request', 'Pass an absolute path to preview.');
+    throw new Refusal('Pass an absolute path to preview.');
   }
   if (!existsSync(path)) {
-    return sendError(response, 'bad_request', 'That file is not there any more.', 404);
+    throw new Refusal('That file is not there any more.', 404);
   }
   if (isPrivate(path)) {
     // Its folder would be served with it, and nothing in there looks hidden from inside.
-    return sendError(response, 'bad_request', 'A preview does not serve this kind of file.', 403);
+    throw new Refusal('A preview does not serve this kind of file.', 403);
   }
   try {
     const root = previewRootFor(path);

@@ -17,7 +17,7 @@ import {
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
 import { appendAppMentions } from './conversation-turn';
@@ -60,10 +60,7 @@ async function prepare(
 ): Promise<RunTurnOpts | undefined> {
   const { response, upstream, channelId } = call;
   const messageId = textOf(body.messageId);
-  if (!messageId) {
-    sendError(response, 'bad_request', 'Say in `messageId` which message is to be answered.');
-    return undefined;
-  }
+  if (!messageId) throw new Refusal('Say in `messageId` which message is to be answered.');
 
   // Which tools are here is asked further down; finding out takes its time after a pause.
   void detectAgents().catch(() => {});
@@ -100,10 +97,7 @@ async function prepare(
   if (!who.ok) return refuseTurn(response, 'agent_not_available', who.message);
   const { agentType, model } = who.runner;
   const { folder, businessContext, connectedApps, projectBrief } = facts;
-  if (!folder.ok) {
-    sendError(response, 'folder_unavailable', folder.message, 409);
-    return undefined;
-  }
+  if (!folder.ok) throw new Refusal(folder.message, 409, 'folder_unavailable');
 
   const apps = await appsMentioned(call, projectId, body.mentions);
   const prompt = appendProjectChannelFileMentions(appendAppMentions(request, apps), body.mentions);

@@ -116,7 +116,6 @@ async function move(call: Call<'taskId'>): Promise<void> {
 async function dispatch(call: Call<'taskId'>): Promise<void> {
   const { response, upstream, taskId } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const [conversationId, named] = [textOf(body.conversationId), textOf(body.cwd)];
   if (!conversationId || !named) throw new Refusal('conversationId and cwd are required');
   const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
@@ -124,8 +123,7 @@ async function dispatch(call: Call<'taskId'>): Promise<void> {
   if (!answer.ok || !task) return relayUpstream(response, answer);
   // The project that a window happens to show may be another one by now.
   const projectId = task.projectId ?? textOf(body.projectId) ?? '';
-  const cwd = existingFolder(response, await folderForTurn(call, { cwd: named, projectId }));
-  if (!cwd) return;
+  const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
   const runner = await savedRunner(call, projectId);
   if (!runner) return;
   const announce = body.byOwner === true ? 'always' : undefined;

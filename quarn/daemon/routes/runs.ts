@@ -12,7 +12,7 @@ import {
 import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
 import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
 import { sentFields } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
@@ -39,11 +39,8 @@ export const runRoutes = guarded(anyone, {
 /** When it gives nothing, the request has been answered. */
 async function findRun(call: Call<'runId'>): Promise<Resolved | undefined> {
   const found = resolveRun(call.runId);
-  if (typeof found !== 'string') {
-    return (await passScope(call, found.run.projectId)) ? found : undefined;
-  }
-  sendError(call.response, 'no_active_run', found, 409);
-  return undefined;
+  if (typeof found === 'string') throw new Refusal(found, 409, 'no_active_run');
+  return (await passScope(call, found.run.projectId)) ? found : undefined;
 }
 
 /** The run, or why there is none. */
@@ -65,11 +62,10 @@ function taking<T>(
 ): Answer<'runId'> {
   return async (call) => {
     const found = await findRun(call);
-    const body = found && (await sentFields(call));
-    if (!body) return;
-    const report = read(body);
-    if (report.ok) sendData(call.response, await take(report.value, found));
-    else sendError(call.response, 'bad_request', report.message);
+    if (!found) return;
+    const report = read(await sentFields(call));
+    if (!report.ok) throw new Refusal(report.message);
+    sendData(call.response, await take(report.value, found));
   };
 }
 

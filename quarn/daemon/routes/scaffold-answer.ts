@@ -27,8 +27,8 @@ export const scaffolding =
       scaffold.fields.map((name) => [name, String(sent[name] ?? '').trim()]),
     ) as Record<Name, string>;
     const problem = scaffold.problemIn(fields);
-    if (problem) sendError(call.response, 'bad_request', problem);
-    else if (await passAppHere(call))
+    if (problem) throw new Refusal(problem);
+    if (await passAppHere(call))
       await answerScaffold(call, scaffold, (folder) => scaffold.write(folder, fields));
   };
 
@@ -39,7 +39,7 @@ export async function answerScaffold(
 ): Promise<void> {
   const { response, appId } = call;
   const folder = await resolveAppFolder(call, appId);
-  if (!folder) return sendError(response, 'bad_request', noFolder);
+  if (!folder) throw new Refusal(noFolder);
   try {
     sendData(response, await write(folder));
   } catch (error) {

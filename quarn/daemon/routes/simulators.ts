@@ -9,7 +9,7 @@ import {
 } from '@/quarn/daemon/builds/simulator-actions';
 import { detectSimulators } from '@/quarn/daemon/builds/simulators';
 import { sentFields } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { anyone, routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 
@@ -23,8 +23,8 @@ export const simulatorRoutes = routes({
     guard: anyone,
     answer({ response, jobId }) {
       const job = getExpoGoJob(jobId);
-      if (job) sendData(response, job);
-      else sendError(response, 'bad_request', 'No such install.', 404);
+      if (!job) throw new Refusal('No such install.', 404);
+      sendData(response, job);
     },
   },
 });
@@ -43,22 +43,20 @@ const platformOf = (value: unknown): Platform | undefined =>
 async function create(call: Call): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const platform = platformOf(body.platform);
-  if (!platform) return sendError(response, 'bad_request', 'platform must be android or ios');
+  if (!platform) throw new Refusal('platform must be android or ios');
   const made = await makePhone(platform);
-  if (made.ok) sendData(response, { name: made.name });
-  else sendError(response, 'bad_request', made.error || "Couldn't create it.");
+  if (!made.ok) throw new Refusal(made.error || "Couldn't create it.");
+  sendData(response, { name: made.name });
 }
 
 async function open(call: Call): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const platform = platformOf(body.platform);
   const url = firstText(body.url);
-  if (!platform) return sendError(response, 'bad_request', 'platform must be ios or android.');
-  if (!url) return sendError(response, 'bad_request', 'url is required.');
+  if (!platform) throw new Refusal('platform must be ios or android.');
+  if (!url) throw new Refusal('url is required.');
   const { ok, device, error, detail, code } = await openInSimulator({
     platform,
     url,
@@ -73,12 +71,11 @@ async function open(call: Call): Promise<void> {
 async function installExpoGo(call: Call): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const platform = platformOf(body.platform);
   const [deviceId, url] = [firstText(body.deviceId), firstText(body.url)];
   // A device that begins with a dash would be read as a switch by the tools.
   if (!platform || !deviceId || deviceId.startsWith('-') || !url)
-    return sendError(response, 'bad_request', 'platform, deviceId and url are all required.');
+    throw new Refusal('platform, deviceId and url are all required.');
   const started = startExpoGoInstall({
     platform,
     deviceId,

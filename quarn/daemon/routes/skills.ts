@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import { homedir } from 'node:os';
 import { packProgress, startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { defaultSkillsFor, PACK_ROLES, PACK_VERSION } from '@/quarn/daemon/memory/skill-packs';
@@ -7,7 +6,7 @@ import { discoverSkills, readSkillDetail, readSkillFile } from '@/quarn/daemon/m
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { passFolder } from './record-scope';
@@ -27,7 +26,7 @@ export const skillRoutes = routes({
   'GET /skills/file': asked(answerFile),
   'GET /skills/pack': asked(({ response }, { projectDir }) => {
     const folder = trimmed(projectDir);
-    if (!folder) return refuseWithoutFolder(response);
+    if (!folder) throw unnamed();
     sendData(response, packProgress(folder) ?? { status: 'idle', projectDir, skills: [] });
   }),
   'POST /skills/pack': asked(installPack),
@@ -45,42 +44,41 @@ function asked(answer: (call: Call, fields: Fields) => unknown): Answer {
   };
 }
 
-function refuse({ response }: Call) {
-  sendError(response, 'bad_request', 'Unsupported /skills route.', 405);
+function refuse() {
+  throw new Refusal('Unsupported /skills route.', 405);
 }
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const projectDirOf = ({ projectDir }: Fields) => trimmed(projectDir) || undefined;
 
-const refuseWithoutFolder = (response: ServerResponse) =>
-  sendError(response, 'bad_request', '`projectDir` is required.');
+const unnamed = () => new Refusal('`projectDir` is required.');
 
 /** Nobody is asked, so whoever isn't the app itself can only have it done in the folder of a project. */
 async function installPack({ response, internal }: Call, fields: Fields) {
   const folder = projectDirOf(fields);
-  if (!folder) return refuseWithoutFolder(response);
+  if (!folder) throw unnamed();
   if (!internal && !readFolderScope(folder).projectId) {
     const message = "That folder is no project's. Name the folder of this project.";
-    return sendError(response, 'folder_unavailable', message, 409);
+    throw new Refusal(message, 409, 'folder_unavailable');
   }
   sendData(response, await startPackInstall(folder));
 }
 
 async function answerDetail({ response }: Call, fields: Fields) {
   const name = trimmed(fields.name);
-  if (!name) return sendError(response, 'bad_request', '`name` is required.');
+  if (!name) throw new Refusal('`name` is required.');
   const detail = await readSkillDetail(name, projectDirOf(fields));
-  if (detail) return sendData(response, detail);
-  sendError(response, 'bad_request', `No skill called "${name}" on this computer.`, 404);
+  if (!detail) throw new Refusal(`No skill called "${name}" on this computer.`, 404);
+  sendData(response, detail);
 }
 
 async function answerFile({ response }: Call, fields: Fields) {
   const [name, rel] = [trimmed(fields.name), trimmed(fields.rel)];
-  if (!name) return sendError(response, 'bad_request', '`name` is required.');
-  if (!rel) return sendError(response, 'bad_request', '`rel` is required.');
+  if (!name) throw new Refusal('`name` is required.');
+  if (!rel) throw new Refusal('`rel` is required.');
   const file = await readSkillFile(name, rel, projectDirOf(fields));
-  if (file) return sendData(response, file);
-  sendError(response, 'bad_request', "That file isn't there, or isn't text we can show.", 404);
+  if (!file) throw new Refusal("That file isn't there, or isn't text we can show.", 404);
+  sendData(response, file);
 }
 
 /**
@@ -90,7 +88,7 @@ async function answerFile({ response }: Call, fields: Fields) {
 async function install(call: Call, fields: Fields) {
   const { response } = call;
   const repo = trimmed(fields.repo);
-  if (!repo) return sendError(response, 'bad_request', '`repo` is required (e.g. owner/repo).');
+  if (!repo) throw new Refusal('`repo` is required (e.g. owner/repo).');
   const skill = trimmed(fields.skill) || undefined;
   const projectDir = trimmed(fields.projectDir);
   const global = fields.global === true || !projectDir;

@@ -51,7 +51,6 @@ export async function forwardChange(
 ): Promise<{ body: Record<string, unknown>; answer: UpstreamResult } | undefined> {
   const { response, method, upstream, run, taskId } = call;
   const fields = await sentFields(call);
-  if (!fields) return undefined;
   const project = meantProject(call);
   // What is new belongs to the project the caller is in, not to the one this computer is linked to.
   const body = { ...(!taskId && project && { projectId: project }), ...fields };

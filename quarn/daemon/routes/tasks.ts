@@ -54,8 +54,7 @@ async function prepare(call: Call<'taskId'>, body: Record<string, unknown>): Pro
   const projectId = textOf(body.projectId);
   const named = textOf(body.cwd);
   if (!(await passFolder(call, named))) return undefined;
-  const cwd = existingFolder(response, await folderForTurn(call, { cwd: named, projectId }));
-  if (!cwd) return undefined;
+  const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
   const sink = makeAiAgentTaskSink({ taskId, sessionTaskId: thread });
   return {
     thread,

@@ -2,7 +2,7 @@ import { textOf } from '@/common/daemon/json.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import { addTeamNote, readTeamNotes } from '@/quarn/daemon/context/team-notes';
 import { sentFields } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { passFolder } from './record-scope';
@@ -14,9 +14,12 @@ export const teamNoteRoutes = routes({
     if (place) sendData(call.response, { notes: readTeamNotes(place.folder, place.taskId) });
   },
   'POST /team-notes': addNote,
-  '* /team-notes': ({ response }) =>
-    sendError(response, 'bad_request', 'GET or POST required for /team-notes.', 405),
+  '* /team-notes': refuse,
 });
+
+function refuse() {
+  throw new Refusal('GET or POST required for /team-notes.', 405);
+}
 
 /** The project's folder and the task whose notes are meant. When it gives nothing, the request has been answered. */
 async function placeIn(call: Call, fields: Record<string, unknown>) {
@@ -28,14 +31,14 @@ async function placeIn(call: Call, fields: Record<string, unknown>) {
 async function addNote(call: Call): Promise<void> {
   const { response } = call;
   const fields = await sentFields(call);
-  const place = fields && (await placeIn(call, fields));
+  const place = await placeIn(call, fields);
   if (!place) return;
   const { folder, taskId } = place;
   const text = textOf(fields.text)?.trim() ?? '';
   if (!folder || !taskId) {
-    return sendError(response, 'bad_request', 'cwd and taskId are required to leave a note for the team.');
+    throw new Refusal('cwd and taskId are required to leave a note for the team.');
   }
-  if (!text) return sendError(response, 'bad_request', 'A note needs something to say.');
+  if (!text) throw new Refusal('A note needs something to say.');
   const note = { text, role: textOf(fields.role), agent: textOf(fields.agent) };
   sendData(response, { notes: await addTeamNote(folder, taskId, note) });
 }

@@ -1,14 +1,14 @@
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { bodyProblem, readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
 import { anyone, routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { callTool, listTools, type ToolAnswer } from '@/quarn/daemon/workbench/tool-calls';
 
-type Refusal = Extract<ToolAnswer, { ok: false }>['because'];
+type Reason = Extract<ToolAnswer, { ok: false }>['because'];
 
-const ANSWERS: Readonly<Record<Refusal, [code: QuarnErrorCode, status: number]>> = {
+const ANSWERS: Readonly<Record<Reason, [code: QuarnErrorCode, status: number]>> = {
   refused: ['bad_request', 400],
   shut: ['bad_request', 404],
   not_allowed: ['awaiting_approval', 423],
@@ -33,7 +33,7 @@ async function useTool({ request, response, run, name }: Call<'name'>): Promise<
   const params = await readFields(request);
   if (await bodyProblem(request)) {
     const message = 'The parameters must be one JSON object of at most 5 MB.';
-    return sendError(response, 'bad_request', message);
+    throw new Refusal(message);
   }
   const answer = await callTool(engine, name, params, run, untilGone(response));
   if (answer.ok) return sendData(response, answer.data);

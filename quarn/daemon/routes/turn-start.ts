@@ -6,7 +6,7 @@ import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/struc
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import type { Call } from '@/quarn/daemon/server/types';
 
 /** What the routes that start a turn have in common. */
@@ -93,7 +93,6 @@ export async function startTurnUnder(
 ): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
-  if (!body) return;
   const start = await startOnce(key, () => prepare(body));
   if (start === 'busy') refuseTurn(response, 'agent_busy');
   if (start === 'started') sendData(response, { started: true, supported: true });
@@ -131,13 +130,12 @@ export async function folderForTurn(
   return webAppId ? resolveAppFolder(call, webAppId) : resolveProjectWorkspace(call, projectId);
 }
 
-/** The folder when it is there. When it gives nothing, the request has been answered: no agent could start there. */
-export function existingFolder(response: ServerResponse, folder: string | undefined): string | undefined {
+/** The folder if it is there: no agent could start in another. */
+export function existingFolder(folder: string | undefined): string {
   if (folder && statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return folder;
   const missing = folder
     ? `There is no folder ${folder} on this computer`
     : 'This project has no folder on this computer yet';
   const message = `${missing}. Set up a folder for it in Brimlet, then try again.`;
-  sendError(response, 'folder_unavailable', message, 409);
-  return undefined;
+  throw new Refusal(message, 409, 'folder_unavailable');
 }

@@ -2,7 +2,7 @@ import { firstText } from '@/common/daemon/json.pure';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { APP_MARKER, PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { sentFields } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import {
@@ -41,12 +41,10 @@ async function listPoints(call: Call): Promise<void> {
 /** When it gives nothing, the request has been answered. */
 async function passSent(call: Call) {
   const fields = await sentFields(call);
-  if (!fields) return undefined;
   const { isAllowed, cwd } = await passMeant(call, fields);
   if (!isAllowed) return undefined;
-  if (cwd) return { fields, cwd };
-  sendError(call.response, 'bad_request', 'cwd is required.');
-  return undefined;
+  if (!cwd) throw new Refusal('cwd is required.');
+  return { fields, cwd };
 }
 
 async function goBack(call: Call): Promise<void> {
@@ -55,9 +53,9 @@ async function goBack(call: Call): Promise<void> {
   if (!sent) return;
   const { fields, cwd } = sent;
   const ref = firstText(fields.ref) ?? (await lastRestorePoint(cwd))?.ref;
-  if (!ref) return sendError(response, 'bad_request', "There's nothing to undo yet for this app.", 409);
+  if (!ref) throw new Refusal("There's nothing to undo yet for this app.", 409);
   const result = await undoTo(cwd, ref);
-  if (!result.ok) return sendError(response, 'bad_request', result.error, 409);
+  if (!result.ok) throw new Refusal(result.error, 409);
   noteChangedCode(cwd);
   sendData(response, result);
 }
@@ -67,6 +65,6 @@ async function markPoint(call: Call): Promise<void> {
   const sent = await passSent(call);
   if (!sent) return;
   const point = await markRestorePoint(sent.cwd, firstText(sent.fields.label) ?? 'a manual checkpoint');
-  if (point) sendData(response, { point });
-  else sendError(response, 'bad_request', "There's no folder here to checkpoint.", 409);
+  if (!point) throw new Refusal("There's no folder here to checkpoint.", 409);
+  sendData(response, { point });
 }

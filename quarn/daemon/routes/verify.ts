@@ -1,5 +1,5 @@
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
+import { Refusal, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import { runVerify } from '@/quarn/daemon/workbench/verify';
 import { textField } from './record-fields';
@@ -11,7 +11,7 @@ export const verifyRoutes = routes({
     const { request, response } = call;
     const { cwd, only } = await readFields(request);
     const folder = textField(cwd)?.trim();
-    if (!folder) return sendError(response, 'bad_request', 'verify requires a `cwd`.');
+    if (!folder) throw new Refusal('verify requires a `cwd`.');
     if (!(await passFolder(call, folder))) return;
     const names = Array.isArray(only) ? only.map(String) : undefined;
     sendData(response, await runVerify(folder, names, untilGone(response)));

@@ -1,7 +1,6 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import { idOf, write } from '@/quarn/daemon/outbox/lasting';
-import { readJsonBody } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
+import { sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -20,9 +19,8 @@ export const voiceTalkRoutes = routes({
 });
 
 async function keep(call: Call): Promise<void> {
-  const { request, response, method, segments } = call;
-  if (await refuseUnreadableBody(call)) return;
-  const body = await readJsonBody(request);
+  const { response, method, segments } = call;
+  const body = await sentBody(call);
   const [, talkId] = segments;
   const talks = '/v1/voice-conversations';
   const sent = write(`voice talk ${talkId ?? ''}`, {

@@ -71,7 +71,6 @@ async function find({ projectId, cardId }: CardCall): Promise<WorkItemRow> {
 
 async function create(call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const title = textField(fields.title)?.trim();
   if (!title) throw new Refusal('`title` is required.');
   sendData(call.response, await createWorkItem(call.projectId, { ...cardFields(fields), title }), 201);
@@ -79,7 +78,6 @@ async function create(call: Call<'projectId'>): Promise<void> {
 
 async function change(call: CardCall): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const { id } = await find(call);
   const changes = { ...cardFields(fields), title: textField(fields.title)?.trim() };
   const changed = await updateWorkItem(id, changes);
@@ -112,7 +110,6 @@ const WORDS = [
 
 async function attach(call: CardCall): Promise<void> {
   const fields = await sentFields(call);
-  if (!fields) return;
   const { id } = await find(call);
   // The caller names the file, never where it goes.
   const fileName = fileNameOf(textField(fields.fileName)?.trim() ?? '');

@@ -1,5 +1,6 @@
-import { bodyProblem, readFields, readJsonBody } from './read-body';
-import { relayUpstream, sendError } from './respond';
+import { recordOf } from '@/common/daemon/json.pure';
+import { bodyProblem, readJsonBody } from './read-body';
+import { Refusal, relayUpstream } from './respond';
 import type { Answer, Call } from './types';
 
 export interface RelayOptions {
@@ -30,8 +31,7 @@ export async function relay(call: Call, options: RelayOptions = {}): Promise<voi
   const method = options.method ?? call.method;
   let body = options.body;
   if (typeof body === 'function' || (body === undefined && BODY_METHODS.has(method))) {
-    if (await refuseUnreadableBody(call)) return;
-    const sent = await readJsonBody(call.request);
+    const sent = await sentBody(call);
     body = typeof body === 'function' ? body(sent) : sent;
   }
   const { path = upstreamPath(...call.segments), query, absolute, base } = options;
@@ -47,24 +47,19 @@ export const relayed =
     return relay(call, { query });
   };
 
-/** The fields of a request's body. When it gives nothing, the request has been answered. */
-export async function sentFields(call: Sent): Promise<Record<string, unknown> | undefined> {
-  return (await refuseUnreadableBody(call)) ? undefined : readFields(call.request);
-}
-
-type Sent = Pick<Call, 'request' | 'response'>;
-
-/** Answers 400 and gives true when the request's body was sent but can't be understood. */
-export async function refuseUnreadableBody({ request, response }: Sent): Promise<boolean> {
+/** The body of a request. One that was sent and can't be understood is refused. */
+export async function sentBody({ request }: Pick<Call, 'request'>): Promise<unknown> {
   const problem = await bodyProblem(request);
-  if (!problem) return false;
-  const message =
+  if (!problem) return readJsonBody(request);
+  throw new Refusal(
     problem === 'too_long'
       ? 'The request body is too long. Send less at once.'
-      : 'The request body is not valid JSON. Send one JSON value, or no body at all.';
-  sendError(response, 'bad_request', message);
-  return true;
+      : 'The request body is not valid JSON. Send one JSON value, or no body at all.',
+  );
 }
+
+/** `sentBody` for the usual case: the body's fields, none when it is a list or a bare value. */
+export const sentFields = async (call: Pick<Call, 'request'>) => recordOf(await sentBody(call));
 
 /** Joins ids and names to a path, each encoded again, so that no id can name another place. */
 export function upstreamPath(...parts: string[]): string {

@@ -106,7 +106,7 @@ async function answer({ guard, ownerOnly, answer }: Route, call: Call): Promise<
     else await answer(call);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    sendError(response, 'bad_request', error.message, error.status);
+    sendError(response, error.errorCode, error.message, error.status);
   }
 }
 

@@ -40,6 +40,7 @@ export class Refusal extends Error {
   constructor(
     message: string,
     readonly status = 400,
+    readonly errorCode: QuarnErrorCode = 'bad_request',
   ) {
     super(message);
   }
