@@ -5,7 +5,7 @@ import type {
   ConversationArtifact,
   ConversationMessage,
   ConversationStep,
-} from '@/common/steps/conversation-records';
+} from '@/common/records/conversation';
 import {
   type AskInMessage,
   asksIn,
