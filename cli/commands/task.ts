@@ -11,6 +11,8 @@ import {
 } from '@/common/records/project-task';
 import { list } from '@/common/records/schema';
 import { ROLE_IDS } from '@/common/tasks/roles.pure';
+import { CATEGORY_META } from '@/common/tasks/task-vocabulary.pure';
+import { oneOf } from '@/common/text/title-case.pure';
 import { needProject } from './project';
 
 interface Started {
@@ -98,7 +100,7 @@ const listOf = (values: string[]) => (values.length > 0 ? values : undefined);
 
 const WORK_OPTIONS = {
   '--detail <text>': 'what is wanted, for somebody who has not read the conversation',
-  '--kind <word>': 'data_reports, web, mobile, service, automation, docs, design or incident',
+  '--kind <word>': oneOf(Object.keys(CATEGORY_META)),
   '--app <id>...': 'the app it changes',
   '--estimate <size>': '10m, 30m, 45m, 1h or 1h+',
   '--ref <path or address>...': 'a file or link to read first',

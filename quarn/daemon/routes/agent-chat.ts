@@ -44,5 +44,5 @@ export const handleAgentChat: RouteHandler = async (request, response, context) 
 };
 
 /** The test site before the live one: talking to customers' own agent by accident is worse than saying nothing. */
-const findAgent = async ({ upstream }: RouteContext, webAppId: string) =>
-  resolveAgentTarget(webAppId, await publishedAddress(upstream, webAppId, 'preview'));
+const findAgent = ({ upstream }: RouteContext, webAppId: string) =>
+  resolveAgentTarget(webAppId, () => publishedAddress(upstream, webAppId, 'preview'));

@@ -13,7 +13,7 @@ import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/re
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { fillAppFolder } from '@/quarn/daemon/shipping/tracked-sync';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 import { ownProject, passFolder, passScope } from './record-scope';
 
 type Answer = (request: IncomingMessage, response: ServerResponse, context: RouteContext) => Promise<unknown>;
@@ -151,7 +151,7 @@ async function list(_: IncomingMessage, response: ServerResponse, context: Route
   const { project = ownProject(context), webAppId } = pickQuery(query, 'project', 'webAppId');
   // An app may be one of another project that the caller can reach.
   const isAppAlone = webAppId !== undefined && !query.has('project');
-  if (isAppAlone && !(await passApp(response, context, webAppId))) return;
+  if (isAppAlone && !(await passAppHere(response, context, webAppId))) return;
   relayUpstream(response, await listAppFolders(upstream, { webAppId, ...(!isAppAlone && { project }) }));
 }
 
