@@ -2,14 +2,8 @@ import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input, misuse, Refusal, understood } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
-import {
-  type ProjectTask,
-  projectTask,
-  type TaskBrief,
-  type TaskDetail,
-  taskDetail,
-} from '@/common/records/project-task';
-import { list } from '@/common/records/schema';
+import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/project-task';
+import { listOf } from '@/common/records/schema';
 import { ROLE_IDS } from '@/common/tasks/roles.pure';
 import { CATEGORY_META } from '@/common/tasks/task-vocabulary.pure';
 import { oneOf } from '@/common/text/title-case.pure';
@@ -96,7 +90,7 @@ function attachmentsOf(input: Input) {
   return attachments.length > 0 ? attachments : undefined;
 }
 
-const listOf = (values: string[]) => (values.length > 0 ? values : undefined);
+const given = (values: string[]) => (values.length > 0 ? values : undefined);
 
 const WORK_OPTIONS = {
   '--detail <text>': 'what is wanted, for somebody who has not read the conversation',
@@ -122,7 +116,7 @@ const workFields = (input: Input) => ({
   summary: input.text('detail'),
   category: input.text('kind'),
   estimate: input.text('estimate'),
-  targets: listOf(input.all('app'))?.map((appId, i) => ({ kind: 'app', appId, isPrimary: i === 0 })),
+  targets: given(input.all('app'))?.map((appId, i) => ({ kind: 'app', appId, isPrimary: i === 0 })),
   attachments: attachmentsOf(input),
 });
 
@@ -137,7 +131,7 @@ function known(input: Input, name: string, ids: readonly string[]): string | und
 const subtaskFields = async (input: Input, desk: Desk, task: string) => ({
   ...workFields(input),
   role: known(input, 'role', ROLE_IDS),
-  scopePaths: listOf(input.all('scope')),
+  scopePaths: given(input.all('scope')),
   dependsOn: await idsToWaitFor(input, desk, task),
   agentOverride: known(input, 'agent', ROLE_AGENTS),
   agentModelOverride: input.text('model'),
@@ -146,9 +140,9 @@ const subtaskFields = async (input: Input, desk: Desk, task: string) => ({
 
 /** What the plan doesn't have would be waited for without end. */
 async function idsToWaitFor(input: Input, desk: Desk, task: string): Promise<string[] | undefined> {
-  const names = listOf(input.all('after'));
+  const names = given(input.all('after'));
   if (!names) return undefined;
-  const { key: plan, subtasks } = understood(taskDetail, await planOf(task, desk));
+  const { key: plan, subtasks } = understood(TaskDetail, await planOf(task, desk));
   return names.map((name) => {
     const found = subtasks.find(({ id, key }) => id === name || key === name.toUpperCase());
     if (found) return found.id;
@@ -161,7 +155,7 @@ async function idsToWaitFor(input: Input, desk: Desk, task: string): Promise<str
 /** The plan's own task as it came, also when one of its subtasks was named. */
 export async function planOf(id: string, { get }: Desk): Promise<unknown> {
   const task = await get(to('project-tasks', id));
-  const { parentTaskId } = understood(projectTask, task);
+  const { parentTaskId } = understood(ProjectTask, task);
   return parentTaskId ? get(to('project-tasks', parentTaskId)) : task;
 }
 
@@ -219,7 +213,7 @@ run's own task is meant when none is named.`,
         '--archived': 'archived ones too',
         '--limit <number>': 'how many, 100 unless named',
       },
-      reads: list(projectTask),
+      reads: listOf(ProjectTask),
       run: (input, { get, place }) =>
         get('/project-tasks', {
           project: place.projectId,
@@ -232,7 +226,7 @@ run's own task is meant when none is named.`,
     command({
       usage: 'task show [id]',
       about: 'A task with its plan and what came out of it so far',
-      reads: taskDetail,
+      reads: TaskDetail,
       run: (input, desk) => desk.get(to('project-tasks', taskOf(input, desk))),
       print: showTask,
     }),
@@ -245,7 +239,7 @@ run's own task is meant when none is named.`,
         '--goal <id>': 'the plan it belongs to',
         '--phase <name>': 'the phase of that plan',
       },
-      reads: projectTask,
+      reads: ProjectTask,
       run: (input, { post, place }) =>
         post('/project-tasks', {
           projectId: needProject(place),
@@ -263,7 +257,7 @@ run's own task is meant when none is named.`,
       usage: 'task move <id> <status>',
       about: `Move a task: ${STATUSES}`,
       only: 'manager',
-      reads: projectTask,
+      reads: ProjectTask,
       run: moveTask,
       print: showMove,
     }),
@@ -274,7 +268,7 @@ run's own task is meant when none is named.`,
       run: async (input, desk) => {
         const { place } = desk;
         const id = taskOf(input, desk);
-        const plan = understood(projectTask, await planOf(id, desk));
+        const plan = understood(ProjectTask, await planOf(id, desk));
         return desk.post(to('project-tasks', id, 'dispatch'), {
           projectId: plan.projectId,
           conversationId: plan.conversationId ?? place.conversationId,
@@ -295,7 +289,7 @@ run's own task is meant when none is named.`,
       usage: 'task done [summary...]',
       about: 'Report the work of this run as finished',
       options: { '--task <id>': "another one than this run's own" },
-      reads: projectTask,
+      reads: ProjectTask,
       run: async (input, desk) => {
         const id = input.text('task') ?? desk.place.stepId ?? taskOf(input, desk, 'task');
         const resultSummary = input.text('summary');
@@ -309,7 +303,7 @@ run's own task is meant when none is named.`,
       about: "Record the owner's approval of a plan, once the owner has given it",
       only: 'manager',
       options: APPROVAL_OPTIONS,
-      reads: projectTask,
+      reads: ProjectTask,
       run: decide('approved'),
       print: ({ key, title }) => `${key} ${title} is approved. \`brimlet task start ${key}\` starts it.`,
     }),
@@ -318,7 +312,7 @@ run's own task is meant when none is named.`,
       about: "Record that the owner doesn't want the plan",
       only: 'manager',
       options: APPROVAL_OPTIONS,
-      reads: projectTask,
+      reads: ProjectTask,
       run: decide('declined'),
       print: ({ key, title }) => `${key} ${title} is declined.`,
     }),
@@ -327,7 +321,7 @@ run's own task is meant when none is named.`,
       about: 'Add a subtask to a plan',
       only: 'manager',
       options: { '--task <id>': "the task, this run's own unless named", ...SUBTASK_OPTIONS },
-      reads: projectTask,
+      reads: ProjectTask,
       run: async (input, desk) => {
         const parentTaskId = taskOf(input, desk, 'task');
         return desk.post('/project-tasks', {
@@ -344,7 +338,7 @@ run's own task is meant when none is named.`,
       usage: 'task subtask list',
       about: 'The subtasks of a plan',
       options: { '--task <id>': "the task, this run's own unless named" },
-      reads: taskDetail,
+      reads: TaskDetail,
       run: (input, desk) => planOf(taskOf(input, desk, 'task'), desk),
       print: ({ subtasks }) => subtaskTable(subtasks),
     }),
@@ -353,7 +347,7 @@ run's own task is meant when none is named.`,
       about: 'Change a subtask that has not started',
       only: 'manager',
       options: { '--title <text>': 'what it is called', ...SUBTASK_OPTIONS },
-      reads: projectTask,
+      reads: ProjectTask,
       run: async (input, desk) => {
         const id = input.need('id');
         const changes = { title: input.text('title'), ...(await subtaskFields(input, desk, id)) };
@@ -367,7 +361,7 @@ run's own task is meant when none is named.`,
       usage: 'task subtask move <id> <status>',
       about: `Move a subtask: ${STATUSES}`,
       only: 'manager',
-      reads: projectTask,
+      reads: ProjectTask,
       run: moveTask,
       print: showMove,
     }),
@@ -375,7 +369,7 @@ run's own task is meant when none is named.`,
       usage: 'task subtask remove <id>',
       about: 'Take a subtask out of a plan',
       only: 'manager',
-      reads: projectTask,
+      reads: ProjectTask,
       run: (input, { remove }) => remove(to('project-tasks', input.need('id'))),
       print: ({ key, title }) => `Removed ${key} ${title}.`,
     }),
@@ -383,7 +377,7 @@ run's own task is meant when none is named.`,
       usage: 'task subtask send-back <id> <reason...>',
       about: 'Have finished work done again, with what is wrong with it',
       only: 'manager',
-      reads: projectTask,
+      reads: ProjectTask,
       run: (input, { post }) =>
         post(to('project-subtasks', input.need('id'), 'reopen'), { reason: input.need('reason') }),
       print: ({ key, title }) =>

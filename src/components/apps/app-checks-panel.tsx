@@ -4,7 +4,7 @@ import { ShieldCheck } from 'lucide-react';
 import { create } from 'zustand';
 import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
 import { VerifyResultView } from '@/src/components/conversation/steps/verify-result-view';
-import { Button, ErrorNote, PanelCaption, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, PanelCaption } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 interface Checking {
@@ -32,8 +32,12 @@ export function AppChecksPanel({ appId, name }: { appId: string; name: string })
   return (
     <div className="max-w-2xl space-y-3">
       <div className="flex items-center gap-3">
-        <Button size="sm" disabled={running} onClick={() => void verify()}>
-          {running ? <Spinner className="text-inherit" /> : <ShieldCheck aria-hidden="true" />}
+        <Button
+          size="sm"
+          onClick={() => void verify()}
+          loading={running}
+          icon={<ShieldCheck aria-hidden="true" />}
+        >
           Verify
         </Button>
         <PanelCaption>

@@ -12,7 +12,7 @@ import {
   Wrench,
 } from 'lucide-react';
 import { memo, type ReactNode, useMemo } from 'react';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { useKeptState } from '@/src/components/common/kept-state';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { ConnectionMark } from '@/src/components/connections/connection-mark';
