@@ -26,6 +26,9 @@ export function useFolderLink(
     if (ok) {
       toast.success(`${appName} now uses the code in ${localPath}`);
       onLinked();
+      // Brimlet's copy holds what a new app begins with. Left there, it would be taken for somebody's change.
+      const path = `/projects/${encodeURIComponent(projectId ?? '')}/git/sync`;
+      if (adoptExisting) void call({ path, method: 'POST', body: { webAppId, cwd: localPath } });
       return null;
     }
     const reason = error?.message || FAILED;

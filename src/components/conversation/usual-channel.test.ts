@@ -4,7 +4,7 @@ import { usualChannel } from './usual-channel';
 
 vi.mock('@/src/actions/project-channels');
 
-test('a project gets a first channel only when it is known to have none', async () => {
+test('a project gets its first channel only when it is known to have none', async () => {
   const made = { data: { id: 'new', name: 'general' }, error: null, status: null };
   const create = vi.mocked(channels.createProjectChannelResult).mockResolvedValue(made as never);
   const answer = (outcome: object) =>

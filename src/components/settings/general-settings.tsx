@@ -5,7 +5,7 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { ApprovalSurface, DeckConfig } from '@/common/channels/shell';
 import { updateUser } from '@/src/actions/account';
-import { Button, Input, SegmentedTabs, Switch } from '@/src/components/kit';
+import { Button, Input, SegmentedTabs, Switch, useBusy } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { requestQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
@@ -48,14 +48,12 @@ export function GeneralSettings() {
 function Account() {
   const { full_name, email, updateUserStore } = useBrimletUserStore();
   const [name, setName] = useState(full_name ?? '');
-  const [saving, setSaving] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   const changed = name.trim() !== '' && name.trim() !== (full_name ?? '');
 
-  const save = async (event: FormEvent) => {
+  const [saving, save] = useBusy(async (event: FormEvent) => {
     event.preventDefault();
     if (!changed || saving) return;
-    setSaving(true);
     try {
       const user = await updateUser({ full_name: name.trim() });
       updateUserStore({ full_name: user.full_name });
@@ -64,10 +62,8 @@ function Account() {
       if (document.activeElement?.matches('body, :disabled')) field.current?.focus();
     } catch (error) {
       toast.error((error as Error).message);
-    } finally {
-      setSaving(false);
     }
-  };
+  });
 
   return (
     <SettingsGroup title="Account">
