@@ -3,7 +3,7 @@
 import { Check, StickyNote } from 'lucide-react';
 import Link from 'next/link';
 import { useMemo, useState } from 'react';
-import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { agentLine, categoryMeta } from '@/common/tasks/task-vocabulary.pure';
@@ -50,7 +50,7 @@ function useAppNotes(projectId: string, appId: string) {
       const read = async (task: ProjectTask) => {
         const query = { project: projectId, parent: task.id };
         const { data } = await call<unknown[]>({ path: '/project-tasks', query });
-        return { task, steps: (data ?? []).flatMap((row) => readAs(projectTask, row) ?? []) };
+        return { task, steps: (data ?? []).flatMap((row) => readAs(ProjectTask, row) ?? []) };
       };
       return { ok: true, data: await Promise.all(tasks.map(read)) };
     },

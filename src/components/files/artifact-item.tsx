@@ -5,7 +5,7 @@ import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import { referenceType } from '@/common/files/file-reference.pure';
 import { pathOfFileAddress } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { formatArtifactSize } from '@/common/text/byte-size.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';

@@ -28,7 +28,6 @@ import {
   MenuTrigger,
   Modal,
   Skeleton,
-  Spinner,
   StatusPill,
   Tabs,
   TabsContent,
@@ -308,8 +307,7 @@ function NewWorkflow({
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" type="submit" form="new-workflow" disabled={busy || !name.trim()}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" form="new-workflow" disabled={!name.trim()} loading={busy}>
           Create
         </Button>
       }

@@ -2,7 +2,7 @@
 
 import { ArrowLeft } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
@@ -123,7 +123,7 @@ function useTasks(projectId: string | null, limit: number) {
     refreshMs: REFRESH_MS,
     keepsLast: true,
   });
-  const tasks = useMemo(() => (data ?? []).flatMap((row) => readAs(projectTask, row) ?? []), [data]);
+  const tasks = useMemo(() => (data ?? []).flatMap((row) => readAs(ProjectTask, row) ?? []), [data]);
   return { tasks, loading: loading && tasks.length === 0, error, reload };
 }
 

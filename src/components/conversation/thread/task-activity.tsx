@@ -14,7 +14,7 @@ import {
   X,
 } from 'lucide-react';
 import { useMemo } from 'react';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';

@@ -1,8 +1,8 @@
 'use client';
 
 import { ListChecks } from 'lucide-react';
+import type { ConversationStep } from '@/common/records/conversation';
 import type { ProjectTask, TaskDetail, TaskRunner } from '@/common/records/project-task';
-import type { ConversationStep } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
