@@ -9,7 +9,7 @@ import { useBusy } from './use-busy';
  * `const [saving, save, error] = useAttempt(async () => …)`
  */
 export function useAttempt<A extends unknown[]>(
-  work: (...args: A) => Promise<string | null | undefined | void>,
+  work: (...args: A) => Promise<string | null | undefined>,
 ): [busy: boolean, run: (...args: A) => Promise<void>, error: string | null] {
   const [error, setError] = useState<string | null>(null);
   const [busy, run] = useBusy(async (...args: A) => {

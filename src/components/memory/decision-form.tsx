@@ -2,7 +2,7 @@
 
 import { X } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { Button, ErrorNote, Input, Textarea, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Textarea, useAttempt } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
@@ -30,13 +30,11 @@ export function DecisionForm({
     decision: '',
     consequences: '',
   });
-  const [error, setError] = useState<string | null>(null);
   const complete = [title, texts.context, texts.decision].every((text) => text.trim());
 
-  const [sending, record] = useBusy(async (event: FormEvent) => {
+  const [sending, record, error] = useAttempt(async (event: FormEvent) => {
     event.preventDefault();
     if (!complete || sending) return;
-    setError(null);
     const consequences = texts.consequences.trim();
     const reply = await call({
       path,
@@ -48,8 +46,8 @@ export function DecisionForm({
         ...(consequences && { consequences }),
       },
     });
-    if (reply.ok) onRecorded();
-    else setError(reply.error?.message || "Couldn't record this decision.");
+    if (!reply.ok) return reply.error?.message || "Couldn't record this decision.";
+    onRecorded();
   });
   return (
     <form

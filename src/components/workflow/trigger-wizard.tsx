@@ -11,7 +11,7 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { AppPicker } from '@/src/components/connections/app-picker';
 import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialog';
-import { Button, ErrorNote, Modal, Spinner, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Modal, Spinner, useAttempt } from '@/src/components/kit';
 import { addTrigger } from './add-trigger';
 import { EventFields } from './event-fields';
 import { type EventValues, eventConfiguration, eventName, missingSettings } from './event-settings.pure';
@@ -61,13 +61,11 @@ export function TriggerWizard({
 }) {
   const [step, setStep] = useState<Step>({ at: first });
   const [checking, setChecking] = useState<string | null>(null);
-  const [error, setError] = useState<string | null>(null);
   const close = () => onOpenChange(false);
 
-  const [saving, create] = useBusy(async (trigger: Parameters<typeof addTrigger>[2]) => {
-    setError(null);
+  const [saving, create, error] = useAttempt(async (trigger: Parameters<typeof addTrigger>[2]) => {
     const { error: refusal } = await addTrigger(projectId, workflowId, trigger);
-    if (refusal) return setError(`The trigger couldn’t be added. ${refusal.message}`);
+    if (refusal) return `The trigger couldn’t be added. ${refusal.message}`;
     onCreated();
     close();
   });
