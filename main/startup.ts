@@ -3,6 +3,7 @@ import * as approvals from '@/bridge/bridge-approval';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
 import { initializeCapabilities } from '@/bridge/capabilities/availability';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
+import { forgetRestartConsent } from '@/bridge/capabilities/browser/relaunch';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
 import { keepFocus } from '@/bridge/capabilities/platform/kept-focus';
@@ -15,14 +16,14 @@ import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
-import { askDaemon, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { askDaemon, endWorkOfOwner, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
 import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
 import { registerBrowserChannels } from './channels/browsers';
-import { startExtensionBridge, stopExtensionBridge } from './channels/extension-bridge';
+import { forgetExtensions, startExtensionBridge, stopExtensionBridge } from './channels/extension-bridge';
 import { push } from './channels/register';
 import { registerScreenContextChannels } from './channels/screen-context';
 import { registerPermissionChannels } from './channels/system-permissions';
@@ -93,6 +94,10 @@ export async function startServices(localhostUrl: string): Promise<void> {
       capabilities: new CapabilityRouter(CAPABILITIES),
       approvals,
       keepFocus,
+      endWorkOfOwner() {
+        forgetRestartConsent();
+        return Promise.allSettled([forgetExtensions(), endWorkOfOwner()]);
+      },
     });
     registerConfigurationChannels(configurations, () => bridge.getSecurity());
     if (settings.enabled && settings.autoConnect) bridge.connect();

@@ -21,7 +21,7 @@ import { stopAllPreviewRoots } from '@/quarn/daemon/design/preview-server';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
-import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
+import { ROUTES } from '@/quarn/daemon/routes';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { setArtifactReadGrant } from '@/quarn/daemon/runs/artifact-location';
 import { provideTurnServices } from '@/quarn/daemon/runs/turn-services';
@@ -32,7 +32,7 @@ import { checkTurnPage, verifyTurn } from '@/quarn/daemon/workbench/turn-checks'
 
 /** What the daemon's server calls of the areas above it, one line each. */
 export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
-  routeHandlers: ROUTE_HANDLERS,
+  routes: ROUTES,
   getActiveRun,
   flushPendingSettlements,
   startHealthWatch,

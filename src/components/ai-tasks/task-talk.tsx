@@ -3,7 +3,7 @@
 import { createContext, type ReactNode, use, useMemo } from 'react';
 import { toast } from 'sonner';
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
-import type { AskReply, ConversationMessage } from '@/common/steps/conversation-records';
+import type { AskReply, ConversationMessage } from '@/common/records/conversation';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import type { TaskStep } from '@/src/actions/task-records';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';

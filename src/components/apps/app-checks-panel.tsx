@@ -4,14 +4,14 @@ import { ShieldCheck } from 'lucide-react';
 import { useState } from 'react';
 import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
 import { VerifyResultView } from '@/src/components/conversation/steps/verify-result-view';
-import { Button, ErrorNote, PanelCaption, useAttempt } from '@/src/components/kit';
+import { Button, ErrorNote, PanelCaption, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** The checks that an app's kind promises to pass, run when its owner wants to know. */
 export function AppChecksPanel({ appId, name }: { appId: string; name: string }) {
   const call = useQuarnAction();
   const [found, setFound] = useState<VerifyView | null>(null);
-  const [running, verify, error] = useAttempt(async () => {
+  const [running, verify, error] = useTry(async () => {
     const reply = await call({ path: `/apps/${encodeURIComponent(appId)}/verify`, method: 'POST', body: {} });
     if (!reply.ok) return reply.error.message || 'The checks couldn’t be run. Try again.';
     setFound(verifyViewOf(reply.data));

@@ -15,7 +15,7 @@ import {
   PrimaryAction,
   QuietAction,
   Textarea,
-  useAttempt,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { DomainRecord } from './domains.pure';
@@ -36,7 +36,7 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
   const { shown, set } = useChanges(stored);
   const { name, description } = shown;
 
-  const [saving, save, error] = useAttempt(async () => {
+  const [saving, save, error] = useTry(async () => {
     if (!name.trim() || saving) return;
     const body = changesTo(stored, { name: name.trim(), description: description.trim() });
     if (Object.keys(body).length === 0) return void onClose();

@@ -10,7 +10,7 @@ import {
   Field,
   Mono,
   Spinner,
-  useAttempt,
+  useTry,
   ValueInput,
 } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
@@ -111,7 +111,7 @@ function CredentialForm({
   );
   const complete = Object.keys(values).length > 0;
   useUnsaved('keys', complete);
-  const [saving, save, error] = useAttempt(async () => {
+  const [saving, save, error] = useTry(async () => {
     const path = `${channelPath(appId, channelId)}/config`;
     const reply = await call({ path, method: 'PUT', body: { values } });
     if (!reply.ok) return reply.error.message || 'That couldn’t be saved. Try again.';
@@ -189,7 +189,7 @@ function StepRow({
 }: StepPlace & { step: SetupStep; number: number }) {
   const call = useQuarnAction();
   const done = step.status === 'done';
-  const [checking, check, problem] = useAttempt(async () => {
+  const [checking, check, problem] = useTry(async () => {
     const path = `${channelPath(appId, channelId)}/setup/${encodeURIComponent(step.id)}/verify`;
     const reply = await call<SetupStep>({ path, method: 'POST', body: { deployUrl } });
     if (!reply.ok) return reply.error.message || 'That couldn’t be checked. Try again.';

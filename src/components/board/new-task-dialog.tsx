@@ -20,7 +20,7 @@ import {
   MenuSeparator,
   MenuTrigger,
   Modal,
-  useAttempt,
+  useTry,
 } from '@/src/components/kit';
 import { type NewTask, useTaskActions } from '@/src/components/tasks/use-task-actions';
 
@@ -54,7 +54,7 @@ export function NewTaskDialog({
   const targetCount = picked.apps.length + picked.infra.length;
   const own = apps.filter((app) => !app.projectId || app.projectId === projectId);
 
-  const [creating, submit, error] = useAttempt(async (event: FormEvent) => {
+  const [creating, submit, error] = useTry(async (event: FormEvent) => {
     event.preventDefault();
     const wanted = title.trim();
     if (!wanted || creating) return;

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type AiAutomation, createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
 import { changesTo } from '@/src/components/common/use-changes';
-import { Button, ErrorNote, Field, Input, Modal, Select, Textarea, useAttempt } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Modal, Select, Textarea, useTry } from '@/src/components/kit';
 
 const CATEGORIES = [
   ['computer', 'Computer', 'works on your connected computer'],
@@ -113,7 +113,7 @@ function AutomationForm({
   onClose: () => void;
   children?: React.ReactNode;
 }) {
-  const [busy, submit, error] = useAttempt(async () => {
+  const [busy, submit, error] = useTry(async () => {
     try {
       await onSubmit();
       onClose();

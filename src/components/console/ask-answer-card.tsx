@@ -2,9 +2,11 @@
 
 import { CircleQuestionMark } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { useEntered } from '@/src/components/common/use-entered';
+import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { questionFromAsk } from '@/src/components/conversation/questions/ask-questions.pure';
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { AskCreateAppCard } from '@/src/components/conversation/thread/ask-create-app-card';
@@ -55,7 +57,10 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
 
   const [sending, answer] = useBusy(async (response: string) => {
     const outcome = await respondToRequest(call, ask.id, response);
-    setError(outcome.ok ? null : outcome.message);
+    const isGone = !outcome.ok && outcome.gone === true;
+    // The card goes with the question.
+    if (isGone) toast.info(outcome.message);
+    setError(outcome.ok || isGone ? null : outcome.message);
     if (outcome.ok) setText('');
     onAnswered();
   });
@@ -75,7 +80,9 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
       </h3>
       {ask.title ? <p className="font-medium">{ask.title}</p> : null}
       {ask.message && ask.message !== ask.title ? (
-        <p className="max-h-40 overflow-y-auto text-muted-foreground">{ask.message}</p>
+        <p className="max-h-40 overflow-y-auto text-muted-foreground">
+          <InlineMarkdown text={ask.message} />
+        </p>
       ) : null}
       {choices.length > 0 ? (
         <div className="flex flex-wrap gap-1.5">

@@ -2,8 +2,7 @@
 
 import { usePathname, useRouter } from 'next/navigation';
 import { useCallback, useState } from 'react';
-import { projectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
+import { ProjectTask } from '@/common/records/project-task';
 import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
 import { usualChannel } from '@/src/components/conversation/usual-channel';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -30,7 +29,9 @@ export function useOpenTask(
     async (taskId: string): Promise<string | null> => {
       const path = `/project-tasks/${encodeURIComponent(taskId)}`;
       // Not every list that a task is opened from tells its channel.
-      const own = readAs(projectTask, (await call({ path })).data)?.channelId;
+      const { ok, data } = await call({ path, reads: ProjectTask });
+      if (!ok) return null;
+      const own = data?.channelId;
       if (own) return own;
       // Without one the task is shown on a page of its own.
       const channel = await usualChannel(projectId).catch(() => null);

@@ -3,7 +3,7 @@
 import { Square } from 'lucide-react';
 import { toast } from 'sonner';
 import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
-import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import { plural } from '@/common/text/title-case.pure';
 import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
 import { StepRow } from '@/src/components/conversation/steps/step-row';

@@ -5,7 +5,7 @@ import {
   localEffortFromModel,
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { channelAppHref, channelHref } from '@/src/components/common/page-links.pure';
 import { putIntoChannel } from '@/src/components/composer/message-queue';
 import { type SendCall, sendToChannel } from '@/src/components/composer/task-send';

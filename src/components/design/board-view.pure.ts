@@ -12,8 +12,8 @@ export interface Size {
 }
 
 const [MIN_ZOOM, MAX_ZOOM] = [0.02, 4];
-/** What stands on a page can still be made out. */
-const LEGIBLE = 0.3;
+/** What stands on a page can still be read. */
+const LEGIBLE = 0.5;
 /** At the top and bottom, controls lie over the board. */
 const [MARGIN, HIGH_MARGIN] = [48, 84];
 
@@ -57,7 +57,7 @@ export function viewOf({ x, y, width, height }: BoardPlace, window: Size): View 
   };
 }
 
-/** What one sees first: all pages, or as many of the first ones as can still be made out. */
+/** What one sees first: all pages, or as many of the first ones as can still be read. */
 export function firstView(places: readonly BoardPlace[], window: Size): View {
   const all = boundsOf(places);
   if (!all) return { x: window.width / 2, y: window.height / 2, zoom: 1 };

@@ -8,7 +8,7 @@ import {
   type ImageBrand,
   promptWithBrand,
 } from '@/src/components/common/image-generation.pure';
-import { Button, Card, Checkbox, Textarea, useAttempt } from '@/src/components/kit';
+import { Button, Card, Checkbox, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { Notice } from './notice';
 
@@ -28,7 +28,7 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
   }, [copied]);
 
   const sent = matching ? promptWithBrand(prompt, brand) : prompt;
-  const [generating, generate, error] = useAttempt(async (reference?: string) => {
+  const [generating, generate, error] = useTry(async (reference?: string) => {
     if (!prompt.trim()) return;
     setNote(null);
     const answer = await call<{ images?: GeneratedImage[]; texts?: string[] }>({

@@ -13,7 +13,7 @@ import {
   PopoverContent,
   PopoverTrigger,
   Spinner,
-  useAttempt,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -47,7 +47,7 @@ function Shared({ projectId }: { projectId: string }) {
   const { data, error, loading, reload } = useQuarnFetch<PublishedCanvas>(PATH, { query: { projectId } });
   const [result, setResult] = useState<PublishResult | null>(null);
 
-  const [busy, run, failure] = useAttempt(async (method: 'POST' | 'DELETE') => {
+  const [busy, run, failure] = useTry(async (method: 'POST' | 'DELETE') => {
     setResult(null);
     const request = method === 'POST' ? { body: { projectId } } : { query: { projectId } };
     const answer = await call<PublishResult>({ path: PATH, method, ...request });

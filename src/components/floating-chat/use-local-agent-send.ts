@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import type { AppRecord } from '@/common/apps/app-record';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';

@@ -46,6 +46,7 @@ export function CollabTreeNode({
   const heavy = isHeavy(node);
   const [open, setOpen] = useState(depth === 0 && !heavy);
   const [listed, setListed] = useState<FileTreeNode[] | null>(null);
+  const [isUnread, setUnread] = useState(false);
   const creating = creatingIn?.parentPath === relativePath ? creatingIn : null;
   useEffect(() => {
     if (creating) setOpen(true);
@@ -59,8 +60,10 @@ export function CollabTreeNode({
       setListed(
         entries.map((entry) => ({ ...entry, relativePath: `${relativePath}/${entry.name}`, children: [] })),
       );
+      setUnread(false);
     } catch (error) {
       console.error('[CollabSidebar] Lazy load failed:', error);
+      setUnread(true);
     }
   };
   const [loading, toggle] = useBusy(async () => {
@@ -116,6 +119,11 @@ export function CollabTreeNode({
         <div className="py-1" style={{ paddingLeft: rowIndent(depth + 1, true) }}>
           <Spinner label="Loading..." />
         </div>
+      ) : null}
+      {open && !loading && isUnread && !listed ? (
+        <p className="py-1 text-danger text-xs" style={{ paddingLeft: rowIndent(depth + 1, true) }}>
+          This folder can’t be read.
+        </p>
       ) : null}
       {open && creating ? <NewEntry depth={depth + 1} type={creating.type} actions={actions} /> : null}
       {open &&

@@ -2,7 +2,7 @@ import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { AppRecord } from '@/common/apps/app-record';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import { promptOf, startAiTask } from '@/src/components/ai-tasks/start-ai-task';
 import { aiTaskHref } from '@/src/components/common/page-links.pure';

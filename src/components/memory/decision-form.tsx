@@ -2,7 +2,7 @@
 
 import { X } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { Button, ErrorNote, Input, Textarea, useAttempt } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
@@ -32,7 +32,7 @@ export function DecisionForm({
   });
   const complete = [title, texts.context, texts.decision].every((text) => text.trim());
 
-  const [sending, record, error] = useAttempt(async (event: FormEvent) => {
+  const [sending, record, error] = useTry(async (event: FormEvent) => {
     event.preventDefault();
     if (!complete || sending) return;
     const consequences = texts.consequences.trim();

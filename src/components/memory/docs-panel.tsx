@@ -7,6 +7,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { DOC_KIND_OPTIONS, docKindLabel } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/memory/records';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import { ConfirmDialog, Select, useBusy } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -20,7 +21,7 @@ import {
   RecordRows,
   RecordTagBadges,
 } from './record-list';
-import { countLabel, formatWhen, isUnfiltered, openingLine } from './record-paging.pure';
+import { countLabel, formatWhen, isUnfiltered } from './record-paging.pure';
 import { useRecordSearch } from './use-record-search';
 
 const ANY = 'any';
@@ -171,5 +172,5 @@ function openingOf({ contentJson }: DocumentRow): string | undefined {
   const text = (Array.isArray(blocks) ? blocks.filter(isRecord) : [])
     .filter(({ type }) => type !== 'heading')
     .slice(0, 3);
-  return openingLine(blocksToMarkdown(text)) || undefined;
+  return wordsOnly(blocksToMarkdown(text)) || undefined;
 }

@@ -3,7 +3,7 @@
 import { ChevronDown, Hash } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { type Ref, useState } from 'react';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { channelHref, DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
 import { putIntoChannel } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';

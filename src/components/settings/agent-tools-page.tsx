@@ -4,6 +4,7 @@ import { SlidersHorizontal } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
+import { titleCase } from '@/common/text/title-case.pure';
 import {
   type DeviceToolCategory,
   getDeviceTools,
@@ -205,7 +206,7 @@ function Category({
           <span className="min-w-0 flex-1">
             <span className="flex items-center gap-2 font-medium">
               {name}
-              <StatusPill label={riskLevel} tone={RISK[riskLevel] ?? RISK.LOW} />
+              <StatusPill label={titleCase(riskLevel.toLowerCase())} tone={RISK[riskLevel] ?? RISK.LOW} />
             </span>
             <span className="block text-muted-foreground text-xs">{description}</span>
           </span>

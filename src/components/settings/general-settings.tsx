@@ -10,6 +10,7 @@ import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { requestQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
@@ -129,25 +130,22 @@ const SURFACES: { value: ApprovalSurface; label: string }[] = [
 
 /** Settings that the desktop keeps, not the pages. */
 function Desktop() {
-  const [surface, setSurface] = useState<ApprovalSurface | null>(null);
-  const [deck, setDeck] = useState<DeckConfig | null>(null);
-
-  useEffect(() => {
-    desktopApi()
-      ?.getApprovalSurface()
-      .then(setSurface, () => {});
-    desktopApi()
-      ?.deckGetConfig()
-      .then(setDeck, () => {});
-  }, []);
+  const {
+    data: surface,
+    change: showSurface,
+    reload: readSurface,
+  } = useDesktopRead<ApprovalSurface>('approval surface', (desktop) => desktop.getApprovalSurface());
+  const { data: deck, change: showDeck } = useDesktopRead<DeckConfig>('deck settings', (desktop) =>
+    desktop.deckGetConfig(),
+  );
+  useEffect(() => desktopApi()?.onApprovalSurfaceChanged(readSurface), [readSurface]);
 
   const changeSurface = async (next: ApprovalSurface) => {
-    setSurface(next);
+    showSurface(() => next);
     await desktopApi()?.setApprovalSurface(next);
   };
   const changeDeck = async (change: Partial<DeckConfig>) => {
-    if (!deck) return;
-    setDeck({ ...deck, ...change });
+    showDeck((known) => ({ ...known, ...change }));
     await desktopApi()?.deckSetConfig(change);
   };
 

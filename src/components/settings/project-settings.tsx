@@ -15,7 +15,7 @@ import {
   Input,
   Mono,
   Textarea,
-  useAttempt,
+  useTry,
 } from '@/src/components/kit';
 import { type ProjectState, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -47,7 +47,7 @@ function Details({ project }: { project: ProjectState }) {
   const edit = (more: Partial<Words>) => setEdits((known) => changesTo(stored, { ...known, ...more }));
   const changes = changesTo(stored, { name: name.trim(), description: description.trim() });
 
-  const [saving, save, error] = useAttempt(async () => {
+  const [saving, save, error] = useTry(async () => {
     update(await updateProjectSettings(project.id, changes));
     // What was typed meanwhile is still to be saved.
     setEdits((known) => changesTo(edits, known));

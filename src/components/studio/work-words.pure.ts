@@ -1,5 +1,5 @@
 import { fileNameOf } from '@/common/files/path-text.pure';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
 import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
 import { isCheck } from '@/src/components/conversation/steps/step-outcome.pure';

@@ -2,8 +2,8 @@
 
 import { ChevronRight, PanelRight } from 'lucide-react';
 import Link from 'next/link';
+import type { ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
-import type { ConversationStep } from '@/common/steps/conversation-records';
 import { IconButton } from '@/src/components/kit';
 import { checkCounts } from '@/src/components/tasks/delivery-evidence.pure';
 import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';

@@ -1,5 +1,5 @@
+import type { ConversationMessage } from '@/common/records/conversation';
 import type { TaskWork } from '@/common/records/task-work';
-import type { ConversationMessage } from '@/common/steps/conversation-records';
 import { addresseeOf, isFromUser } from '@/common/steps/talk.pure';
 import type { ThreadSubtask } from '@/src/components/conversation/thread/types';
 import type { Attempt } from '@/src/components/tasks/delivery-evidence.pure';

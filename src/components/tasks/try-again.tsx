@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import type { ConversationMessage } from '@/common/steps/conversation-records';
+import type { ConversationMessage } from '@/common/records/conversation';
 import { isNews } from '@/common/steps/talk.pure';
 import { Button, ErrorNote } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';

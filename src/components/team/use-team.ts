@@ -7,7 +7,7 @@ import { ROLES } from '@/common/tasks/roles.pure';
 import { announceAgentSetupChanged, useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { type Edits, editsOf, withEdits } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
-import { useAttempt } from '@/src/components/kit';
+import { useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { buildTeam, isDirty, type SkillPacks, type TeamMember, toSaved } from './teamSettings.pure';
 
@@ -34,7 +34,7 @@ export function useTeam(projectId: string) {
   const team = built && withEdits(built, edits);
   const setTeam = (mine: TeamMember[]) => built && setEdits(editsOf(built, mine));
 
-  const [saving, save, error] = useAttempt(() => send());
+  const [saving, save, error] = useTry(() => send());
   /** Answers why it couldn't be saved. */
   const send = async (): Promise<string | null> => {
     // Somebody may have chosen another agent in a task since this page read the team.

@@ -22,7 +22,7 @@ import {
   StatusPill,
   Switch,
   Textarea,
-  useAttempt,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
@@ -234,7 +234,7 @@ function AddForm({
   const cron = scheduleCron(choice);
   const ready = type !== 'schedule' || scheduleProblem(cron) === null;
 
-  const [busy, add, error] = useAttempt(async () => {
+  const [busy, add, error] = useTry(async () => {
     const schedule = { cron, timezone: ownTimeZone() };
     const { error: refusal } = await addTrigger(projectId, workflowId, {
       type,
@@ -343,7 +343,7 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
   // The panel makes room for others; what was written in it waits.
   useEffect(() => keepDraft(place, changed ? JSON.stringify(written.text) : ''), [place, changed, written]);
 
-  const [saving, save, error] = useAttempt(async () => {
+  const [saving, save, error] = useTry(async () => {
     const schemas: Record<string, unknown> = {};
     for (const [key, , refusal] of SCHEMAS) {
       if (text[key] === stored[key]) continue;

@@ -11,7 +11,7 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { AppPicker } from '@/src/components/connections/app-picker';
 import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialog';
-import { Button, ErrorNote, Modal, Spinner, useAttempt } from '@/src/components/kit';
+import { Button, ErrorNote, Modal, Spinner, useBusy } from '@/src/components/kit';
 import { addTrigger } from './add-trigger';
 import { EventFields } from './event-fields';
 import { type EventValues, eventConfiguration, eventName, missingSettings } from './event-settings.pure';
@@ -61,22 +61,24 @@ export function TriggerWizard({
 }) {
   const [step, setStep] = useState<Step>({ at: first });
   const [checking, setChecking] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
   const close = () => onOpenChange(false);
 
-  const [saving, create, error] = useAttempt(async (trigger: Parameters<typeof addTrigger>[2]) => {
+  const [saving, create] = useBusy(async (trigger: Parameters<typeof addTrigger>[2]) => {
+    setError(null);
     const { error: refusal } = await addTrigger(projectId, workflowId, trigger);
-    if (refusal) return `The trigger couldn’t be added. ${refusal.message}`;
+    if (refusal) return setError(`The trigger couldn’t be added. ${refusal.message}`);
     onCreated();
     close();
   });
   const pickApp = async (app: App) => {
     setChecking(app.slug);
     const toolkit = authConfigKey(app.slug);
-    const { connectedAccountId: account } = await checkComposioCredentialForToolkit({
-      projectId,
-      toolkit,
-    }).catch(() => ({ connectedAccountId: undefined }));
+    setError(null);
+    const found = await checkComposioCredentialForToolkit({ projectId, toolkit }).catch(() => null);
     setChecking(null);
+    if (!found) return setError(`Whether ${app.name} is connected couldn’t be checked. Try again.`);
+    const { connectedAccountId: account } = found;
     const next: Step = account ? { at: 'select-trigger', app, account } : { at: 'connect-app', app };
     // A sign-in can end when its owner has long gone on with another app.
     setStep((now) => (now.at === 'select-app' || now.at === 'connect-app' ? next : now));

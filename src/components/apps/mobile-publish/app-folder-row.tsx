@@ -1,7 +1,7 @@
 'use client';
 
 import { Code, FolderDown, FolderOpen } from 'lucide-react';
-import { Button, cn, Mono, useAttempt } from '@/src/components/kit';
+import { Button, cn, Mono, useTry } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { shortPath } from './publishRoutes.pure';
 
@@ -21,7 +21,7 @@ export function AppFolderRow({
   onSetup?: () => void;
   className?: string;
 }) {
-  const [busy, bring, error] = useAttempt(async () => {
+  const [busy, bring, error] = useTry(async () => {
     if (!onSetup) return onSync?.();
     onSetup();
   });

@@ -3,7 +3,7 @@
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
-import { Button, ErrorNote, Field, Modal, Textarea, useAttempt } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** The owner says what the app is; what a store wants of an icon is added to it. */
@@ -23,7 +23,7 @@ export function DrawIcon({
   const call = useQuarnAction();
   const [open, setOpen] = useState(false);
   const [idea, setIdea] = useState('');
-  const [busy, draw, error] = useAttempt(async () => {
+  const [busy, draw, error] = useTry(async () => {
     const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
       path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
       method: 'POST',

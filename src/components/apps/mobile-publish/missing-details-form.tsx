@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import type { Platform } from '@/common/apps/builds';
-import { Button, ErrorNote, useAttempt } from '@/src/components/kit';
+import { Button, ErrorNote, useTry } from '@/src/components/kit';
 import { LabelledField } from './publish-rows';
 
 interface Details {
@@ -71,7 +71,7 @@ export function MissingDetailsForm({
       : fields.some(({ name }) => name === 'bundleId')
         ? 'Give your app an ID first'
         : 'One detail first';
-  const [saving, save, error] = useAttempt(async () => {
+  const [saving, save, error] = useTry(async () => {
     const details = Object.fromEntries(fields.map(({ name }) => [name, typed[name].trim()]));
     const answer = await onSave(details);
     return answer.ok ? null : answer.error || "Couldn't save that.";

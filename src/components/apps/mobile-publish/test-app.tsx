@@ -49,7 +49,8 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   // What has ended may have brought the app a step further.
   // biome-ignore lint/correctness/useExhaustiveDependencies: every end counts
   useEffect(() => reload(), [ended.length]);
-  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  const unread = error ?? (updates.jobs ? null : updates.error) ?? (builds.jobs ? null : builds.error);
+  if (unread) return <ErrorNote reason={unread.message} onRetry={reload} />;
   if (!ready || !updates.jobs || !builds.jobs) return <Spinner label="Looking at your test app…" />;
 
   const setup = updates.jobs.find(({ kind }) => kind === 'configure');

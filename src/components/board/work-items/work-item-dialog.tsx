@@ -20,7 +20,7 @@ import {
   Modal,
   Select,
   Textarea,
-  useAttempt,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { CardFiles } from './card-files';
@@ -91,7 +91,7 @@ export function WorkItemDialog({
     }
     return call<WorkItemRow>({ path: own ?? '', method: 'PATCH', body });
   };
-  const [busy, save, error] = useAttempt(async (handsOver?: boolean) => {
+  const [busy, save, error] = useTry(async (handsOver?: boolean) => {
     if (busy) return;
     if (!item && !description.trim()) return NO_DESCRIPTION;
     // What a card no longer has is cleared; a new one goes without.

@@ -2,7 +2,9 @@
 
 import { ShieldQuestionMark } from 'lucide-react';
 import { useState } from 'react';
+import { toast } from 'sonner';
 import type { ConsoleAsk } from '@/common/daemon/console';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import { track } from '@/src/analytics/analytics';
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { Button, ErrorNote, useBusy } from '@/src/components/kit';
@@ -35,7 +37,9 @@ export function AskRow({
   const [answering, answer] = useBusy(async (response: 'yes' | 'no') => {
     setError(null);
     const outcome = await respondToRequest(call, ask.id, response);
-    if (!outcome.ok) setError(outcome.message);
+    // The row goes with the question.
+    if (!outcome.ok && outcome.gone) toast.info(outcome.message);
+    else if (!outcome.ok) setError(outcome.message);
     else {
       const decision = response === 'yes' ? 'approved' : 'declined';
       track('attention_answered', { surface, kind: 'ask', decision });
@@ -51,7 +55,7 @@ export function AskRow({
       <button type="button" onClick={onOpen} className={ROW_BUTTON}>
         <span className="block truncate font-medium">{ask.title || 'Agent request'}</span>
         {ask.message && ask.message !== ask.title ? (
-          <span className="line-clamp-2 text-muted-foreground text-xs">{ask.message}</span>
+          <span className="line-clamp-2 text-muted-foreground text-xs">{wordsOnly(ask.message)}</span>
         ) : null}
       </button>
       <div className="mt-2 flex gap-1.5">

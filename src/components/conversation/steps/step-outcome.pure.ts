@@ -1,7 +1,7 @@
 import type { VerifyResult } from '@/common/apps/verify-result';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { ConversationStep } from '@/common/records/conversation';
 import type { ChangedFile } from '@/common/steps/changed-file';
-import type { ConversationStep } from '@/common/steps/conversation-records';
 
 /** What Brimlet found out about a turn after its agent said that it was done. */
 export interface StepOutcome {

@@ -5,7 +5,7 @@ import type {
   ConversationArtifact,
   ConversationMessage,
   ConversationStep,
-} from '@/common/steps/conversation-records';
+} from '@/common/records/conversation';
 import { isNews, namedAsks, type Question, questionsIn } from '@/common/steps/talk.pure';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
 import { type AskHistoryEntry, askHistory } from '@/src/components/conversation/steps/ask-history.pure';

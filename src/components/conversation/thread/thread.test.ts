@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { readAgentText } from '@/common/cards/agent-text.pure';
-import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import { addresseeOf, asksIn, openAsks } from '@/common/steps/talk.pure';
 import {
   isLongSummary,

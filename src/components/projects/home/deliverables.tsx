@@ -3,7 +3,7 @@
 import { Download, ExternalLink, FolderOpen } from 'lucide-react';
 import { useMemo } from 'react';
 import { toast } from 'sonner';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { openExternalUrl, saveAsFile } from '@/src/components/common/open-links';
 import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { openArtifact, previewedFile, revealArtifact } from '@/src/components/files/artifact-open';
