@@ -20,6 +20,7 @@ export { IconRenderer } from './icon-renderer';
 export { Modal } from './modal';
 export { OverlayDrawer } from './overlay-drawer';
 export * from './popover';
+export { SearchField } from './search-field';
 export { SidePane } from './side-pane';
 export { Spinner } from './spinner';
 export * from './status';
