@@ -1,9 +1,9 @@
 'use client';
 
-import { type Deployment } from '@/common/records/deployment';
 import { Check, GitCommitHorizontal, History, RotateCcw } from 'lucide-react';
 import { useEffect } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
+import type { Deployment } from '@/common/records/deployment';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Mono, Spinner, StatusPill } from '@/src/components/kit';

@@ -1,5 +1,5 @@
-import { type Deployment } from '@/common/records/deployment';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
+import type { Deployment } from '@/common/records/deployment';
 
 /** One saved version of an app's code. */
 export interface VersionRow {

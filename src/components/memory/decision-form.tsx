@@ -1,9 +1,9 @@
 'use client';
 
 import { X } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Input, Textarea, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Textarea } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
@@ -28,13 +28,11 @@ export function DecisionForm({
   const call = useQuarnAction();
   const [entry, setEntry] = useEntered(`new decision ${path}`, EMPTY);
   const { title, ...texts } = entry;
-  const [error, setError] = useState<string | null>(null);
   const complete = [title, texts.context, texts.decision].every((text) => text.trim());
 
-  const [sending, record] = useBusy(async (event: FormEvent) => {
+  const [sending, record, error] = useTry(async (event: FormEvent) => {
     event.preventDefault();
     if (!complete || sending) return;
-    setError(null);
     const consequences = texts.consequences.trim();
     const reply = await call({
       path,
@@ -46,7 +44,7 @@ export function DecisionForm({
         ...(consequences && { consequences }),
       },
     });
-    if (!reply.ok) return setError(reply.error?.message || "Couldn't record this decision.");
+    if (!reply.ok) return reply.error?.message || "Couldn't record this decision.";
     setEntry(EMPTY);
     onRecorded();
   });

@@ -1,6 +1,5 @@
 'use client';
 
-import { type Deployment } from '@/common/records/deployment';
 import { AppWindow, ExternalLink, Play, RotateCw, Square } from 'lucide-react';
 import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useState } from 'react';
@@ -9,6 +8,7 @@ import type { AppRecord } from '@/common/apps/app-record';
 import { appServesAPage, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
+import type { Deployment } from '@/common/records/deployment';
 import { AgentTryOut } from '@/src/components/apps/agent-try-out';
 import type { AreaId } from '@/src/components/apps/lifecycle.pure';
 import { ProductionHealthBadge } from '@/src/components/apps/production-health-badge';
