@@ -14,7 +14,7 @@ const DECISIONS = ['deny', 'allow_once', 'allow_always'] as const;
 export type ApprovalDecision = (typeof DECISIONS)[number];
 
 /** What needs no question any more: exactly these requests, never a whole kind of them. */
-const rules = new Set<string>();
+let rules = new Set<string>();
 
 /** `everyTime` is for an owner who wants to be asked whatever they have allowed before. */
 export async function requestApproval(
@@ -31,6 +31,7 @@ export async function requestApproval(
 
 /** The box stays after the deadline. A late "Allow Always" then counts for the next such request. */
 async function ask(request: CapabilityRequest, everyTime: boolean): Promise<ApprovalDecision> {
+  const askedFor = rules;
   try {
     const button = await showBox({
       type: 'warning',
@@ -47,7 +48,7 @@ async function ask(request: CapabilityRequest, everyTime: boolean): Promise<Appr
       noLink: true,
     });
     const decision = DECISIONS[button] ?? 'deny';
-    if (decision === 'allow_always') rules.add(ruleKey(request));
+    if (decision === 'allow_always') askedFor.add(ruleKey(request));
     return decision;
   } catch (error) {
     console.error('[bridge-approval] dialog failed:', error);
@@ -70,7 +71,11 @@ export function loadAlwaysAllowRules(keys: readonly string[]): void {
 }
 
 export const getAlwaysAllowRules = () => [...rules];
-export const clearAlwaysAllowRules = () => rules.clear();
+
+/** For another owner. What a box that still stands there is answered with counts for the one it was put to. */
+export function clearAlwaysAllowRules(): void {
+  rules = new Set();
+}
 
 /**
  * One key for each request with all its parameters. The whole digest counts: two commands that share the beginning of

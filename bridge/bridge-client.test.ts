@@ -59,6 +59,7 @@ let events: unknown[][];
 
 const nobody: ApprovalPort = {
   loadAlwaysAllowRules: () => {},
+  clearAlwaysAllowRules: () => {},
   isAlwaysAllowed: () => false,
   isAsking: () => false,
   requestApproval: async () => 'deny',

@@ -58,6 +58,8 @@ export interface BridgeServices {
   keepFocus?: Workshop['keepFocus'];
   /** What the owner set for single projects. */
   configurations?: Pick<ConfigurationStore, 'of'>;
+  /** Ends what still works for an owner, before another one signs in. */
+  endWorkOfOwner?(): Promise<unknown>;
 }
 
 interface BridgeEvents {
@@ -92,6 +94,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   private connectTimer: NodeJS.Timeout | undefined;
   private wakeCheckTimer: NodeJS.Timeout | undefined;
   private loginInProgress = false;
+  /** Who signed in last, also after they signed out. */
+  private owner: string | undefined;
   /** The cloud no longer knows this computer; the same token won't change that. */
   private isForgotten = false;
 
@@ -107,6 +111,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     this.auth = new BridgeAuth(config, (bridge) => services.configManager.updateConfig({ bridge }));
     this.logger = new BridgeLogger(services.logPath);
     if (config.alwaysAllowRules) this.services.approvals.loadAlwaysAllowRules(config.alwaysAllowRules);
+    this.owner = config.userId;
   }
 
   connect(): void {
@@ -160,10 +165,11 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     this.loginInProgress = true;
     try {
       // The agents of another account lose this computer now, whatever becomes of the new sign-in.
-      if (this.auth.isAuthenticated() && this.config.userId !== userId) await this.logout();
+      if (this.owner !== undefined && this.owner !== userId) await this.leaveOwner();
       const result = await this.auth.login(userId, projectId, accessToken);
       if (result.success) {
         await this.reloadConfig();
+        this.owner = this.config.userId;
         this.isForgotten = false;
         if (this.config.enabled) this.connect();
       }
@@ -273,6 +279,16 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   async destroy(): Promise<void> {
     this.disconnect();
     await Promise.all([this.services.capabilities.cleanup(), this.logger.flush()]);
+  }
+
+  /** What one owner has allowed and left at work is not the next one's. */
+  private async leaveOwner(): Promise<void> {
+    this.disconnect();
+    this.services.approvals.clearAlwaysAllowRules();
+    // While the sign-in is still theirs, so that it is recorded in their name.
+    await Promise.allSettled([this.services.capabilities.cleanup(), this.services.endWorkOfOwner?.()]);
+    if (this.auth.isAuthenticated()) await this.logout();
+    this.owner = undefined;
   }
 
   /** The project of the call, else the one this computer is signed in to, else the one that is open. */

@@ -53,6 +53,7 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
       bridge = updates.bridge;
     },
   };
+  const endWorkOfOwner = vi.fn(async () => {});
   setPageChannels(pages);
   setupBridgeIPC(bridge, {
     configManager,
@@ -62,6 +63,7 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
       clipboard: { readText: async () => ({ text: 'copied' }) },
     }),
     approvals,
+    endWorkOfOwner,
   });
   expect(answered.size).toBe(11);
   expect(ask('bridge:connect')).toEqual({ success: true });
@@ -126,10 +128,14 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
   // With another account the computer is theirs: the first one's agents lose it, also what they still wait for.
   expect(await ask('bridge:login', user, project, accessToken)).toEqual({ success: true });
   await vi.waitFor(() => expect(status().state).toBe('connected'));
+  const naming = { ...listing, params: { command: 'whoami' } };
+  vi.mocked(showBox).mockResolvedValueOnce(2);
+  expect(await send(naming)).toMatchObject({ status: 'success' });
+  expect(await send(naming)).toMatchObject({ status: 'success' });
   let allow = (_button: number) => {};
   vi.mocked(showBox).mockReturnValueOnce(new Promise((answer) => (allow = answer)));
   const waiting = send(listing);
-  await vi.waitFor(() => expect(showBox).toHaveBeenCalledTimes(4));
+  await vi.waitFor(() => expect(showBox).toHaveBeenCalledTimes(5));
   const second = await signUp(cloud.url, 'grace@example.com');
   expect(await ask('bridge:login', second.user, second.project, second.accessToken)).toEqual({
     success: true,
@@ -140,9 +146,20 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
   const read = { capability: 'clipboard', action: 'readText' };
   const sent = second.page(`POST /bridge/devices/${bridge.deviceId}/commands`, read);
   expect(await sent).toMatchObject({ data: { text: 'copied' } });
-  allow(1);
+  allow(2);
   const last = () => (ask('bridge:getActivityLog', 1) as object[])[0];
   await vi.waitFor(() => expect(last()).toMatchObject({ method: 'runCommand', result: 'denied' }));
+  // Nor does what the first one has allowed for ever count for the second one's agents.
+  vi.mocked(showBox).mockResolvedValue(0);
+  for (const command of [naming, listing]) {
+    const asked = second.page(`POST /bridge/devices/${bridge.deviceId}/commands`, command);
+    expect(await asked).toMatchObject({ error: 'User denied the request' });
+  }
+  expect(endWorkOfOwner).toHaveBeenCalledOnce();
+  // Who has signed out has left agents at work, too.
+  await ask('bridge:logout');
+  expect(await ask('bridge:login', user, project, accessToken)).toEqual({ success: true });
+  expect(endWorkOfOwner).toHaveBeenCalledTimes(2);
 
   cleanupBridgeIPC();
   expect(answered.size).toBe(0);

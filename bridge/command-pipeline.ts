@@ -26,7 +26,7 @@ import { trustedToolLine } from './trusted-tool.pure';
 /** How the owner is asked before a command of the cloud runs. A question that can't be put is a "deny". */
 export type ApprovalPort = Pick<
   typeof approvalBox,
-  'loadAlwaysAllowRules' | 'isAlwaysAllowed' | 'requestApproval' | 'isAsking'
+  'loadAlwaysAllowRules' | 'clearAlwaysAllowRules' | 'isAlwaysAllowed' | 'requestApproval' | 'isAsking'
 >;
 
 /** What this computer can do for an agent, and who decides whether it does. Cloud and local agents share it. */

@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { DataEnvelope, ErrorEnvelope } from '@/common/daemon/envelope';
 import type { SessionHandshake } from '@/common/daemon/session';
-import { type Daemon, type Query, Refusal } from './command';
+import { type Daemon, notUnderstood, type Query, Refusal } from './command';
 import type { Place } from './place';
 
 /** Nobody is behind the door. */
@@ -126,10 +126,7 @@ function readAnswer<T>(text: string): T {
   try {
     answer = JSON.parse(text);
   } catch {
-    throw new Refusal(
-      'internal',
-      'Brimlet sent an answer that this tool does not understand. Update the app.',
-    );
+    throw notUnderstood();
   }
   if ('data' in answer) return answer.data;
   const { code, message, status, details } = answer.error;

@@ -1,3 +1,4 @@
+import { readAs, type Schema } from '@/common/records/schema';
 import type { Place } from './place';
 
 export type Query = Record<string, string | undefined>;
@@ -75,14 +76,24 @@ export interface Group {
   commands: Command[];
 }
 
-interface Row<T> extends Omit<Command, 'run' | 'print' | 'exitCode'> {
-  run(input: Input, desk: Desk): Promise<T>;
+type Row<T> = Omit<Command, 'run' | 'print' | 'exitCode'> & {
   print(data: T): string;
   exitCode?(data: T): number;
-}
+} & (
+    | { reads?: undefined; run(input: Input, desk: Desk): Promise<T> }
+    /** What printing goes by; `--json` hands on the answer as it came. */
+    | { reads: Schema<T>; run(input: Input, desk: Desk): Promise<unknown> }
+  );
 
 /** Ties the answer of a row to its printing. */
-export const command = <T>(row: Row<T>): Command => row as Command;
+export function command<T>({ reads, print, exitCode, ...row }: Row<T>): Command {
+  const read = (data: unknown) => (reads ? understood(reads, data) : (data as T));
+  return {
+    ...row,
+    print: (data) => print(read(data)),
+    exitCode: exitCode && ((data) => exitCode(read(data))),
+  };
+}
 
 /** A failure in one sentence; its code decides how the tool exits. */
 export class Refusal extends Error {
@@ -94,6 +105,16 @@ export class Refusal extends Error {
   ) {
     super(message);
   }
+}
+
+export const notUnderstood = () =>
+  new Refusal('internal', 'Brimlet sent an answer that this tool does not understand. Update the app.');
+
+/** An answer by its schema. */
+export function understood<T>(schema: Schema<T>, answer: unknown): T {
+  const record = readAs(schema, answer);
+  if (record === undefined) throw notUnderstood();
+  return record;
 }
 
 /** What only makes sense another way: a missing argument, an unknown word. */

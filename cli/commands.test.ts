@@ -305,7 +305,11 @@ test.each<[string, string[], Record<string, string>, string]>([
 });
 
 test.each([
-  ['qa', ['goal list', 'versions', 'design show'], ['deploy', 'env set KEY 1', 'image generate Bread']],
+  [
+    'qa',
+    ['goal list', 'versions', 'design show'],
+    ['deploy', 'sync pull', 'env set KEY 1', 'image generate Bread'],
+  ],
   ['web', ['deploy', 'env set KEY 1'], ['deploy --prod', 'deployments promote 3', 'deployments rollback']],
   ['devops', ['deploy --prod', 'deployments promote 3'], []],
   ['pm', ['goal list', 'business create products --body {}'], ['deploy', 'env set KEY 1']],

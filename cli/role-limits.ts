@@ -12,7 +12,7 @@ const roleOf = ({ runId, role }: Place) => (runId ? role : undefined);
 const LISTED = new Set(Object.values(ROLE_CAPABILITIES).flatMap(({ cli }) => cli));
 
 /** Every agent is told to use these, whatever its list says. */
-const TAUGHT = new Set(['ask', 'deployments', 'design', 'sync', 'verify', 'versions']);
+const TAUGHT = new Set(['ask', 'deployments', 'design', 'verify', 'versions']);
 
 const isOpenTo = (role: string, verb: string) =>
   !LISTED.has(verb) || TAUGHT.has(verb) || allowsCli(role, verb) || (verb === 'deploy' && changesFiles(role));

@@ -3,6 +3,7 @@ import * as approvals from '@/bridge/bridge-approval';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
 import { initializeCapabilities } from '@/bridge/capabilities/availability';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
+import { forgetRestartConsent } from '@/bridge/capabilities/browser/relaunch';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
 import { keepFocus } from '@/bridge/capabilities/platform/kept-focus';
@@ -15,14 +16,14 @@ import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
-import { askDaemon, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { askDaemon, endWorkOfOwner, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
 import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
 import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
 import { registerBrowserChannels } from './channels/browsers';
-import { startExtensionBridge, stopExtensionBridge } from './channels/extension-bridge';
+import { forgetExtensions, startExtensionBridge, stopExtensionBridge } from './channels/extension-bridge';
 import { push } from './channels/register';
 import { registerScreenContextChannels } from './channels/screen-context';
 import { registerPermissionChannels } from './channels/system-permissions';
@@ -44,6 +45,7 @@ import { createNotificationWindow } from './notification-window';
 import { isQuitting, type QuitStep } from './quit';
 import { createTray, destroyTray } from './tray';
 import { registerVoiceHudChannels } from './voice-hud';
+import { endHeldTalks, registerVoiceTalkChannels } from './voice-talks';
 
 const DECK_SHORTCUT = 'CommandOrControl+Shift+W';
 const VOICE_SHORTCUT = 'CommandOrControl+Alt+T';
@@ -65,6 +67,7 @@ function registerOwnChannels(localhostUrl: string): void {
   registerVoiceDesktopChannels();
   registerDesktopAuthChannels();
   registerVoiceHudChannels(localhostUrl);
+  registerVoiceTalkChannels();
   registerApprovalHudChannels();
   setApprovalPresenter(approvalPresenter(localhostUrl));
   outbox.onRefused = (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason);
@@ -91,6 +94,10 @@ export async function startServices(localhostUrl: string): Promise<void> {
       capabilities: new CapabilityRouter(CAPABILITIES),
       approvals,
       keepFocus,
+      endWorkOfOwner() {
+        forgetRestartConsent();
+        return Promise.allSettled([forgetExtensions(), endWorkOfOwner()]);
+      },
     });
     registerConfigurationChannels(configurations, () => bridge.getSecurity());
     if (settings.enabled && settings.autoConnect) bridge.connect();
@@ -168,6 +175,7 @@ export function quitSteps(): QuitStep[] {
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
     { name: 'Quick Panel', run: closeCommandDeck },
     { name: 'Previews of workspaces', run: stopAllPreviews },
+    { name: 'Talks with the voice agent', run: endHeldTalks },
     // One that is still starting would come up behind our back.
     { name: 'Start of the daemon', run: () => daemonStart },
     { name: 'Daemon', run: stopQuarn },

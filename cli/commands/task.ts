@@ -1,32 +1,11 @@
 import { to } from '@/cli/client';
-import { command, type Desk, type Group, type Input, misuse, Refusal } from '@/cli/command';
+import { command, type Desk, type Group, type Input, misuse, Refusal, understood } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
+import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/project-task';
+import { listOf } from '@/common/records/schema';
 import { ROLE_IDS } from '@/common/tasks/roles.pure';
 import { needProject } from './project';
-
-interface Task {
-  id: string;
-  key: string;
-  project_id?: string;
-  parent_task_id?: string | null;
-  conversation_id?: string | null;
-  title: string;
-  summary?: string | null;
-  status: string;
-  approval_state?: string | null;
-  role?: string | null;
-  estimate?: string | null;
-  scope_paths?: string[] | null;
-  depends_on?: string[] | null;
-  result_summary?: string | null;
-  subtaskTotal?: number;
-  subtaskDone?: number;
-}
-
-interface TaskDetail extends Task {
-  subtasks?: Task[];
-}
 
 interface Started {
   started: string[];
@@ -42,13 +21,13 @@ export function taskOf(input: Input, { place }: Desk, name = 'id'): string {
   throw misuse('Name the task, by its id or its key such as ABC-12; `brimlet task list` shows them.');
 }
 
-const taskRow = ({ key, status, title, subtaskTotal, subtaskDone }: Task) => [
+const taskRow = ({ key, status, title, subtaskTotal, subtaskDone }: ProjectTask) => [
   key,
   status,
-  subtaskTotal ? `${title} (${subtaskDone ?? 0} of ${subtaskTotal} subtasks done)` : title,
+  subtaskTotal ? `${title} (${subtaskDone} of ${subtaskTotal} subtasks done)` : title,
 ];
 
-const subtaskTable = (subtasks: Task[] = []) =>
+const subtaskTable = (subtasks: readonly ProjectTask[]) =>
   table(
     subtasks.map(({ id, key, status, role, title, estimate }) => [
       key,
@@ -60,25 +39,41 @@ const subtaskTable = (subtasks: Task[] = []) =>
     'It has no subtasks.',
   );
 
-const results = (subtasks: Task[] = []) =>
-  subtasks
-    .filter((subtask) => subtask.result_summary)
-    .map(({ key, title, result_summary }) => `${key} ${title}: ${result_summary}`);
+/** How `task show` names what is said of a task; null for what it tells in another way, or doesn't tell. */
+const WORDS: Record<TaskBrief, string | null> = {
+  title: null,
+  summary: null,
+  category: null,
+  priority: null,
+  role: null,
+  labels: null,
+  scopePaths: 'files',
+  dependsOn: 'waits for',
+  estimate: null,
+  targets: null,
+  attachments: null,
+  goalId: null,
+  phase: null,
+  channelId: null,
+};
+
+const told = (task: ProjectTask) =>
+  Object.fromEntries(
+    Object.entries(WORDS).flatMap(([field, word]) =>
+      word ? [[word, [task[field as TaskBrief]].flat().join(', ')]] : [],
+    ),
+  );
 
 const showTask = (task: TaskDetail) =>
   lines(
     `${task.key}  ${task.title}`,
-    facts({
-      id: task.id,
-      status: task.status,
-      approval: task.approval_state,
-      files: task.scope_paths?.join(', '),
-      'waits for': task.depends_on?.join(', '),
-    }),
+    facts({ id: task.id, status: task.status, approval: task.approvalState, ...told(task) }),
     task.summary && `\n${task.summary}`,
-    task.result_summary && `\nResult: ${task.result_summary}`,
-    !task.parent_task_id && `\n${subtaskTable(task.subtasks)}`,
-    ...results(task.subtasks).map((result) => `\n${result}`),
+    task.resultSummary && `\nResult: ${task.resultSummary}`,
+    !task.parentTaskId && `\n${subtaskTable(task.subtasks)}`,
+    ...task.subtasks
+      .filter(({ resultSummary }) => resultSummary)
+      .map(({ key, title, resultSummary }) => `\n${key} ${title}: ${resultSummary}`),
   );
 
 /** Files and links that whoever does the work should read, each with the note that follows it. */
@@ -93,7 +88,7 @@ function attachmentsOf(input: Input) {
   return attachments.length > 0 ? attachments : undefined;
 }
 
-const listOf = (values: string[]) => (values.length > 0 ? values : undefined);
+const given = (values: string[]) => (values.length > 0 ? values : undefined);
 
 const WORK_OPTIONS = {
   '--detail <text>': 'what is wanted, for somebody who has not read the conversation',
@@ -119,7 +114,7 @@ const workFields = (input: Input) => ({
   summary: input.text('detail'),
   category: input.text('kind'),
   estimate: input.text('estimate'),
-  targets: listOf(input.all('app'))?.map((appId, i) => ({ kind: 'app', appId, isPrimary: i === 0 })),
+  targets: given(input.all('app'))?.map((appId, i) => ({ kind: 'app', appId, isPrimary: i === 0 })),
   attachments: attachmentsOf(input),
 });
 
@@ -134,7 +129,7 @@ function known(input: Input, name: string, ids: readonly string[]): string | und
 const subtaskFields = async (input: Input, desk: Desk, task: string) => ({
   ...workFields(input),
   role: known(input, 'role', ROLE_IDS),
-  scopePaths: listOf(input.all('scope')),
+  scopePaths: given(input.all('scope')),
   dependsOn: await idsToWaitFor(input, desk, task),
   agentOverride: known(input, 'agent', ROLE_AGENTS),
   agentModelOverride: input.text('model'),
@@ -143,9 +138,9 @@ const subtaskFields = async (input: Input, desk: Desk, task: string) => ({
 
 /** What the plan doesn't have would be waited for without end. */
 async function idsToWaitFor(input: Input, desk: Desk, task: string): Promise<string[] | undefined> {
-  const names = listOf(input.all('after'));
+  const names = given(input.all('after'));
   if (!names) return undefined;
-  const { key: plan, subtasks = [] } = await planOf(task, desk);
+  const { key: plan, subtasks } = understood(TaskDetail, await planOf(task, desk));
   return names.map((name) => {
     const found = subtasks.find(({ id, key }) => id === name || key === name.toUpperCase());
     if (found) return found.id;
@@ -155,13 +150,14 @@ async function idsToWaitFor(input: Input, desk: Desk, task: string): Promise<str
   });
 }
 
-/** Where the plan's own task is, also when one of its subtasks was named. */
-export async function planOf(id: string, { get }: Desk): Promise<TaskDetail> {
-  const task = await get<TaskDetail>(to('project-tasks', id));
-  return task.parent_task_id ? get(to('project-tasks', task.parent_task_id)) : task;
+/** The plan's own task as it came, also when one of its subtasks was named. */
+export async function planOf(id: string, { get }: Desk): Promise<unknown> {
+  const task = await get(to('project-tasks', id));
+  const { parentTaskId } = understood(ProjectTask, task);
+  return parentTaskId ? get(to('project-tasks', parentTaskId)) : task;
 }
 
-async function moveTask(input: Input, { post, place }: Desk): Promise<Task> {
+async function moveTask(input: Input, { post, place }: Desk): Promise<unknown> {
   const status = input.need('status');
   if (place.runId && (status === 'accepted' || status === 'archived'))
     throw new Refusal(
@@ -179,10 +175,10 @@ const decide = (decision: 'approved' | 'declined') => async (input: Input, desk:
       'Only the owner can decide about a plan, and the owner is not part of this run. Say in your reply that it waits.',
     );
   const note = input.text('note');
-  return post<Task>(to('project-tasks', taskOf(input, desk, 'task'), 'approval'), { decision, note });
+  return post(to('project-tasks', taskOf(input, desk, 'task'), 'approval'), { decision, note });
 };
 
-const showMove = ({ key, title, status }: Task) => `${key} ${title} is now ${status}.`;
+const showMove = ({ key, title, status }: ProjectTask) => `${key} ${title} is now ${status}.`;
 
 const APPROVAL_OPTIONS = {
   '--task <id>': "the task, this run's own unless named",
@@ -207,7 +203,7 @@ Inside a subtask, \`brimlet task show\` is the whole plan with what the others h
 \`brimlet task done "<what now exists>"\` reports yours. Tasks are named by id or key (ABC-12); inside a run, the
 run's own task is meant when none is named.`,
   commands: [
-    command<Task[]>({
+    command({
       usage: 'task list',
       about: "The project's tasks, newest first",
       options: {
@@ -215,6 +211,7 @@ run's own task is meant when none is named.`,
         '--archived': 'archived ones too',
         '--limit <number>': 'how many, 100 unless named',
       },
+      reads: listOf(ProjectTask),
       run: (input, { get, place }) =>
         get('/project-tasks', {
           project: place.projectId,
@@ -224,13 +221,14 @@ run's own task is meant when none is named.`,
         }),
       print: (tasks) => table(tasks.map(taskRow), 'There are no tasks.'),
     }),
-    command<TaskDetail>({
+    command({
       usage: 'task show [id]',
       about: 'A task with its plan and what came out of it so far',
+      reads: TaskDetail,
       run: (input, desk) => desk.get(to('project-tasks', taskOf(input, desk))),
       print: showTask,
     }),
-    command<Task>({
+    command({
       usage: 'task create <title...>',
       about: 'File a task; the owner approves its plan before anything starts',
       only: 'manager',
@@ -239,6 +237,7 @@ run's own task is meant when none is named.`,
         '--goal <id>': 'the plan it belongs to',
         '--phase <name>': 'the phase of that plan',
       },
+      reads: ProjectTask,
       run: (input, { post, place }) =>
         post('/project-tasks', {
           projectId: needProject(place),
@@ -252,10 +251,11 @@ run's own task is meant when none is named.`,
         }),
       print: ({ key, title, id }) => `Filed ${key} ${title}. Its id is ${id}.`,
     }),
-    command<Task>({
+    command({
       usage: 'task move <id> <status>',
       about: `Move a task: ${STATUSES}`,
       only: 'manager',
+      reads: ProjectTask,
       run: moveTask,
       print: showMove,
     }),
@@ -266,10 +266,10 @@ run's own task is meant when none is named.`,
       run: async (input, desk) => {
         const { place } = desk;
         const id = taskOf(input, desk);
-        const plan = await planOf(id, desk);
+        const plan = understood(ProjectTask, await planOf(id, desk));
         return desk.post(to('project-tasks', id, 'dispatch'), {
-          projectId: plan.project_id,
-          conversationId: plan.conversation_id ?? place.conversationId,
+          projectId: plan.projectId,
+          conversationId: plan.conversationId ?? place.conversationId,
           cwd: place.projectRoot ?? place.cwd,
         });
       },
@@ -283,10 +283,11 @@ run's own task is meant when none is named.`,
           ),
         ),
     }),
-    command<Task>({
+    command({
       usage: 'task done [summary...]',
       about: 'Report the work of this run as finished',
       options: { '--task <id>': "another one than this run's own" },
+      reads: ProjectTask,
       run: async (input, desk) => {
         const id = input.text('task') ?? desk.place.stepId ?? taskOf(input, desk, 'task');
         const resultSummary = input.text('summary');
@@ -295,27 +296,30 @@ run's own task is meant when none is named.`,
       },
       print: showMove,
     }),
-    command<Task>({
+    command({
       usage: 'task approval approve',
       about: "Record the owner's approval of a plan, once the owner has given it",
       only: 'manager',
       options: APPROVAL_OPTIONS,
+      reads: ProjectTask,
       run: decide('approved'),
       print: ({ key, title }) => `${key} ${title} is approved. \`brimlet task start ${key}\` starts it.`,
     }),
-    command<Task>({
+    command({
       usage: 'task approval decline',
       about: "Record that the owner doesn't want the plan",
       only: 'manager',
       options: APPROVAL_OPTIONS,
+      reads: ProjectTask,
       run: decide('declined'),
       print: ({ key, title }) => `${key} ${title} is declined.`,
     }),
-    command<Task>({
+    command({
       usage: 'task subtask add <title...>',
       about: 'Add a subtask to a plan',
       only: 'manager',
       options: { '--task <id>': "the task, this run's own unless named", ...SUBTASK_OPTIONS },
+      reads: ProjectTask,
       run: async (input, desk) => {
         const parentTaskId = taskOf(input, desk, 'task');
         return desk.post('/project-tasks', {
@@ -328,18 +332,20 @@ run's own task is meant when none is named.`,
       },
       print: ({ key, title, id }) => `Added ${key} ${title}. Its id is ${id}.`,
     }),
-    command<TaskDetail>({
+    command({
       usage: 'task subtask list',
       about: 'The subtasks of a plan',
       options: { '--task <id>': "the task, this run's own unless named" },
+      reads: TaskDetail,
       run: (input, desk) => planOf(taskOf(input, desk, 'task'), desk),
       print: ({ subtasks }) => subtaskTable(subtasks),
     }),
-    command<Task>({
+    command({
       usage: 'task subtask update <id>',
       about: 'Change a subtask that has not started',
       only: 'manager',
       options: { '--title <text>': 'what it is called', ...SUBTASK_OPTIONS },
+      reads: ProjectTask,
       run: async (input, desk) => {
         const id = input.need('id');
         const changes = { title: input.text('title'), ...(await subtaskFields(input, desk, id)) };
@@ -349,24 +355,27 @@ run's own task is meant when none is named.`,
       },
       print: ({ key, title }) => `Changed ${key} ${title}.`,
     }),
-    command<Task>({
+    command({
       usage: 'task subtask move <id> <status>',
       about: `Move a subtask: ${STATUSES}`,
       only: 'manager',
+      reads: ProjectTask,
       run: moveTask,
       print: showMove,
     }),
-    command<Task>({
+    command({
       usage: 'task subtask remove <id>',
       about: 'Take a subtask out of a plan',
       only: 'manager',
+      reads: ProjectTask,
       run: (input, { remove }) => remove(to('project-tasks', input.need('id'))),
       print: ({ key, title }) => `Removed ${key} ${title}.`,
     }),
-    command<Task>({
+    command({
       usage: 'task subtask send-back <id> <reason...>',
       about: 'Have finished work done again, with what is wrong with it',
       only: 'manager',
+      reads: ProjectTask,
       run: (input, { post }) =>
         post(to('project-subtasks', input.need('id'), 'reopen'), { reason: input.need('reason') }),
       print: ({ key, title }) =>

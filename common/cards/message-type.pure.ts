@@ -1,4 +1,5 @@
 import { firstText, parseRecord } from '@/common/daemon/json.pure';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import { askBodies, cardBodies } from './agent-blocks.pure';
 
 /** What the owner is told when an agent needs them. */
@@ -64,7 +65,7 @@ export const messageTypeFor = (message: { role: string; content?: string | null 
   requestNoticeFor(message) ? ('request' as const) : ('text' as const);
 
 function compact(text: string | undefined): string | null {
-  const line = text?.replace(/\s+/g, ' ').trim();
+  const line = text && wordsOnly(text);
   if (!line) return null;
   return line.length > MAX_NOTICE ? `${line.slice(0, MAX_NOTICE - 1).trimEnd()}…` : line;
 }

@@ -189,6 +189,8 @@ export interface ShellRequests {
   'voice-hud:open': () => void;
   'voice-hud:set-transcript': (update: VoiceTranscriptUpdate) => void;
   'voice-hud:set-state': (state: VoiceConnectionState) => void;
+  /** Whether the calling page holds the talk with this record: one that it has ended itself, it doesn't. */
+  'voice:hold-talk': (talk: string, holds: boolean) => void;
 
   'approval:getSurface': () => ApprovalSurface;
   'approval:setSurface': (surface: ApprovalSurface) => ApprovalSurface;

@@ -133,6 +133,7 @@ const WINDOW_API = {
     voiceHudTranscript: request('voice-hud:set-transcript'),
     voiceHudState: request('voice-hud:set-state'),
     voiceHudOpen: request('voice-hud:open'),
+    voiceHoldTalk: request('voice:hold-talk'),
     voiceHudResize: request('voice-hud:resize'),
     voiceHudCollapse: request('voice-hud:collapse'),
     voiceHudDismiss: request('voice-hud:dismiss'),

@@ -1,3 +1,5 @@
+import type { MessageMention } from '@/common/records/mention';
+
 /**
  * Mentions: references inside a prompt or message to a file, an app, a teammate and the like.
  * While text is edited each is one token, `@[type:label](value)`; this is its only writer and reader.
@@ -136,28 +138,12 @@ export function parseQuarnAppMentionValue(value: string): QuarnAppMention | unde
 
 // Sent messages: the text has `@label`, the mentions stand beside it
 
-export interface MessageMention {
-  /** A mention type, or `agent_cloud_identity`. */
-  type: string;
-  label: string;
-  value: string;
-  note?: string;
-  role?: string;
-  handle?: string;
-  imageUrl?: string;
-  description?: string;
-  provider?: string;
-  model?: string;
-  /** Which questions the message answers, by id. */
-  asks?: readonly string[];
-}
-
 /** Says which questions a message answers, where no teammate is mentioned who asked them. Nothing of it is shown. */
 export const answerMention = (asks: readonly string[]): MessageMention => ({
   type: 'answer',
   label: '',
   value: '',
-  asks,
+  asks: [...asks],
 });
 
 export type MentionSegment = { kind: 'text'; text: string } | { kind: 'mention'; mention: MessageMention };

@@ -1,7 +1,7 @@
 import { anything, count, type Read, record, text } from './schema';
 
 /** An app's code as the server has it. */
-export const appSource = record({
+export const AppSource = record({
   /** A git bundle; none while nothing is there yet. */
   bundleBase64: text(),
   branch: text(),
@@ -12,4 +12,4 @@ export const appSource = record({
   gitDeltaVersion: count(),
 });
 
-export type AppSource = Read<typeof appSource>;
+export type AppSource = Read<typeof AppSource>;

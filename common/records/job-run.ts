@@ -1,7 +1,7 @@
 import { anything, count, id, oneOf, type Read, record, text, textOr } from './schema';
 
 /** A piece of work that ran on one of the user's computers, kept so that what became of it is known later and elsewhere. */
-export const jobRun = record({
+export const JobRun = record({
   id: id(),
   runKey: textOr(''),
   projectId: text(),
@@ -19,7 +19,7 @@ export const jobRun = record({
   error: text(),
 });
 
-export type JobRun = Read<typeof jobRun>;
+export type JobRun = Read<typeof JobRun>;
 
 /** How many rows a closing of what was left open has closed. */
-export const reconciliation = record({ reconciled: count() });
+export const Reconciliation = record({ reconciled: count() });

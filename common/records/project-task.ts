@@ -15,10 +15,10 @@ import {
   withDefault,
   withMore,
 } from './schema';
-import { NO_WORK, type TaskWork, taskWork, workOfStep } from './task-work';
+import { NO_WORK, TaskWork, workOfStep } from './task-work';
 
 /** What a task works on: an app of the project, a part of its shared setup, or a workflow. */
-const taskTarget = record({
+const TaskTarget = record({
   /** "app", "infra" or "workflow". */
   kind: textOr('app'),
   appId: text(),
@@ -33,7 +33,7 @@ const taskTarget = record({
 });
 
 /** Material that a task was filed with. */
-const taskAttachment = record({
+const TaskAttachment = record({
   /** "file" or "url". */
   type: textOr('file'),
   value: textOr(''),
@@ -41,26 +41,17 @@ const taskAttachment = record({
   note: text(),
 });
 
-const taskRunner = record({ agentType: text(), model: text(), effort: text() });
+const TaskRunner = record({ agentType: text(), model: text(), effort: text() });
 
-/** A task as it arrives: the parent of a step may be called its task, and what was chosen for it stands in three fields. */
-const taskRow = record({
-  id: id(),
-  /** Short and fixed, for people: "ABC-12". */
-  key: text(),
-  projectId: text(),
-  parentTaskId: text(),
-  taskId: text(),
-  conversationId: text(),
-  channelId: text(),
-  goalId: text(),
-  phase: text(),
+/**
+ * What is said of a task when it is filed, and may be changed. The cloud takes each of these, a card of the board draws it
+ * and `brimlet task` words it, or expressly doesn't: the type check names the place that a new one lacks.
+ */
+const brief = {
   title: textOr('Untitled'),
   summary: text(),
   category: text(),
   priority: text(),
-  status: textOr(''),
-  approvalState: oneOf('awaiting', 'approved', 'declined'),
   role: text(),
   labels: texts(),
   dependsOn: texts(),
@@ -68,8 +59,27 @@ const taskRow = record({
   scopePaths: texts(),
   /** Its size: "10m", "30m", "45m", "1h" or "1h+". */
   estimate: text(),
-  targets: listIn(taskTarget),
-  attachments: listIn(taskAttachment),
+  targets: listIn(TaskTarget),
+  attachments: listIn(TaskAttachment),
+  goalId: text(),
+  phase: text(),
+  channelId: text(),
+};
+
+export type TaskBrief = keyof typeof brief;
+
+/** A task as it arrives: the parent of a step may be called its task, and what was chosen for it stands in three fields. */
+const TaskRow = record({
+  ...brief,
+  id: id(),
+  /** Short and fixed, for people: "ABC-12". */
+  key: text(),
+  projectId: text(),
+  parentTaskId: text(),
+  taskId: text(),
+  conversationId: text(),
+  status: textOr(''),
+  approvalState: oneOf('awaiting', 'approved', 'declined'),
   /** What it ran on; `plannedRunner` is what it would run on now. */
   agentType: text(),
   agentModel: text(),
@@ -77,13 +87,13 @@ const taskRow = record({
   agentOverride: text(),
   agentModelOverride: text(),
   agentEffortOverride: text(),
-  plannedRunner: maybe(taskRunner),
+  plannedRunner: maybe(TaskRunner),
   /** An agent's last words as people and other agents read them; the cards and questions in them show in its messages. */
   resultSummary: shaped(text(), (reply) => readAgentText(reply).words || null),
   /** Who filed it: "owner", "agent" or "system". */
   createdByKind: text(),
   /** What goes on with it now; its status alone doesn't say. */
-  work: withDefault(taskWork, NO_WORK),
+  work: withDefault(TaskWork, NO_WORK),
   subtaskTotal: count(),
   subtaskDone: count(),
   approvedAt: text(),
@@ -96,8 +106,8 @@ const taskRow = record({
 });
 
 /** A task of a project, or a step of its plan: both are rows of one kind, a step names its task as parent. */
-export const projectTask = shaped(
-  taskRow,
+export const ProjectTask = shaped(
+  TaskRow,
   ({ taskId, agentOverride, agentModelOverride, agentEffortOverride, ...task }) => ({
     ...task,
     parentTaskId: task.parentTaskId ?? taskId,
@@ -110,15 +120,15 @@ export const projectTask = shaped(
   }),
 );
 
-export type TaskTarget = Read<typeof taskTarget>;
-export type TaskRunner = Read<typeof taskRunner>;
-export type ProjectTask = Read<typeof projectTask>;
+export type TaskTarget = Read<typeof TaskTarget>;
+export type TaskRunner = Read<typeof TaskRunner>;
+export type ProjectTask = Read<typeof ProjectTask>;
 export type TaskDetail = ProjectTask & { subtasks: ProjectTask[]; detailVersion: string | null };
 
 /** A task with its plan, whose steps stand in their order. */
-export const taskDetail = shaped(
-  withMore(projectTask, {
-    subtasks: listIn(projectTask),
+export const TaskDetail = shaped(
+  withMore(ProjectTask, {
+    subtasks: listIn(ProjectTask),
     /** Sent along with the next read, which then costs nothing while the task is the same. */
     detailVersion: text(),
   }),

@@ -26,6 +26,9 @@ export const UNREADABLE =
 /** A text, or null where there is none: an empty one says no more. */
 export const text = () => v.fallback(v.nullable(v.pipe(v.string(), v.nonEmpty())), null);
 
+/** A text that may be left out. */
+export const optionalText = () => v.fallback(v.optional(v.string()), undefined);
+
 /** A text that always says something. */
 export const textOr = (fallback: string) => v.fallback(v.pipe(v.string(), v.nonEmpty()), fallback);
 
@@ -43,6 +46,9 @@ export const count = () => v.fallback(v.pipe(v.number(), v.finite()), 0);
 
 export const flag = () => v.fallback(v.boolean(), false);
 
+/** A field that may be left out. */
+export const optional = <S extends v.GenericSchema<unknown>>(schema: S) => v.optional(schema);
+
 /** Whatever it is. */
 export const anything = () => v.optional(v.unknown());
 
@@ -59,14 +65,14 @@ const lists = new WeakMap<object, unknown>();
  * The entries that are what they should be, in their order. No list is a failure, and not an empty one. Of one schema it is
  * always the same, so that whoever asks for the same list is known by it.
  */
-export function list<T>(schema: Schema<T>): Schema<T[]> {
+export function listOf<T>(schema: Schema<T>): Schema<T[]> {
   const known = lists.get(schema) as Schema<T[]> | undefined;
-  const all = known ?? listOf(schema);
+  const all = known ?? entriesOf(schema);
   lists.set(schema, all);
   return all;
 }
 
-const listOf = <T>(schema: Schema<T>): Schema<T[]> =>
+const entriesOf = <T>(schema: Schema<T>): Schema<T[]> =>
   v.pipe(
     v.custom<unknown[]>(Array.isArray),
     v.transform((entries) =>
@@ -74,8 +80,22 @@ const listOf = <T>(schema: Schema<T>): Schema<T[]> =>
     ),
   );
 
+/** Entries under names of their own; those that aren't what they should be are left out. */
+export const dictionary = <T>(schema: Schema<T>): Schema<Record<string, T>> =>
+  v.pipe(
+    v.custom<Record<string, unknown>>(isRecord),
+    v.transform((entries) =>
+      Object.fromEntries(
+        Object.entries(entries).flatMap(([name, entry]) => {
+          const value = readAs(schema, entry);
+          return value === undefined ? [] : [[name, value]];
+        }),
+      ),
+    ),
+  );
+
 /** A list inside a record, which is empty where there is none. */
-export const listIn = <T>(schema: Schema<T>) => v.fallback(list(schema), () => []);
+export const listIn = <T>(schema: Schema<T>) => v.fallback(listOf(schema), () => []);
 
 /** A record inside another one that always has it. */
 export const withDefault = <T>(schema: Schema<T>, value: T) => v.fallback(schema, () => value);
@@ -115,6 +135,11 @@ const otherSpelling = (name: string) =>
   name.includes('_')
     ? name.replace(/_([a-z0-9])/g, (_, letter: string) => letter.toUpperCase())
     : name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
+/** The names that fields have in the cloud's own rows. */
+export type InSnakeCase<Name extends string> = Name extends `${infer First}${infer Rest}`
+  ? `${First extends Lowercase<First> ? First : `_${Lowercase<First>}`}${InSnakeCase<Rest>}`
+  : Name;
 
 /** A record that has these fields, too. */
 export const withMore = <T, const F extends Fields>(schema: Schema<T>, fields: F) =>

@@ -1,6 +1,6 @@
 import { flag, listIn, type Read, record, text } from './schema';
 
-const taskWorker = record({
+const TaskWorker = record({
   /** The step it does; null for one who plans or answers. */
   stepId: text(),
   role: text(),
@@ -13,17 +13,17 @@ const taskWorker = record({
  * What goes on with a task at this moment. The daemon finds it out and gives it with every task that it hands out; a row's
  * own status only says how far its work has come, also when nobody is left who does it.
  */
-export const taskWork = record({
+export const TaskWork = record({
   /** The agents on it and on the steps of its plan, on this computer and on others. */
-  workers: listIn(taskWorker),
+  workers: listIn(TaskWorker),
   /** What waits for the owner's answer: for each question the step it was asked for, null in the task's own talk. */
   questions: listIn(text()),
   /** Whoever was to plan it failed or was stopped, and left no plan. */
   brokenOff: flag(),
 });
 
-export type TaskWorker = Read<typeof taskWorker>;
-export type TaskWork = Read<typeof taskWork>;
+export type TaskWorker = Read<typeof TaskWorker>;
+export type TaskWork = Read<typeof TaskWork>;
 
 export const NO_WORK: TaskWork = { workers: [], questions: [], brokenOff: false };
 

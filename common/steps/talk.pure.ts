@@ -1,8 +1,8 @@
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { type AgentText, readAgentText } from '@/common/cards/agent-text.pure';
+import type { ConversationMessage } from '@/common/records/conversation';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { readTime } from '@/common/text/relative-time.pure';
-import type { ConversationMessage } from './conversation-records';
 
 /** Who speaks in a talk and to whom, and what its agents still wait to hear. */
 

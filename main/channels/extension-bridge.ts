@@ -12,25 +12,30 @@ import { pageChannels } from '@/system/page-channels';
 
 let server: ExtensionBridgeServer | undefined;
 let endpoint: Server | undefined;
+/** What the owner said of each extension, by its id. */
+const decisions = new Map<string, unknown>();
+/** The extensions that the owner was asked about since the start. */
+const asked = new Set<string>();
+let decisionsFile = '';
 
 /**
  * Lets agents work in the owner's own browser, through the extension in it. Any extension there can fetch the token, so
- * the owner says which one is let in. `decisionsFile` keeps what they said, by the extension's id.
+ * the owner says which one is let in. `file` keeps what they said.
  */
-export async function startExtensionBridge(decisionsFile: string): Promise<void> {
-  const decisions = new Map(Object.entries(recordOf(await readJsonFile(decisionsFile))));
+export async function startExtensionBridge(file: string): Promise<void> {
+  decisionsFile = file;
+  for (const [id, said] of Object.entries(recordOf(await readJsonFile(file)))) decisions.set(id, said);
   const bridge = new ExtensionBridgeServer(
     PORT_CONFIG.extensionWebSocket,
     (id) => decisions.get(id) === true,
   );
   const decide = async (id: string, allowed: boolean) => {
     decisions.set(id, allowed);
-    await writeJsonFile(decisionsFile, Object.fromEntries(decisions), { mode: 0o600 });
+    await keepDecisions();
   };
 
   const { handle, broadcast } = pageChannels();
   const tellPages = () => broadcast('browser-extension:changed', statusOf(bridge));
-  const asked = new Set<string>();
   const askAboutNewcomer = async () => {
     const { waiting } = bridge.getStatus();
     if (!waiting || decisions.has(waiting.id) || asked.has(waiting.id)) return;
@@ -76,6 +81,18 @@ export async function startExtensionBridge(decisionsFile: string): Promise<void>
   endpoint = createTokenEndpoint(() => bridge.getAuthToken());
   endpoint.on('error', (error) => console.error('[Extension] Token endpoint error:', error));
   endpoint.listen(PORT_CONFIG.extensionTokenHttp, '127.0.0.1');
+}
+
+const keepDecisions = () => writeJsonFile(decisionsFile, Object.fromEntries(decisions), { mode: 0o600 });
+
+/** For another owner: it is their browser now in which agents would work, so they are asked themselves. */
+export async function forgetExtensions(): Promise<void> {
+  if (decisions.size === 0) return;
+  decisions.clear();
+  asked.clear();
+  await keepDecisions();
+  await leaveOwnersBrowser();
+  server?.disconnect();
 }
 
 export async function stopExtensionBridge(): Promise<void> {

@@ -41,7 +41,9 @@ const SIGNS: Readonly<Record<DetectorId, () => Promise<SignIn>>> = {
     if (textIn(stored, 'tokens', 'access_token') || textIn(stored, 'OPENAI_API_KEY')) return true;
     // The login may be in the system's keyring, or another provider may need none.
     const settings = await readText(join(home, 'config.toml'));
-    return /^\s*(cli_auth_credentials_store|model_provider|profile)\s*=/m.test(settings) ? 'unknown' : false;
+    return /^[ \t]*(cli_auth_credentials_store|model_provider|profile)\s*=/m.test(settings)
+      ? 'unknown'
+      : false;
   },
 
   /** It has free models as well, so a missing login says nothing. */

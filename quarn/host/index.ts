@@ -3,10 +3,13 @@ import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { outbox } from '@/quarn/daemon/outbox/lasting';
-import { beginNoMore } from '@/quarn/daemon/routes/turn-start';
+import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
+import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { endOwnLeftovers } from '@/quarn/daemon/runs/leftovers';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
+import { denyAllApprovals } from '@/quarn/daemon/server/approvals';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { QuarnHostContext } from '@/quarn/daemon/server/types';
@@ -21,6 +24,8 @@ import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-step
 const CLOUD_STEPS_TIMEOUT_MS = 5_000;
 /** What quitting waits for the records of runs that it ends. */
 const RUNS_END_MS = 1_500;
+/** The same for a sign-in of another owner. An agent has ten seconds to end by itself. */
+const OWNER_CHANGE_MS = 12_000;
 
 let daemon: QuarnDaemon | undefined;
 let registered = false;
@@ -73,8 +78,24 @@ export async function stopQuarn(): Promise<void> {
 /** Agents that are ended without this would read as failed, and the steps they are on with them. */
 async function endAllRuns(): Promise<void> {
   leaveAllTurns();
-  const until = Date.now() + RUNS_END_MS;
+  await untilNothingRuns(RUNS_END_MS);
+}
+
+async function untilNothingRuns(patienceMs: number): Promise<void> {
+  const until = Date.now() + patienceMs;
   while (listActiveRuns().length > 0 && Date.now() < until) await sleep(20);
+}
+
+/**
+ * Ends what agents of this computer do, and what they ask, before another owner signs in: from then on all that they
+ * call would go out in that one's name. Steps of plans stay stopped until their owner is back.
+ */
+export async function endWorkOfOwner(): Promise<void> {
+  denyAllApprovals();
+  stopTurnsToCome();
+  await stopRuns(listActiveRuns());
+  await untilNothingRuns(OWNER_CHANGE_MS);
+  conversationCapture.forget();
 }
 
 /** A request from within this process, answered as the pages' are. */

@@ -1,10 +1,13 @@
-import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
-import type {
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import {
   ConversationArtifact,
   ConversationMessage,
   ConversationStep,
-} from '@/common/steps/conversation-records';
+  StepPage,
+} from '@/common/records/conversation';
+import { listOf, type Schema } from '@/common/records/schema';
 import { isSettledStep } from '@/common/steps/conversation-records';
+import type { DaemonRequest } from './ask-daemon';
 import { type Log, merge } from './use-log';
 
 /** What is known of a conversation. */
@@ -15,7 +18,10 @@ export interface ConversationRecords {
   hasEarlier: boolean;
 }
 
-type Call = <T>(request: ApiFetchRequest) => Promise<ApiFetchResult<T>>;
+type Call = <T>(request: DaemonRequest<T>) => Promise<ApiFetchResult<T>>;
+
+const MESSAGE_LIST = listOf(ConversationMessage);
+const ARTIFACT_LIST = listOf(ConversationArtifact);
 
 const MESSAGES = 100;
 const STEPS = 500;
@@ -40,8 +46,8 @@ export class ConversationLog implements Log<ConversationRecords> {
 
   open = async (): Promise<ConversationRecords> => {
     const [messages, artifacts] = await Promise.all([
-      this.#get<ConversationMessage[]>('messages', { limit: MESSAGES }),
-      this.#get<ConversationArtifact[]>('artifacts'),
+      this.#get(MESSAGE_LIST, 'messages', { limit: MESSAGES }),
+      this.#get(ARTIFACT_LIST, 'artifacts'),
     ]);
     const hasEarlier = messages.length === MESSAGES;
     const steps = await this.#stepsSince(hasEarlier ? messages[0]!.created_at : null);
@@ -53,12 +59,12 @@ export class ConversationLog implements Log<ConversationRecords> {
     // The cursor leaves its own moment out, and two steps can share one.
     const after = open && new Date(Date.parse(open.created_at) - 1).toISOString();
     const [newMessages, newSteps] = await Promise.all([
-      this.#get<ConversationMessage[]>('messages', { after: messages.at(-1)?.seq ?? 0, limit: MESSAGES }),
-      this.#get<{ data: ConversationStep[] }>('steps', { after, limit: STEPS }),
+      this.#get(MESSAGE_LIST, 'messages', { after: messages.at(-1)?.seq ?? 0, limit: MESSAGES }),
+      this.#get(StepPage, 'steps', { after, limit: STEPS }),
     ]);
     const moved =
       merge(messages, newMessages, bySeq) !== messages || merge(steps, newSteps.data, byTime) !== steps;
-    const made = moved ? await this.#get<ConversationArtifact[]>('artifacts') : artifacts;
+    const made = moved ? await this.#get(ARTIFACT_LIST, 'artifacts') : artifacts;
     return {
       add: (known: ConversationRecords): ConversationRecords => ({
         ...known,
@@ -72,7 +78,7 @@ export class ConversationLog implements Log<ConversationRecords> {
 
   earlier = async ({ messages: [first], hasEarlier }: ConversationRecords) => {
     if (!first || !hasEarlier) return undefined;
-    const older = await this.#get<ConversationMessage[]>('messages', { before: first.seq, limit: MESSAGES });
+    const older = await this.#get(MESSAGE_LIST, 'messages', { before: first.seq, limit: MESSAGES });
     const isMore = older.length === MESSAGES;
     const steps = await this.#stepsSince(isMore ? older[0]!.created_at : null, first.created_at);
     return (known: ConversationRecords): ConversationRecords => ({
@@ -85,14 +91,14 @@ export class ConversationLog implements Log<ConversationRecords> {
 
   /** One step with its output, which lists leave out. */
   loadStep = (step: Pick<ConversationStep, 'id'>): Promise<ConversationStep> =>
-    this.#get<ConversationStep>(`steps/${encodeURIComponent(step.id)}`);
+    this.#get(ConversationStep, `steps/${encodeURIComponent(step.id)}`);
 
   /** The steps of a stretch of time, page by page from its end. */
   async #stepsSince(start: string | null, end?: string): Promise<ConversationStep[]> {
     let steps: ConversationStep[] = [];
     let before = end;
     for (let page = 0; page < MOST_STEP_PAGES; page++) {
-      const { data } = await this.#get<{ data: ConversationStep[] }>('steps', { before, limit: STEPS });
+      const { data } = await this.#get(StepPage, 'steps', { before, limit: STEPS });
       steps = [...data, ...steps];
       before = data[0]?.created_at;
       if (data.length < STEPS || !before || (start && before < start)) break;
@@ -100,8 +106,8 @@ export class ConversationLog implements Log<ConversationRecords> {
     return start ? steps.filter((step) => step.created_at >= start) : steps;
   }
 
-  async #get<T>(part: string, query?: Record<string, unknown>): Promise<T> {
-    const answer = await this.#call<T>({ path: `${this.#path}/${part}`, ...(query && { query }) });
+  async #get<T>(reads: Schema<T>, part: string, query?: Record<string, unknown>): Promise<T> {
+    const answer = await this.#call<T>({ path: `${this.#path}/${part}`, reads, ...(query && { query }) });
     if (answer.ok && answer.data !== undefined && answer.data !== null) return answer.data;
     throw Object.assign(new Error(answer.error?.message || 'The conversation couldn’t be read.'), {
       status: answer.status,

@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useMemo } from 'react';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { ConversationLog, type ConversationRecords } from './conversation-log';
 import { useLog } from './use-log';
 import { useQuarnAction } from './use-quarn';

@@ -3,8 +3,9 @@
 import { useEffect, useMemo } from 'react';
 import type { AppRecord } from '@/common/apps/app-record';
 import { sortApps } from '@/common/apps/app-types.pure';
+import { recallApps, rememberApps } from './last-apps';
 import { useDeployProgress } from './use-progress';
-import { useQuarnFetch } from './use-quarn';
+import { useQuarnAvailable, useQuarnFetch } from './use-quarn';
 
 /** A project's apps, the primary one first, then what changed last; without a project those of the account. */
 export function useProjectApps(projectId: string | null | undefined) {
@@ -18,9 +19,13 @@ export function useProjectApps(projectId: string | null | undefined) {
   useEffect(() => {
     if (deploy?.terminal) reload();
   }, [deploy, reload]);
-  const apps = useMemo(
-    () => sortApps((data ?? []).filter((app) => !projectId || app.projectId === projectId)),
-    [data, projectId],
-  );
+  const available = useQuarnAvailable();
+  useEffect(() => {
+    if (data && projectId) rememberApps(projectId, data);
+  }, [data, projectId]);
+  const apps = useMemo(() => {
+    const known = data ?? (available && projectId ? recallApps(projectId) : null);
+    return sortApps((known ?? []).filter((app) => !projectId || app.projectId === projectId));
+  }, [available, data, projectId]);
   return { apps, ...state };
 }

@@ -15,6 +15,7 @@ interface SubAgentState {
   clearAgents: () => void;
 }
 
+const RETRY_MS = 15_000;
 /** The project whose agents are known, or on their way. */
 let loaded = '';
 
@@ -32,7 +33,14 @@ export const useSubAgentStore = create<SubAgentState>()((set, get) => ({
     if (!projectId || loaded === projectId) return;
     loaded = projectId;
     const answer = await listCoreApiSubAgents(projectId).catch(() => null);
-    if (!answer?.success || loaded !== projectId) return;
+    if (loaded !== projectId) return;
+    if (!answer?.success) {
+      // Whoever asks later tries again.
+      setTimeout(() => {
+        if (loaded === projectId) loaded = '';
+      }, RETRY_MS);
+      return;
+    }
     const faces = answer.data.map((agent) => {
       const image = agent.imageUrl ?? agent.image_url;
       return [agent.id, { name: String(agent.name ?? ''), imageUrl: image ? String(image) : undefined }];

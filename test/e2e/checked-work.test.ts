@@ -49,7 +49,8 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   await send('Sell my cakes');
   const outcome = page.getByRole('region', { name: 'Outcome' });
   await outcome.getByText('1/1 checks passed').waitFor(LONG);
-  await page.getByText('I closed the bracket.').waitFor();
+  // What was said of the request stays its answer.
+  await page.getByText('Sold.').waitFor();
   await page.getByRole('button', { name: /1 failure/ }).click();
   await page
     .getByRole('button', { name: /Verify the work/ })

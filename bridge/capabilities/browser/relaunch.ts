@@ -166,6 +166,11 @@ async function waitForDebugPort(port: number, timeoutMs: number): Promise<void> 
 
 let browserRestartAlwaysAllow = false;
 
+/** For another owner, who is asked again. */
+export function forgetRestartConsent(): void {
+  browserRestartAlwaysAllow = false;
+}
+
 async function requestBrowserRestartConsent(browserName: string, reason?: string) {
   if (browserRestartAlwaysAllow) return 'always';
   // An agent wrote the reason: it must stay recognisable as one line of the question.

@@ -21,5 +21,7 @@ export const powershell = async (script: string, options: Omit<CliRunOptions, 'a
 export const complaintOf = (stderr: string): string =>
   stderr
     .replace(/\r?\n[^\n]*\n\+ [\s\S]*$/, '')
-    .replace(/\s*\n\s*/g, ' ')
-    .trim();
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .join(' ');

@@ -48,7 +48,7 @@ ${list.join('\n')}
 You may read and change any of them; say which ones you touched. Each is a git repository of its own. Never create an app folder: Brimlet makes and tracks them, and code outside of them gets no preview, no sync and no publishing.`;
 }
 
-/** Points to go back to and publishing are for whoever changes files. */
+/** Points to go back to, bringing code in and publishing are for whoever changes files. */
 export const versionControl = (changesFiles: boolean) =>
   [
     "Version control: the folder of each app is a git repository that Brimlet keeps. The `git` on PATH is Brimlet's and the only one to use. Never call another git by its path, never `git config --global`, never `--author`, never `git -C` outside the app. Reading is fine: `git log`, `git diff`, `git show`, `git status`.",
@@ -56,7 +56,7 @@ export const versionControl = (changesFiles: boolean) =>
     'Never `git stash`, `git commit`, `git reset`, `git checkout <branch>`, `git rebase` or `git merge`, and never `git push`, `git pull`, `git fetch` or `git clone`: the folder has no remote, Brimlet moves the code itself.',
     changesFiles &&
       'Before a risky change run `brimlet checkpoint "what you\'re about to try"`, and `brimlet restore` to go back.',
-    '`brimlet sync` brings folder and server together.',
+    changesFiles && '`brimlet sync` brings folder and server together.',
     changesFiles && '`brimlet deploy` ships.',
     '`brimlet help version-control` explains the rest.',
   ]

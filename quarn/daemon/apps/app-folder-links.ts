@@ -28,10 +28,19 @@ export async function listAppFolders(upstream: UpstreamLike, filter: FolderFilte
   return { ...answer, data: withLocalState(links) };
 }
 
+/** Plans wait for it before they start. */
+const LINK_LIMIT_MS = 10_000;
+
 export const linkAppFolder = (
   upstream: UpstreamLike,
   body: { projectId: string; webAppId: string; localPath: string },
-): Promise<UpstreamResult> => upstream.call({ path: '/app-folders', method: 'PUT', body });
+): Promise<UpstreamResult> =>
+  upstream.call({
+    path: '/app-folders',
+    method: 'PUT',
+    body,
+    signal: AbortSignal.timeout(LINK_LIMIT_MS),
+  });
 
 function withLocalState(rows: readonly AppFolderRow[]): AppFolder[] {
   return rows.map((row) => {

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BUILD_PROFILE, type MobileBuildJob } from '@/common/apps/builds';
+import { isRecord, parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { createJobStore } from '@/system/child-job';
 import { isStoppingAll } from '@/system/child-registry';
@@ -8,7 +9,7 @@ import { runNpx, startNpx } from '@/system/npx';
 import { expoEnv, lastMeaningfulLine } from './eas-cli';
 import { BUILD_AUTH_ENV, readExpoConfig, runtimeVersionOf, SUBMIT_ENV } from './expo-app-config';
 import { MAX_OUTPUT, shownJob } from './shown-job';
-import { recordDevClientBuild } from './test-app-state';
+import { getTestAppState, recordDevClientBuild } from './test-app-state';
 
 /**
  * Builds of phone apps, on the owner's own Expo account. The tool runs here, so the owner's store keys never leave this
@@ -89,7 +90,10 @@ export async function startBuild(
       onChange(changed) {
         // Expo builds on when Brimlet is quit: that is no failure.
         if (changed.status === 'failed' && changed.buildUrl && isStoppingAll()) return;
-        if (changed.error === TOO_LONG && changed.buildUrl) changed.error = GOES_ON;
+        if (changed.error === TOO_LONG && changed.buildUrl) {
+          changed.error = GOES_ON;
+          return report(changed);
+        }
         if (changed.status === 'cancelled') void cancelAtExpo(changed, { cwd, env });
         // A build that misses a file of the app says ENOENT too.
         if (/^spawn .* ENOENT$/.test(changed.error ?? ''))
@@ -117,11 +121,52 @@ export const cancelBuild = (appId: string, id: string) =>
 
 /** Ending the tool here leaves the build running there, at the cost of its owner. */
 async function cancelAtExpo(job: MobileBuildJob, options: { cwd: string; env: NodeJS.Dict<string> }) {
-  const id = job.buildUrl?.split('/').at(-1);
+  const id = idAtExpo(job.buildUrl);
   if (!id) return;
   const command = ['eas-cli', 'build:cancel', id, '--non-interactive'];
   const { ok } = await runNpx(command, { ...options, fetch: true, timeoutMs: 60_000 });
   if (!ok) job.error = `Expo still builds it. Cancel it on its page: ${job.buildUrl}`;
+}
+
+const idAtExpo = (buildUrl = '') => /\/builds\/(\w[\w-]*)/.exec(buildUrl)?.[1];
+
+/** Nobody here follows it any more: Brimlet was quit meanwhile, or has given up waiting. */
+export const isLeftToExpo = (event: unknown): event is MobileDeployEvent & { buildUrl: string } =>
+  isRecord(event) &&
+  event.kind === 'build' &&
+  event.status === 'running' &&
+  idAtExpo(textOf(event.buildUrl)) !== undefined &&
+  jobs.getJob(String(event.jobId))?.status !== 'running';
+
+const ENDS: Readonly<Record<string, MobileDeployEvent['status']>> = {
+  FINISHED: 'succeeded',
+  ERRORED: 'failed',
+  CANCELED: 'cancelled',
+};
+
+/** How such a build ended; undefined while it goes on, and while Expo can't be asked. */
+export async function endAtExpo(
+  event: MobileDeployEvent,
+  { cwd, expoToken }: { cwd: string; expoToken: string },
+): Promise<MobileDeployEvent | undefined> {
+  const command = ['eas-cli', 'build:view', idAtExpo(event.buildUrl)!, '--json'];
+  const options = { cwd, env: await expoEnv(expoToken), fetch: true, timeoutMs: 60_000 };
+  const { ok, stdout } = await runNpx(command, options);
+  const build = (ok && parseRecord(stdout)) || {};
+  const status = ENDS[textOf(build.status) ?? ''];
+  if (!status) return undefined;
+  const artifacts = recordOf(build.artifacts);
+  const ended: MobileDeployEvent = {
+    ...event,
+    status,
+    finishedAt: textOf(build.completedAt) ?? new Date().toISOString(),
+    artifactUrl: textOf(artifacts.applicationArchiveUrl) ?? textOf(artifacts.buildUrl),
+    error: textOf(recordOf(build.error).message),
+  };
+  const { builtAt = '' } = await getTestAppState(event.appId);
+  if (status === 'succeeded' && builtAt < event.startedAt)
+    await keepTestApp(ended, textOf(recordOf(build.runtime).version) ?? null);
+  return ended;
 }
 
 function credentialEnv(options: BuildOptions): NodeJS.Dict<string> {
@@ -153,20 +198,26 @@ function noteAddresses(job: Details, output: string): void {
 
 async function judge(job: MobileBuildJob & { exitCode: number | null }, cwd: string) {
   noteAddresses(job, `${job.output}\n`);
-  const { appId, platform, profile, artifactUrl, buildUrl, exitCode } = job;
+  const { platform, exitCode } = job;
   if (exitCode !== 0) {
     const reason = lastMeaningfulLine(job.output) ?? `eas exited with ${exitCode ?? 'unknown'}`;
     return withCredentialGuidance(reason, platform, cwd);
   }
+  await keepTestApp(job, runtimeIn(cwd));
+  return undefined;
+}
+
+type Built = Pick<MobileDeployEvent, 'appId' | 'platform' | 'profile' | 'artifactUrl' | 'buildUrl'>;
+
+async function keepTestApp(build: Built, builtRuntime: string | null): Promise<void> {
+  const { appId, platform = '', profile, artifactUrl, buildUrl } = build;
   // An iPhone can only load the file down; the page of the build is what installs it.
   const installUrl = platform === 'ios' ? (buildUrl ?? artifactUrl) : (artifactUrl ?? buildUrl);
-  if (profile === BUILD_PROFILE.testApp && installUrl) {
-    // The build is there all the same when this can't be written down.
-    await recordDevClientBuild(appId, { installUrl, platform, builtRuntime: runtimeIn(cwd) }).catch((error) =>
-      console.warn('[Builds] Could not remember the test app:', error),
-    );
-  }
-  return undefined;
+  if (profile !== BUILD_PROFILE.testApp || !installUrl) return;
+  // The build is there all the same when this can't be written down.
+  await recordDevClientBuild(appId, { installUrl, platform, builtRuntime }).catch((error) =>
+    console.warn('[Builds] Could not remember the test app:', error),
+  );
 }
 
 function runtimeIn(cwd: string): string | null {
@@ -191,7 +242,7 @@ const DETAIL = {
   failed: 'The build stopped and needs review.',
 };
 
-function report(job: MobileBuildJob, onEvent: BuildOptions['onEvent']): void {
+function report(job: MobileBuildJob, onEvent?: BuildOptions['onEvent']): void {
   const { id, appId, status, platform, profile, startedAt, finishedAt, artifactUrl, buildUrl } = job;
   const { error } = shownJob(job);
   const what = profile === BUILD_PROFILE.testApp ? 'the native test app' : 'an installable app';

@@ -1,7 +1,7 @@
 import type { AttentionItem, ConsoleActiveTask, HandoverItem, WorkCounts } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readAs } from '@/common/records/schema';
-import { NO_WORK, taskWork } from '@/common/records/task-work';
+import { NO_WORK, TaskWork } from '@/common/records/task-work';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { isOpenIncident } from '@/common/tasks/project-task';
 import { canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
@@ -38,7 +38,7 @@ export function consoleTaskAttention(rows: readonly BoardRow[]): AttentionItem[]
     if (!task || !kind) return [];
     const incident = isOpenAutomaticIncident(row);
     const counts = countsIn(row);
-    const plan = { ...counts, work: readAs(taskWork, row.work) ?? NO_WORK };
+    const plan = { ...counts, work: readAs(TaskWork, row.work) ?? NO_WORK };
     const proposal = kind === 'task_approval' ? proposalState(plan) : undefined;
     return {
       id: `${kind}:${task.taskId}`,
@@ -90,7 +90,7 @@ export function consoleActiveTasks(rows: readonly BoardRow[]): ConsoleActiveTask
     return {
       ...task,
       status,
-      work: readAs(taskWork, row.work) ?? NO_WORK,
+      work: readAs(TaskWork, row.work) ?? NO_WORK,
       ...countsIn(row),
       ...given({
         updatedAt: textIn(row, 'updated_at', 'updatedAt'),

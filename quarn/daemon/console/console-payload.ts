@@ -7,7 +7,7 @@ import type {
   HandoverItem,
 } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
-import { projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { readWorkRecords, type WorkRecords, workOf } from '@/quarn/daemon/planning/task-work';
 import { type ActiveRunSummary, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
@@ -87,7 +87,7 @@ export async function readConsole(
     work: await readWorkRecords(
       upstream,
       projectId,
-      rows.flatMap((row) => readAs(projectTask, row) ?? []),
+      rows.flatMap((row) => readAs(ProjectTask, row) ?? []),
     ),
     channels: before?.channels ?? new Map(),
     tasks: before?.tasks ?? new Map(),
@@ -155,7 +155,7 @@ const taskName = (row: BoardRow): TaskName => ({
 function join(projectId: string, part: CloudPart): ConsolePayload {
   const runs = runsOf(projectId);
   const board = part.board.map((row) => {
-    const task = readAs(projectTask, row);
+    const task = readAs(ProjectTask, row);
     return task ? { ...row, work: workOf(task, part.work) } : row;
   });
   const servers = runningServers();

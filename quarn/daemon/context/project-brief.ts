@@ -1,8 +1,9 @@
 import { firstText, isRecord } from '@/common/daemon/json.pure';
-import { projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { isLeftAlone, statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
+import { inOneLine } from '@/common/text/text-clamp.pure';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
 /**
@@ -95,7 +96,7 @@ function taskLine(row: Row): string {
 
 /** What waits for the owner is the first thing to know about a task, whatever its status says. */
 function stateOf(row: Row): string {
-  const task = row.work ? readAs(projectTask, row) : undefined;
+  const task = row.work ? readAs(ProjectTask, row) : undefined;
   if (row.approval_state === 'awaiting')
     return task && isBeingPlanned(task.work) ? 'being planned' : 'waiting for the owner';
   if (task && isLeftAlone(task)) return `${statusWord(task).toLowerCase()}, nobody is on it`;
@@ -114,4 +115,4 @@ function appLine(app: Row): string {
   return `  - ${textOf(app.name) || '(unnamed app)'}${type && ` (${type})`} — ${where}`;
 }
 
-const textOf = (value: unknown) => firstText(value) ?? '';
+const textOf = (value: unknown) => inOneLine(firstText(value) ?? '');

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { markdownToBlocks } from '@/quarn/daemon/memory/markdown-blocks';
 import { attachmentPromptLines, taskAttachmentPromptLines } from './step-attachments.pure';
@@ -93,7 +93,7 @@ it('lets the steps of a plan know what the others found, and never leaves the fo
   expect(readdirSync(board).filter((name) => name.includes('unreadable'))).toHaveLength(1);
 
   const row = (id: string, status: string, more = {}) =>
-    readAs(projectTask, { id, title: id, status, ...more })!;
+    readAs(ProjectTask, { id, title: id, status, ...more })!;
   const steps = [
     row('Cart', 'ready', { role: 'api', agent_type: 'codex', result_summary: 'Orders are stored.' }),
     row('Pages', 'working', { role: 'web', scope_paths: ['src/pages'] }),

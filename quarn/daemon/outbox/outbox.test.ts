@@ -116,6 +116,17 @@ test('what is said while the sign-in has run out follows once it is renewed', as
   expect(await said()).toEqual(['Before.', 'Meanwhile.']);
 });
 
+test('what waits for somebody who has signed out holds up nobody else', async () => {
+  const { say } = await start();
+  user = 'joe';
+  say('From Joe.');
+  user = 'jane';
+  await say('From Jane.').taken;
+  expect(await said()).toEqual(['From Jane.']);
+  user = 'joe';
+  await vi.waitFor(async () => expect(await said()).toEqual(['From Jane.', 'From Joe.']));
+});
+
 test('what the cloud refuses for good goes where else it belongs, or is told', async () => {
   const { outbox, say } = await start();
   const refused = vi.fn();

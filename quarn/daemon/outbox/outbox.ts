@@ -52,6 +52,9 @@ interface Lane {
   isStuck: boolean;
 }
 
+/** What waits for somebody who isn't signed in holds up nobody else. */
+const laneOf = ({ lane, account }: Pick<Errand, 'lane' | 'account'>) => `${lane} of ${account}`;
+
 const REQUEST_MS = 30_000;
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 30_000;
@@ -112,7 +115,7 @@ export class Outbox {
     if (account === undefined) waiting.finish(refusal(401, 'Nobody is signed in to Brimlet.'));
     else {
       waiting.kept = this.journal?.add(waiting.line);
-      this.queue(lane, waiting);
+      this.queue(laneOf({ lane, account }), waiting);
     }
     return waiting;
   }
@@ -271,7 +274,7 @@ export class Outbox {
       // Those that follow may name it.
       waiting.id();
       this.inherited.push({ account: errand.account, taken: waiting.taken });
-      this.queue(errand.lane, waiting);
+      this.queue(laneOf(errand), waiting);
     }
   }
 }

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentConfig } from '@/common/agents/agent-config';
-import { type ProjectTask, type TaskDetail, taskDetail } from '@/common/records/project-task';
+import { type ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
@@ -50,7 +50,7 @@ export interface DispatchResult {
 /** A task with its plan, or a step; nothing when it can't be read. */
 export async function getTask(upstream: UpstreamLike, id: string): Promise<TaskDetail | undefined> {
   const { ok, data } = await upstream.call({ path: upstreamPath('project-tasks', id) });
-  const task = ok ? readAs(taskDetail, data) : undefined;
+  const task = ok ? readAs(TaskDetail, data) : undefined;
   return task && { ...task, subtasks: withIds(task.subtasks) };
 }
 

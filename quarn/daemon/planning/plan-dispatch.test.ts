@@ -297,6 +297,17 @@ it('takes no step for dead that ended while it looked', async () => {
   expect([plan.status('a'), plan.notes]).toEqual(['ready', []]);
 });
 
+it('takes no step for live that failed while it looked', async () => {
+  const plan = backend(['a::working', 'b']);
+  const isStepRunning = () => {
+    const lives = plan.status('a') === 'working';
+    plan.rows.get('a')!.status = 'failed';
+    return lives;
+  };
+  await plan.look({ isStepRunning });
+  expect([plan.status('a'), plan.notes]).toEqual(['failed', []]);
+});
+
 it('frees a step that an app left behind, but none that another computer may have', async () => {
   const ended = (ago: number) => new Date(Date.now() - ago).toISOString();
   const attempts = [

@@ -84,8 +84,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   await makeMissingFolders(known, context);
   const apps = listProjectApps(context.cwd);
   // Who lives is asked before the rows are read: whoever ends from now on can't seem to have died without a verdict.
-  const isRunning = context.isStepRunning ?? defaultIsStepRunning;
-  const alive: Alive = new Map(known.subtasks.map(({ id }) => [id, isRunning(id)]));
+  const alive: Alive = new Map(known.subtasks.map(({ id }) => [id, livenessIn(context)(id)]));
   const task = (await getTask(context.upstream, taskId)) ?? known;
   const plan = await takeStock(task, alive, context, apps);
   const caught = planCycles(plan.steps);
@@ -224,6 +223,8 @@ interface Stock {
   claimsOf(step: ProjectTask): string[];
 }
 
+const livenessIn = ({ isStepRunning = defaultIsStepRunning }: DispatchContext) => isStepRunning;
+
 /** By step; null where it can't be told. */
 type Alive = ReadonlyMap<string, boolean | null>;
 
@@ -243,7 +244,8 @@ async function takeStock(
         await moveTask(context.upstream, step.id, 'todo');
         return { ...step, status: 'todo' };
       }
-      if (step.status !== 'failed' || !alive.get(step.id)) return step;
+      // Asked anew: whoever lived then may be the one that has failed since.
+      if (step.status !== 'failed' || !livenessIn(context)(step.id)) return step;
       // A new attempt is at work: the verdict on the old one no longer holds.
       await moveTask(context.upstream, step.id, 'working');
       return { ...step, status: 'working' };

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { projectTask, taskDetail } from '@/common/records/project-task';
+import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
@@ -64,7 +64,7 @@ export async function resumeLivePlans(
       const first = await read();
       // A computer is often on before its network is.
       const { status, data } = first.status === 502 ? await insist(read) : first;
-      const isOver = ['accepted', 'archived'].includes(readAs(projectTask, data)?.status ?? '');
+      const isOver = ['accepted', 'archived'].includes(readAs(ProjectTask, data)?.status ?? '');
       if (status === 404 || isOver) {
         // The owner deleted it, or took the work as it was.
         forgetLivePlan(taskId);
@@ -76,7 +76,7 @@ export async function resumeLivePlans(
       const place = { upstream, projectId, conversationId, cwd, abandonedAfterMs: 0 };
       const context = { ...place, ...runner, ...replaced };
       // Where only the end of the plan is missing, nothing was broken off.
-      const steps = readAs(taskDetail, data)?.subtasks ?? [];
+      const steps = readAs(TaskDetail, data)?.subtasks ?? [];
       if (steps.length === 0 || steps.some((step) => !TERMINAL.has(step.status))) {
         await say(
           context,

@@ -1,5 +1,5 @@
 import type { AgentConfig } from '@/common/agents/agent-config';
-import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { type AgentsHere, whoRuns } from '@/quarn/daemon/context/who-runs.pure';
 
@@ -20,7 +20,7 @@ export function withPlannedRunners(
   here: AgentsHere,
 ): Record<string, unknown> {
   const plan = (row: unknown) => {
-    const step = readAs(projectTask, row);
+    const step = readAs(ProjectTask, row);
     const who = team && step ? whoRunsStep(team, here, step) : undefined;
     if (!who?.ok) return null;
     const { agentType, model = null, effort = null } = who.runner;

@@ -1,6 +1,6 @@
 import { changesFiles } from '@/common/agents/role-capabilities';
 import { recordOf } from '@/common/daemon/json.pure';
-import { projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { lasting } from '@/quarn/daemon/outbox/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
@@ -28,7 +28,7 @@ const DECIDED: ReadonlySet<string> = new Set(['accepted', 'archived']);
 const endWork = lasting<Verdict>('end of work', async ({ id, from, to, resultSummary }, cloud) => {
   const path = upstreamPath('project-tasks', id);
   const answer = await cloud.call({ path });
-  const row = answer.ok ? readAs(projectTask, answer.data) : undefined;
+  const row = answer.ok ? readAs(ProjectTask, answer.data) : undefined;
   if (!row || isRunActive(id) || !(from?.includes(row.status) ?? !DECIDED.has(row.status))) return answer;
   if (resultSummary && !row.resultSummary) {
     const kept = await cloud.call({ path, method: 'PATCH', body: { resultSummary } });
@@ -80,7 +80,7 @@ interface Finding {
 const sendBack = lasting<Finding>('work sent back', async ({ taskId, stepId, note }, cloud) => {
   const answer = await cloud.call({ path: upstreamPath('project-tasks', stepId) });
   // An earlier attempt has arrived, or somebody has taken the step up again.
-  if (!answer.ok || !FINISHED.has(readAs(projectTask, answer.data)?.status ?? '')) return answer;
+  if (!answer.ok || !FINISHED.has(readAs(ProjectTask, answer.data)?.status ?? '')) return answer;
   const path = upstreamPath('project-tasks', taskId, 'send-back');
   return cloud.call({ path, method: 'POST', body: { note, subtaskIds: [stepId] } });
 });

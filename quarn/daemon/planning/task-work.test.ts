@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { taskDetail } from '@/common/records/project-task';
+import { TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { runsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { sender } from '@/stand-ins/cloud/test-account';
@@ -20,7 +20,7 @@ afterAll(() => agents.remove());
 
 const fileTask = async (title: string) => (await daemon.post('/v1/project-tasks', { title })).body.data;
 const read = async (id: string) =>
-  readAs(taskDetail, (await daemon.get(`/v1/project-tasks/${id}`)).body.data)!;
+  readAs(TaskDetail, (await daemon.get(`/v1/project-tasks/${id}`)).body.data)!;
 const listed = async (id: string) =>
   (await daemon.get('/v1/project-tasks')).body.data.find((row: { id: string }) => row.id === id).work;
 const ask = (task: { id: string; conversation_id: string }, prompt: string) =>

@@ -1,8 +1,8 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { type ProjectTask, projectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
+import { ConversationMessage } from '@/common/records/conversation';
+import { ProjectTask } from '@/common/records/project-task';
+import { listOf, readAs } from '@/common/records/schema';
 import type { TaskWork, TaskWorker } from '@/common/records/task-work';
-import type { ConversationMessage } from '@/common/steps/conversation-records';
 import { questionsIn } from '@/common/steps/talk.pure';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
@@ -64,7 +64,7 @@ export async function withWork(
   projectId: string | null | undefined,
   rows: readonly Record<string, unknown>[],
 ): Promise<Record<string, unknown>[]> {
-  const tasks = rows.map((row) => readAs(projectTask, row));
+  const tasks = rows.map((row) => readAs(ProjectTask, row));
   const records = await readWorkRecords(
     upstream,
     projectId,
@@ -111,11 +111,11 @@ async function readTalk(upstream: UpstreamLike, task: Row, at: string): Promise<
   const conversationId = task.conversationId ?? '';
   const known = read.get(conversationId);
   if (known?.at === at) return known.talk;
-  const { ok, data } = await upstream.call({
+  const { data: messages } = await upstream.call({
     path: upstreamPath('conversations', conversationId, 'messages'),
+    reads: listOf(ConversationMessage),
   });
-  if (!ok || !Array.isArray(data)) return known?.talk;
-  const messages = data.filter(isRecord) as unknown as ConversationMessage[];
+  if (!messages) return known?.talk;
   const isInStep = questionsIn(messages).some(({ isOpen, stepId }) => isOpen && stepId !== null);
   const begun = isInStep ? await stepsBegun(upstream, task.parentTaskId ?? task.id) : undefined;
   const questions = questionsIn(messages, begun).flatMap(({ isOpen, stepId }) => (isOpen ? [stepId] : []));

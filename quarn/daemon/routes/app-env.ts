@@ -1,5 +1,6 @@
 import { isEnvKey } from '@/common/apps/env-lines.pure';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { planFor } from '@/quarn/daemon/apps/dev-server-plan';
 import { getBegunDevServer, startDevServer, stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import {
   deleteAppEnv,
@@ -122,7 +123,8 @@ async function folderOf(call: Call, appId: string): Promise<string | undefined> 
 /** An app that doesn't run is not started by a new setting. */
 async function restartDevServer(webAppId: string, cwd: string): Promise<boolean> {
   const running = getBegunDevServer(webAppId);
-  if (!running) return false;
+  // One that an agent started in its own way would stay down.
+  if (!running || !planFor(cwd, running.kind, running.port)) return false;
   await stopDevServer(webAppId);
   return (await startDevServer({ webAppId, cwd, kind: running.kind, tunnel: running.tunnel })).ok;
 }

@@ -163,6 +163,28 @@ describe('a phone app', () => {
     for (const { pid } of agents.calls('npx').slice(-2)) expect(() => process.kill(pid, 0)).toThrow();
   });
 
+  test('a build that was left to Expo tells its end at the next look', async () => {
+    await connect();
+    writeFileSync(join(app.cwd, 'app.json'), JSON.stringify({ extra: { eas: { projectId: 'p' } } }));
+    const buildUrl = 'https://expo.dev/accounts/jane/projects/cakes/builds/b1-2';
+    agents.script('npx', [`See ${buildUrl}`, hang()], { when: 'development' });
+    const { jobId } = (await call('post', 'mobile/build', { profile: 'development' })).data;
+    const history = async () => (await call('get', 'mobile/deploy-history')).data.events;
+    await vi.waitFor(async () => expect(await history()).toMatchObject([{ status: 'running', buildUrl }]));
+    await stopAllChildren();
+    await ended(`mobile/build/${jobId}`);
+    const artifactUrl = 'https://expo.dev/artifacts/eas/cakes.apk';
+    const built = { status: 'FINISHED', artifacts: { buildUrl: artifactUrl }, runtime: { version: '1.2.0' } };
+    agents.script('npx', [JSON.stringify(built)], { when: 'build:view' });
+    await vi.waitFor(async () =>
+      expect(await history()).toMatchObject([{ jobId, status: 'succeeded', buildUrl, artifactUrl }]),
+    );
+    expect((await call('get', 'mobile/updates/readiness')).data).toMatchObject({
+      installUrl: artifactUrl,
+      builtRuntime: '1.2.0',
+    });
+  });
+
   test('the keys of a store stay where they are: only their place is noted, for the owner alone', async () => {
     const key = join(home, 'AuthKey.p8');
     writeFileSync(key, 'PRIVATE KEY');

@@ -217,6 +217,23 @@ test('a task of the account is done here, and what follows goes on in the same s
   const [one, two] = turns().slice(before);
   expect([two?.how, two?.session]).toEqual(['--resume', one?.session]);
   expect(two?.prompt).not.toContain('Earlier in this task');
+
+  // One that failed, also in a new session, can be tried again in its thread.
+  for (const _ of ['resumed', 'new']) agents.script('claude', [], { when: 'And my music', exitCode: 1 });
+  agents.turn('claude', [say('The music too.')], { when: 'And my music' });
+  const last = await task('And my music', { is_primary: false, primary_task_id: first.id });
+  const stateOf = async () => (await account.page(`GET /v1/ai-agent-tasks/${last.id}`)).status;
+  const asked = { ...body, prompt: 'And my music', sessionTaskId: first.id };
+  await daemon.post(`/v1/tasks/${last.id}/run`, asked);
+  await untilIdle(`/v1/tasks/${last.id}/run`);
+  expect(await stateOf()).toBe('failed');
+  const { jobs } = (await daemon.get('/v1/jobs')).body.data;
+  const job = jobs.find(({ runKey }: { runKey: string }) => runKey === last.id);
+  expect((await daemon.post(`/v1/jobs/${job.id}/retry`)).status).toBe(202);
+  await untilIdle(`/v1/tasks/${last.id}/run`);
+  expect(await stateOf()).toBe('completed');
+  const { metadata } = await account.page(`GET /v1/ai-agent-tasks/${first.id}`);
+  expect(metadata.local_agent_session.id).toBe(turns().at(-1)?.session);
 });
 
 test('what is asked in one thread is done one after another, and what is stopped before that never begins', async () => {

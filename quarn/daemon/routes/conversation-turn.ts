@@ -2,17 +2,15 @@ import { allowsCli } from '@/common/agents/role-capabilities';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
+import { Conversation } from '@/common/records/conversation';
 import { withoutPlanningRules } from '@/common/tasks/planning-request.pure';
+import { inOneLine } from '@/common/text/text-clamp.pure';
 import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
 import { conversationHasActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import {
-  agentSessionsOf,
-  conversationCapture,
-  type StoredConversation,
-} from '@/quarn/daemon/runs/conversation-capture';
+import { agentSessionsOf, conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { formatProjectChannelHistory } from '@/quarn/daemon/runs/project-channel-turn';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
@@ -109,9 +107,8 @@ async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise
   };
 }
 
-async function readConversation({ upstream, id }: Call<'id'>): Promise<StoredConversation | undefined> {
-  const answer = await upstream.call({ path: upstreamPath('conversations', id) });
-  return isRecord(answer.data) ? (answer.data as StoredConversation) : undefined;
+async function readConversation({ upstream, id }: Call<'id'>): Promise<Conversation | undefined> {
+  return (await upstream.call({ path: upstreamPath('conversations', id), reads: Conversation })).data;
 }
 
 /** The latest messages, as those of a channel are told. */
@@ -152,7 +149,7 @@ function retell(talk: Talk, isFresh: boolean, agentType: string, agentRole = 'pm
  * so the page's choice only counts where the record shows a session of this agent. A teammate's is never the page's.
  */
 export function resolveResumeSessionId(
-  conversation: StoredConversation | undefined,
+  conversation: Partial<Conversation> | undefined,
   agent: string,
   role?: string,
   asked?: string,
@@ -175,7 +172,7 @@ export function appendAppMentions(prompt: string, mentions: unknown, role?: stri
     const app =
       type === 'quarn_app' && typeof value === 'string' ? parseQuarnAppMentionValue(value) : undefined;
     if (!app) return [];
-    const name = textOf(label)?.trim() || app.appId;
+    const name = inOneLine(textOf(label) ?? '') || app.appId;
     const where = app.localPath ? `code at \`${app.localPath}\`` : 'no folder linked on this computer';
     return [`- ${name} — app id \`${app.appId}\`, ${where}`];
   });
@@ -238,7 +235,7 @@ export async function runCommand(call: Call<'id'>): Promise<void> {
 }
 
 /** Forgets one agent's session; every other agent keeps its own. */
-function withoutSession({ agent_type, metadata }: StoredConversation, named: string | undefined) {
+function withoutSession({ agent_type, metadata }: Conversation, named: string | undefined) {
   const agent = named ?? (agent_type || FIRST_AGENT);
   const { [agent]: _, ...agentSessions } = agentSessionsOf(metadata);
   return {

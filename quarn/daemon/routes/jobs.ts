@@ -1,12 +1,15 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { JobRun } from '@/common/records/job-run';
+import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { getJobRun, listJobRuns } from '@/quarn/daemon/runs/job-runs';
-import type { TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
-import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import type { RunTurnOpts, TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
+import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { ownRows, passScope } from './record-scope';
-import { existingFolder, startOnce } from './turn-start';
+import { turnInThread } from './tasks';
+import { existingFolder, startOnce, type ThreadTurn } from './turn-start';
 import { teamOf, whoTakes } from './turn-team';
 
 /** What ran on the user's computers, also before a restart, and another try at it. */
@@ -36,7 +39,8 @@ const asShown = (job: JobRun) => ({
   optsSnapshot: job.optsSnapshot ? JSON.stringify(job.optsSnapshot) : null,
 });
 
-async function retry({ response, upstream }: Call, job: JobRun): Promise<void> {
+async function retry(call: Call, job: JobRun): Promise<void> {
+  const { response, upstream } = call;
   const { id, runKey, status } = job;
   const isOpen = status === 'running' || status === 'queued';
   const start = isOpen
@@ -49,12 +53,24 @@ async function retry({ response, upstream }: Call, job: JobRun): Promise<void> {
         const team = await teamOf(upstream, opts.projectId);
         const who = await whoTakes(team, opts);
         if (!who.ok) throw new Refusal(who.message, 409);
-        return { ...opts, ...who.runner, roles: team.roles };
+        const turn = { ...opts, ...who.runner, roles: team.roles };
+        return opts.conversationId ? turn : forTask(call, turn);
       });
   if (start === 'busy') {
     throw new Refusal(`Job ${id} is already ${isOpen ? status : 'running'} — nothing to retry.`, 409);
   }
-  sendData(response, { retried: true, jobId: id, runKey }, 202);
+  if (start === 'started') sendData(response, { retried: true, jobId: id, runKey }, 202);
+}
+
+/** Another try at an AI task, in its thread: the task's own record says which that is. */
+async function forTask({ response, upstream }: Call, turn: RunTurnOpts): Promise<ThreadTurn | undefined> {
+  const taskId = turn.taskId!;
+  const task = await upstream.callAbsolute<AiAgentTask>(`/v1${upstreamPath('ai-agent-tasks', taskId)}`);
+  if (task.ok && task.data) {
+    return turnInThread(task.data.primary_task_id ?? taskId, { ...turn, taskId }, async () => ({}));
+  }
+  relayUpstream(response, task);
+  return undefined;
 }
 
 /** What the turn was started with. */
@@ -62,14 +78,6 @@ function optionsOf({ id, optsSnapshot: stored }: JobRun): TurnSnapshot {
   if (!stored) throw new Refusal(`Job ${id} has no stored options to retry from.`);
   if (!isRecord(stored)) throw new Refusal(`Job ${id}'s stored options are corrupt.`, 500, 'internal');
   const opts = stored as unknown as TurnSnapshot;
-  if (opts.conversationId) return opts;
-  if (!opts.taskId) {
-    throw new Refusal(
-      `Job ${id}'s stored options have neither a conversationId nor a taskId to run against.`,
-    );
-  }
-  const message =
-    "Retry isn't wired up yet for task-backed runs (Computer-mode local-agent tasks). Conversation-backed runs can " +
-    "be retried; this job's stored options have no conversationId to resume into.";
-  throw new Refusal(message, 501, 'not_implemented');
+  if (opts.conversationId || opts.taskId) return opts;
+  throw new Refusal(`Job ${id}'s stored options have neither a conversationId nor a taskId to run against.`);
 }

@@ -51,6 +51,7 @@ test.each([
     cloud.faults.add({ path: '*', ...fault });
     const started = Date.now();
     expect(await shell.get(`/v1/apps/${own.id}/reports`)).toMatchObject({ status: 200 });
+    expect(await shell.get(`/v1/apps/${own.id}/schedule`)).toMatchObject({ status: 200 });
     expect(await run.get(`/v1/dev-server?webAppId=${own.id}`)).toMatchObject({ status: 200 });
     expect(Date.now() - started).toBeLessThan(2 * 5_000);
     expect((await run.get(`/v1/apps/${theirs.id}/reports`)).status).toBe(403);

@@ -11,7 +11,9 @@ import {
 } from '@/quarn/daemon/builds/expo-app-config';
 import {
   cancelBuild,
+  endAtExpo,
   getBuild,
+  isLeftToExpo,
   listBuildsForApp,
   type MobileDeployEvent,
   startBuild,
@@ -120,13 +122,18 @@ async function joinWaitlist(call: Call): Promise<void> {
 
 async function listEvents(call: Call<'appId'>): Promise<void> {
   const { response, upstream, query, appId } = call;
-  const path = eventsPath(appId, await projectOfApp(call, appId));
+  const projectId = await projectOfApp(call, appId);
+  const path = eventsPath(appId, projectId);
   const limit = query.get('limit') ?? '20';
   const answer = path ? await upstream.call({ path, query: { limit } }) : undefined;
   // That nothing was built is not the same as that nobody can tell.
   if (!answer?.ok) return sendData(response, { events: [], available: false });
-  const { events } = recordOf(answer.data);
-  sendData(response, { events: Array.isArray(events) ? events : [], available: true });
+  const { events: found } = recordOf(answer.data);
+  const events: unknown[] = Array.isArray(found) ? found : [];
+  sendData(response, { events, available: true });
+  noteEnds(call, projectId, events.filter(isLeftToExpo)).catch((error) =>
+    console.warn('[Builds] Could not ask Expo for the end of a build:', error),
+  );
 }
 
 async function answerStatus(call: Call<'appId'>): Promise<void> {
@@ -196,6 +203,31 @@ function mirrorFor(appId: string, projectId: string | undefined) {
   return (event: MobileDeployEvent): void => {
     if (path) write(`builds of ${appId}`, { method: 'POST', path, body: event });
   };
+}
+
+const beingAsked = new Set<string>();
+
+/** Pages learn of these ends as of everything that is written, and read the history again. */
+async function noteEnds(
+  call: Call<'appId'>,
+  projectId: string | undefined,
+  left: MobileDeployEvent[],
+): Promise<void> {
+  const asked = left.filter(({ jobId }) => !beingAsked.has(jobId));
+  if (asked.length === 0) return;
+  for (const { jobId } of asked) beingAsked.add(jobId);
+  try {
+    const cwd = await resolveAppFolder(call, call.appId);
+    const expoToken = await readExpoToken(call, projectId);
+    if (!cwd || !expoToken) return;
+    const note = mirrorFor(call.appId, projectId);
+    for (const event of asked) {
+      const ended = await endAtExpo(event, { cwd, expoToken });
+      if (ended) note(ended);
+    }
+  } finally {
+    for (const { jobId } of asked) beingAsked.delete(jobId);
+  }
 }
 
 /** Everything that the test app needs, before anything is pressed. Nothing is loaded down to find out. */

@@ -1,5 +1,5 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { projectTask, taskDetail } from '@/common/records/project-task';
+import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import {
@@ -119,7 +119,7 @@ async function dispatch(call: Call<'taskId'>): Promise<void> {
   const [conversationId, named] = [textOf(body.conversationId), textOf(body.cwd)];
   if (!conversationId || !named) throw new Refusal('conversationId and cwd are required');
   const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
-  const task = readAs(projectTask, answer.data);
+  const task = readAs(ProjectTask, answer.data);
   if (!answer.ok || !task) return relayUpstream(response, answer);
   // The project that a window happens to show may be another one by now.
   const projectId = task.projectId ?? textOf(body.projectId) ?? '';
@@ -178,7 +178,7 @@ async function startQueuedWork({ upstream, run, taskId }: Call<'taskId'>): Promi
   const { conversationId, cwd } = caller;
   try {
     const row = readAs(
-      projectTask,
+      ProjectTask,
       (await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data,
     );
     if (!row) return null;
@@ -193,7 +193,7 @@ async function startQueuedWork({ upstream, run, taskId }: Call<'taskId'>): Promi
 
 async function stop({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {
   const row = readAs(
-    projectTask,
+    ProjectTask,
     (await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data,
   );
   const place = { parentTaskId: row?.parentTaskId ?? undefined, projectId: row?.projectId ?? undefined };
@@ -202,7 +202,7 @@ async function stop({ response, upstream, taskId }: Call<'taskId'>): Promise<voi
 
 async function stoppedSteps({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {
   const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
-  const task = readAs(taskDetail, answer.data);
+  const task = readAs(TaskDetail, answer.data);
   if (answer.ok && task) sendData(response, { ids: heldAmong(task.subtasks.map((step) => step.id)) });
   else relayUpstream(response, answer);
 }

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { readAppRecord } from '@/common/apps/app-record';
 import type { LastRun, ScheduleAnswer } from '@/common/apps/schedule';
 import { firstText, isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
-import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { soon } from '@/quarn/daemon/server/known-apps';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
@@ -32,16 +33,12 @@ async function answerPlan(call: Call<'appId'>): Promise<void> {
 const PARTIAL =
   'The cloud can’t be asked right now, so a schedule or a run that only it knows of may be missing here.';
 
-/** All of it is secondary: what can't be read is left out, and the real schedule still shows. */
+/** All of it is secondary: what can't be read soon is left out, and the real schedule still shows. */
 async function readCloudSide({ upstream, host, appId }: Call<'appId'>) {
-  const app = await upstream.call({ path: upstreamPath('apps', appId) });
+  const app = await readAppSoon(upstream, appId);
   const projectId = readAppRecord(app.data).projectId ?? host.getDefaultProjectId();
-  const setting = projectId
-    ? await upstream.call({
-        path: upstreamPath('projects', projectId, 'env', 'CRON_SCHEDULE'),
-        query: { webAppId: appId },
-      })
-    : undefined;
+  const path = projectId && upstreamPath('projects', projectId, 'env', 'CRON_SCHEDULE');
+  const setting = path ? await soon(upstream.call({ path, query: { webAppId: appId } })) : undefined;
   const configured = setting?.ok ? (firstText(recordOf(setting.data).value) ?? null) : null;
   // A setting that isn't there is refused, too.
   const isWhole = [app, setting].every((answer) => !answer || answer.ok || answer.status === 404);

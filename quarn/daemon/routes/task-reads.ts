@@ -1,5 +1,5 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import {
@@ -52,7 +52,7 @@ export async function answerTask(call: Call<'taskId'>): Promise<void> {
   ]);
   const detail = isRecord(answer.data) ? answer.data : {};
   const isUnchanged = answer.ok && detail.unchanged === true;
-  const task = isUnchanged ? known?.task : answer.ok ? readAs(projectTask, detail) : undefined;
+  const task = isUnchanged ? known?.task : answer.ok ? readAs(ProjectTask, detail) : undefined;
   if (!task) return relayUpstream(response, answer);
   const work = workOf(task, await readTaskRecords(upstream, task));
   if (isUnchanged) return sendData(response, { unchanged: true, work });

@@ -7,6 +7,7 @@ import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { makeAiAgentTaskSink } from '@/quarn/daemon/runs/ai-task-sink';
 import { createJobRun, markJobStatus } from '@/quarn/daemon/runs/job-runs';
+import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
@@ -54,45 +55,45 @@ async function prepare(call: Call<'taskId'>, body: Record<string, unknown>): Pro
   const projectId = textOf(body.projectId);
   const named = textOf(body.cwd);
   if (!(await passFolder(call, named))) return undefined;
-  const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
+  const turn = {
+    taskId,
+    agentType: toRoleAgent(asked),
+    prompt,
+    projectId,
+    cwd: existingFolder(await folderForTurn(call, { cwd: named, projectId })),
+    autonomy: textOf(body.autonomy),
+    origin: textOf(body.origin),
+  };
+  return turnInThread(thread, turn, async () => {
+    const choosing = chooseRunner(call, asked, body);
+    const session = async () =>
+      textOf(body.resumeSessionId) ??
+      fetchResumableSession(upstream, thread, toRoleAgent(asked ?? (await choosing).agentType));
+    const [runner, resumeSessionId, taskHistory, businessContext, connectedApps] = await Promise.all([
+      choosing,
+      session(),
+      fetchTaskHistory(upstream, thread, taskId),
+      fetchBusinessContext(upstream, projectId),
+      fetchConnectedApps(upstream, projectId),
+    ]);
+    return { ...runner, resumeSessionId, businessContext, connectedApps, taskHistory };
+  });
+}
+
+/** `gather` finds what the turn needs besides, once those before it are over. */
+export function turnInThread(
+  thread: string,
+  turn: RunTurnOpts & { taskId: string },
+  gather: () => Promise<Partial<RunTurnOpts>>,
+): ThreadTurn {
+  const { taskId, projectId, cwd } = turn;
   const sink = makeAiAgentTaskSink({ taskId, sessionTaskId: thread });
   return {
     thread,
-    async gather() {
-      const choosing = chooseRunner(call, asked, body);
-      const session = async () =>
-        textOf(body.resumeSessionId) ??
-        fetchResumableSession(upstream, thread, toRoleAgent(asked ?? (await choosing).agentType));
-      const [runner, resumeSessionId, taskHistory, businessContext, connectedApps] = await Promise.all([
-        choosing,
-        session(),
-        fetchTaskHistory(upstream, thread, taskId),
-        fetchBusinessContext(upstream, projectId),
-        fetchConnectedApps(upstream, projectId),
-      ]);
-      return {
-        ...runner,
-        taskId,
-        sink,
-        prompt,
-        projectId,
-        cwd,
-        autonomy: textOf(body.autonomy),
-        origin: textOf(body.origin),
-        resumeSessionId,
-        businessContext,
-        connectedApps,
-        taskHistory,
-      };
-    },
+    gather: async () => ({ ...turn, ...(await gather()), sink }),
     wait() {
       // If the app ends before it begins, the next start tells that in the task.
-      const job = createJobRun({
-        runKey: taskId,
-        taskId,
-        cwd,
-        optsSnapshot: { taskId, prompt, agentType: toRoleAgent(asked) },
-      });
+      const job = createJobRun({ runKey: taskId, taskId, projectId, cwd, optsSnapshot: turn });
       return () => {
         void markJobStatus(job, taskId, 'interrupted', 'Stopped by the owner.');
         void sink.onRunEnd?.('cancelled');

@@ -28,6 +28,7 @@ const engine = new BridgeClient(getDefaultBridgeConfig(), {
   }),
   approvals: {
     loadAlwaysAllowRules: () => {},
+    clearAlwaysAllowRules: () => {},
     isAlwaysAllowed: () => true,
     isAsking: () => false,
     requestApproval: async () => 'allow_once',

@@ -109,6 +109,11 @@ export function stopTurnUnder(key: string): boolean {
   return stopStructuredTurn(key) || soon !== undefined;
 }
 
+/** Ends every turn that is about to start, also those that wait for another one. */
+export function stopTurnsToCome(): void {
+  for (const key of [...preparing.keys()]) stopTurnUnder(key);
+}
+
 /** Pages read a refusal as data, and word it themselves where it brings no `message`. */
 export function refuseTurn(
   response: ServerResponse,

@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { type AgentSession, Conversation } from '@/common/records/conversation';
 import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
 import { idOf, lasting, type Write, write } from '@/quarn/daemon/outbox/lasting';
 import { redactValue } from '@/quarn/daemon/server/redact.pure';
@@ -23,6 +23,13 @@ export class ConversationCapture {
     if (!projectId) return;
     this.activeByProject.set(projectId, conversationId);
     this.projectOf.set(conversationId, projectId);
+  }
+
+  /** For another owner: what their agents do belongs into none of these. */
+  forget(): void {
+    this.activeByProject.clear();
+    this.projectOf.clear();
+    this.lastActive = undefined;
   }
 
   /** The project's own, else the latest one unless that belongs to another project. */
@@ -114,16 +121,9 @@ export function artifactIn(conversationId: string, artifact: RunArtifact): Write
   return recordIn(conversationId, 'artifacts', { ...(redactValue(artifact) as object), localPath });
 }
 
-type MetadataChange = (conversation: StoredConversation) => Record<string, unknown>;
+type MetadataChange = (conversation: Conversation) => Record<string, unknown>;
 
 const inTurn = serialQueue();
-
-const UNREADABLE: UpstreamResult = {
-  ok: false,
-  status: 502,
-  errorCode: 'upstream_error',
-  errorMessage: "The conversation couldn't be read.",
-};
 
 /**
  * Changes a conversation's metadata from what it is now. The cloud replaces whole entries, so one session changes by
@@ -136,10 +136,9 @@ const changeMetadata = (
 ): Promise<UpstreamResult> =>
   inTurn(conversationId, async () => {
     const path = upstreamPath('conversations', conversationId);
-    const conversation = await cloud.call({ path, method: 'GET' });
-    if (!conversation.ok) return conversation;
-    if (!isRecord(conversation.data)) return UNREADABLE;
-    const metadata = change(conversation.data as StoredConversation);
+    const known = await cloud.call({ path, method: 'GET', reads: Conversation });
+    if (!known.ok) return known;
+    const metadata = change(known.data);
     return cloud.call({ path, method: 'PATCH', body: { metadata } });
   });
 
@@ -155,24 +154,4 @@ const keepSession = lasting<KeptSession>('agent session', ({ conversationId, key
   })),
 );
 
-interface AgentSession {
-  sessionId?: string;
-  updatedAt?: string;
-}
-
-/** The fields of a conversation that decide about its agent. */
-export interface StoredConversation {
-  project_id?: string | null;
-  web_app_id?: string | null;
-  agent_type?: string | null;
-  metadata?: {
-    agentSessions?: Record<string, AgentSession> | null;
-    /** From before there was one session for each agent. */
-    agentSession?: { agent?: string; sessionId?: string } | null;
-    /** The oldest form: always one of Claude Code. */
-    claudeSessionId?: string | null;
-    [key: string]: unknown;
-  } | null;
-}
-
-export const agentSessionsOf = (metadata: StoredConversation['metadata']) => metadata?.agentSessions ?? {};
+export const agentSessionsOf = (metadata: Conversation['metadata']) => metadata?.agentSessions ?? {};

@@ -1,5 +1,5 @@
-import { type JobRun, jobRun, reconciliation } from '@/common/records/job-run';
-import { list } from '@/common/records/schema';
+import { JobRun, Reconciliation } from '@/common/records/job-run';
+import { listOf } from '@/common/records/schema';
 import { type Handed, lasting, write } from '@/quarn/daemon/outbox/lasting';
 import { getUpstream, type UpstreamResult } from '@/quarn/daemon/server/upstream';
 import type { TurnSnapshot } from './turn-options';
@@ -36,7 +36,7 @@ const recordStart = lasting<JobStart>('start of a run', async (job, cloud) => {
   const own = await cloud.call({
     path: '/job-runs',
     query: { limit: LIST_LIMIT, runKey: job.runKey, own: 1 },
-    reads: list(jobRun),
+    reads: listOf(JobRun),
   });
   // The same conversation may have run on another device, whose row isn't ours to change.
   const known = own.data?.find(({ runKey }) => runKey === job.runKey);
@@ -59,7 +59,7 @@ export async function markJobStatus(
 }
 
 export async function getJobRun(id: string): Promise<JobRun | undefined> {
-  const answer = await getUpstream().call({ path: pathOf(id), reads: jobRun });
+  const answer = await getUpstream().call({ path: pathOf(id), reads: JobRun });
   if (!answer.ok && answer.status !== 404) throw failure(answer, `Could not get job run ${id}`);
   return answer.data;
 }
@@ -71,7 +71,7 @@ async function readJobRuns(query = {}): Promise<JobRun[]> {
   const answer = await getUpstream().call({
     path: '/job-runs',
     query: { limit: LIST_LIMIT, ...query },
-    reads: list(jobRun),
+    reads: listOf(JobRun),
   });
   if (!answer.ok) throw failure(answer, 'Could not list job runs');
   return answer.data;
@@ -82,7 +82,7 @@ export async function reconcileInterruptedJobs(): Promise<number> {
   const answer = await getUpstream().call({
     path: '/job-runs/reconcile',
     method: 'POST',
-    reads: reconciliation,
+    reads: Reconciliation,
   });
   if (!answer.ok) throw failure(answer, 'Could not reconcile job runs');
   return answer.data.reconciled;

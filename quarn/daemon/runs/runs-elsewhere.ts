@@ -1,6 +1,6 @@
 import { recordOf } from '@/common/daemon/json.pure';
-import { type JobRun, jobRun } from '@/common/records/job-run';
-import { list } from '@/common/records/schema';
+import { JobRun } from '@/common/records/job-run';
+import { listOf } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { ttlCache } from '@/system/ttl-cache';
 import type { ActiveRunSummary } from './active-runs';
@@ -36,7 +36,7 @@ async function runningJobs(upstream: UpstreamLike, query: Record<string, unknown
   const answer = await upstream.call({
     path: '/job-runs',
     query: { limit: 200, ...query },
-    reads: list(jobRun),
+    reads: listOf(JobRun),
   });
   if (!answer.ok) throw new Error(answer.errorMessage);
   return answer.data.filter(

@@ -102,6 +102,11 @@ export function resolveApproval(id: string, allow: boolean): boolean {
   return finish(id, allow ? 'allow' : 'deny');
 }
 
+/** Takes back whatever waits: nobody is there any more whom it was put to. */
+export function denyAllApprovals(): void {
+  for (const id of [...pending.keys()]) finish(id, 'deny');
+}
+
 /** What waits for an answer, oldest first. */
 export function listPendingApprovals(): PendingApproval[] {
   return [...pending.values()].map(({ request }) => toRendererRequest(request));

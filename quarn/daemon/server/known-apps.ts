@@ -55,12 +55,21 @@ export async function forgetApp(appId: string): Promise<void> {
 const isAway = ({ ok, status }: UpstreamResult) => !ok && (status >= 500 || status === 429 || status === 423);
 
 const PATIENCE_MS = 2_000;
+/** Whoever owes another answer for that long is hardly waited for: one request may need several. */
+const LITTLE_PATIENCE_MS = 250;
+let overdue = 0;
 
 /** The cloud's word if it comes soon; nothing while it is away or takes its time. */
 export async function soon(asked: Promise<UpstreamResult | undefined>): Promise<UpstreamResult | undefined> {
+  const answered = asked.catch(() => undefined);
   const patience = new AbortController();
-  const late = sleep(PATIENCE_MS, undefined, { signal: patience.signal }).catch(() => undefined);
-  const answer = await Promise.race([asked.catch(() => undefined), late]);
+  const late = sleep(overdue > 0 ? LITTLE_PATIENCE_MS : PATIENCE_MS, 'late' as const, patience).catch(
+    () => undefined,
+  );
+  const answer = await Promise.race([answered, late]);
   patience.abort();
-  return answer && !isAway(answer) ? answer : undefined;
+  if (answer !== 'late') return answer && !isAway(answer) ? answer : undefined;
+  overdue++;
+  void answered.then(() => overdue--);
+  return undefined;
 }

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { type AppSource, appSource } from '@/common/records/app-source';
+import { AppSource } from '@/common/records/app-source';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
@@ -55,7 +55,7 @@ export async function readSource(copy: ServerCopy, branch?: string) {
     const answer = await copy.upstream.call({
       path: sourcePath(copy),
       query: { branch, ...copy.repository },
-      reads: appSource,
+      reads: AppSource,
     });
     // The repository of a new app is still being filled.
     if (answer.status !== 409 || seconds === FILLING_SECONDS) return answer;

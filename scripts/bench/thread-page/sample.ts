@@ -2,7 +2,7 @@ import type {
   ConversationArtifact,
   ConversationMessage,
   ConversationStep,
-} from '@/common/steps/conversation-records';
+} from '@/common/records/conversation';
 
 /** Conversations to look at and to measure with: the same words for the same numbers every time. */
 export interface Sample {

@@ -2,7 +2,7 @@ import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { CloudError } from '@/src/actions/cloud-error';
 import type { TaskArtifact, TaskHistory, TaskHistoryWithSteps, TaskStep } from '@/src/actions/task-records';
-import { cloudRequest, segment, withFallback } from './core-api';
+import { cloudRequest, segment } from './core-api';
 import { readWebFile } from './web-file';
 
 const ROOT = '/v1/ai-agent-tasks';
@@ -70,17 +70,15 @@ export async function createAiAgentTask(task: Fields): Promise<CreatedTask> {
   }
 }
 
-export async function cancelAiAgentTask(taskId: string): Promise<boolean> {
-  return withFallback('cancel the task', false, async () => {
-    await cloudRequest(`${one(taskId)}/cancel`, { method: 'POST', body: {} });
-    return true;
+/** Resolves when nobody works on it any more; it may have been over before. */
+export async function cancelAiAgentTask(taskId: string): Promise<void> {
+  await cloudRequest(`${one(taskId)}/cancel`, { method: 'POST', body: {} }).catch((error: CloudError) => {
+    if (error.status !== 409) throw error;
   });
 }
 
-export function createAiAgentTaskArtifact(taskId: string, artifact: Fields): Promise<TaskArtifact | null> {
-  return withFallback('create the artifact', null, () =>
-    cloudRequest<TaskArtifact>(artifacts(taskId), { method: 'POST', body: artifact }),
-  );
+export function createAiAgentTaskArtifact(taskId: string, artifact: Fields): Promise<TaskArtifact> {
+  return cloudRequest(artifacts(taskId), { method: 'POST', body: artifact });
 }
 
 export function getAiAgentTaskArtifacts(taskId: string): Promise<TaskArtifact[]> {
@@ -95,20 +93,12 @@ export function updateAiAgentTaskArtifact(
   taskId: string,
   artifactId: string,
   changes: Fields,
-): Promise<TaskArtifact | null> {
-  return withFallback('update the artifact', null, () =>
-    cloudRequest<TaskArtifact>(`${artifacts(taskId)}/${segment(artifactId)}`, {
-      method: 'PUT',
-      body: changes,
-    }),
-  );
+): Promise<TaskArtifact> {
+  return cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`, { method: 'PUT', body: changes });
 }
 
-export function deleteAiAgentTaskArtifact(taskId: string, artifactId: string): Promise<boolean> {
-  return withFallback('delete the artifact', false, async () => {
-    await cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`, { method: 'DELETE' });
-    return true;
-  });
+export function deleteAiAgentTaskArtifact(taskId: string, artifactId: string): Promise<unknown> {
+  return cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`, { method: 'DELETE' });
 }
 
 export function getAiAgentTaskHistory(taskId: string): Promise<TaskHistory> {

@@ -1,5 +1,5 @@
 import type { AiRequest } from '@/common/cards/ai-request';
-import { cloudRequest, segment, withFallback } from './core-api';
+import { cloudRequest, segment } from './core-api';
 
 const ROOT = '/v1/ai-requests';
 
@@ -15,14 +15,10 @@ export function getAiRequestById(id: string): Promise<AiRequest> {
   return cloudRequest(`${ROOT}/${segment(id)}`);
 }
 
-export function respondToAiRequest(id: string, response: unknown): Promise<AiRequest | null> {
-  return withFallback('answer the request', null, () =>
-    cloudRequest<AiRequest>(`${ROOT}/${segment(id)}/respond`, { method: 'PUT', body: response }),
-  );
+export function respondToAiRequest(id: string, response: unknown): Promise<AiRequest> {
+  return cloudRequest(`${ROOT}/${segment(id)}/respond`, { method: 'PUT', body: response });
 }
 
-export function cancelAiRequest(id: string): Promise<AiRequest | null> {
-  return withFallback('cancel the request', null, () =>
-    cloudRequest<AiRequest>(`${ROOT}/${segment(id)}/cancel`, { method: 'PUT', body: {} }),
-  );
+export function cancelAiRequest(id: string): Promise<AiRequest> {
+  return cloudRequest(`${ROOT}/${segment(id)}/cancel`, { method: 'PUT', body: {} });
 }

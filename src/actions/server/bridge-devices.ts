@@ -1,5 +1,5 @@
 import { unlessMissing } from '@/src/actions/cloud-error';
-import { cloudRequest, segment, withFallback } from './core-api';
+import { cloudRequest, segment } from './core-api';
 
 export interface BridgeDevice {
   id: string;
@@ -51,17 +51,15 @@ export async function getUserBridgeDevice(
   return devices.find((device) => deviceId && device.deviceId === deviceId) ?? devices[0] ?? null;
 }
 
-export function updateBridgeDevice(
+export async function updateBridgeDevice(
   deviceId: string,
   { deviceName, platform }: { deviceName?: string; platform?: string },
-): Promise<BridgeDevice | null> {
+): Promise<BridgeDevice> {
   const body = {
     ...(deviceName === undefined ? {} : { deviceName, device_name: deviceName }),
     ...(platform === undefined ? {} : { platform }),
   };
-  return withFallback('update the device', null, async () =>
-    readDevice(await cloudRequest(`${ROOT}/${segment(deviceId)}`, { method: 'PATCH', body })),
-  );
+  return readDevice(await cloudRequest(`${ROOT}/${segment(deviceId)}`, { method: 'PATCH', body }));
 }
 
 interface BridgeState {
@@ -81,16 +79,12 @@ export function getDeviceTools(deviceId: string): Promise<{ categories: DeviceTo
   return cloudRequest(`${ROOT}/${segment(deviceId)}/tools`);
 }
 
-/** Answers whether the switch took. */
 export function setDeviceTool(
   deviceId: string,
   categoryId: string,
   toolId: string,
   enabled: boolean,
-): Promise<boolean> {
-  return withFallback('switch the tool', false, async () => {
-    const path = `${ROOT}/${segment(deviceId)}/tools/${segment(categoryId)}/${segment(toolId)}`;
-    await cloudRequest(path, { method: 'PUT', body: { enabled } });
-    return true;
-  });
+): Promise<unknown> {
+  const path = `${ROOT}/${segment(deviceId)}/tools/${segment(categoryId)}/${segment(toolId)}`;
+  return cloudRequest(path, { method: 'PUT', body: { enabled } });
 }

@@ -85,16 +85,3 @@ function refusal(status: number, reply: unknown): CloudError {
       : `The server refused this (${status}) without saying why.`;
   return new CloudError(words, status, error?.code, reply);
 }
-
-/**
- * For changes of which a page only asks whether they were made: the failure is logged and the fallback given. A read
- * never has one: a page that can't tell a failure from nothing says that there is nothing.
- */
-export async function withFallback<T>(action: string, fallback: T, run: () => Promise<T>): Promise<T> {
-  try {
-    return await run();
-  } catch (error) {
-    console.error(`Failed to ${action}:`, error instanceof Error ? error.message : error);
-    return fallback;
-  }
-}

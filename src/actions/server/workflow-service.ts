@@ -1,5 +1,5 @@
 import { workflowServiceUrl } from '@/common/service-urls.pure';
-import { type CloudRequest, cloudRequest, segment, withFallback } from './core-api';
+import { type CloudRequest, cloudRequest, segment } from './core-api';
 
 type Fields = Record<string, unknown>;
 type WithId = Fields & { id: string };
@@ -12,22 +12,6 @@ async function send<T>(path: string, options: CloudRequest = {}): Promise<T> {
   const fields = options.body ? ` {${Object.keys(options.body).join(', ')}}` : '';
   console.log(`[Workflow Nodes API] ${options.method ?? 'GET'} ${workflowServiceUrl()}${path}${fields}`);
   return cloudRequest<T>(path, { ...options, base: workflowServiceUrl() });
-}
-
-function write<T>(
-  what: string,
-  method: CloudRequest['method'],
-  path: string,
-  body: unknown,
-): Promise<T | null> {
-  return withFallback<T | null>(what, null, () => send<T>(path, { method, body }));
-}
-
-function remove(what: string, path: string): Promise<boolean> {
-  return withFallback(`delete the ${what}`, false, async () => {
-    await send(path, { method: 'DELETE' });
-    return true;
-  });
 }
 
 export function getWorkflowsByProjectId({
@@ -84,28 +68,28 @@ export function getWorkflowNode(nodeId: string): Promise<WithId> {
   return send(`${ROOT}/nodes/${segment(nodeId)}`);
 }
 
-export function createWorkflowNode(workflowId: string, node: Fields): Promise<WithId | null> {
-  return write('create the node', 'POST', `${one(workflowId)}/nodes`, node);
+export function createWorkflowNode(workflowId: string, node: Fields): Promise<WithId> {
+  return send(`${one(workflowId)}/nodes`, { method: 'POST', body: node });
 }
 
-export function updateWorkflowNode(nodeId: string, changes: Fields): Promise<WithId | null> {
-  return write('update the node', 'PATCH', `${ROOT}/nodes/${segment(nodeId)}`, changes);
+export function updateWorkflowNode(nodeId: string, changes: Fields): Promise<WithId> {
+  return send(`${ROOT}/nodes/${segment(nodeId)}`, { method: 'PATCH', body: changes });
 }
 
-export function deleteWorkflowNode(nodeId: string): Promise<boolean> {
-  return remove('node', `${ROOT}/nodes/${segment(nodeId)}`);
+export function deleteWorkflowNode(nodeId: string): Promise<unknown> {
+  return send(`${ROOT}/nodes/${segment(nodeId)}`, { method: 'DELETE' });
 }
 
 export function getWorkflowConnections(workflowId: string): Promise<WithId[]> {
   return send(`${one(workflowId)}/connections`);
 }
 
-export function createWorkflowConnection(workflowId: string, connection: Fields): Promise<WithId | null> {
-  return write('create the connection', 'POST', `${one(workflowId)}/connections`, connection);
+export function createWorkflowConnection(workflowId: string, connection: Fields): Promise<WithId> {
+  return send(`${one(workflowId)}/connections`, { method: 'POST', body: connection });
 }
 
-export function deleteWorkflowConnection(connectionId: string): Promise<boolean> {
-  return remove('connection', `${ROOT}/connections/${segment(connectionId)}`);
+export function deleteWorkflowConnection(connectionId: string): Promise<unknown> {
+  return send(`${ROOT}/connections/${segment(connectionId)}`, { method: 'DELETE' });
 }
 
 interface NodeType {
@@ -153,5 +137,5 @@ export function updateWorkflowCanvas({
   workflowId: string;
   payload: Fields;
 }): Promise<Fields | null> {
-  return write('save the canvas', 'PATCH', `${one(workflowId)}/canvas`, payload);
+  return send(`${one(workflowId)}/canvas`, { method: 'PATCH', body: payload });
 }

@@ -73,11 +73,13 @@ export function AgentSetupSteps({
     onBusy(false);
     refresh();
     announceAgentSetupChanged();
-    return all?.find(({ id }) => id === entry.id);
+    return all ? all.find(({ id }) => id === entry.id) : null;
   };
   const afterInstall = async () => {
     const now = await look();
-    if (!now?.installed) {
+    if (now === null) {
+      setError('The agents of this computer couldn’t be looked for. Check again.');
+    } else if (!now?.installed) {
       setError(`${name} isn’t found on this computer yet. Let its installation finish, then check again.`);
     } else if (now.authed === true || !entry.loginCmd) go('connect');
     else go('login');

@@ -77,8 +77,7 @@ export function UsageUnavailableNote({
       );
     }
     return (
-      <Button variant="link" size="xs" className="-ml-2" disabled={busy} onClick={onAuthorize}>
-        {busy ? <Spinner className="text-inherit" /> : null}
+      <Button variant="link" size="xs" className="-ml-2" onClick={onAuthorize} loading={busy}>
         Show usage
       </Button>
     );
@@ -88,8 +87,7 @@ export function UsageUnavailableNote({
     <div className="space-y-2">
       <p className="text-muted-foreground">{usage.message || reason}</p>
       {asks ? (
-        <Button variant="outline" size="xs" disabled={busy} onClick={onAuthorize}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button variant="outline" size="xs" onClick={onAuthorize} loading={busy}>
           Show my usage
         </Button>
       ) : null}

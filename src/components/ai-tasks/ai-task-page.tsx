@@ -3,6 +3,7 @@
 import { useRouter } from 'next/navigation';
 import { useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
@@ -69,8 +70,9 @@ function AiTask({ taskId }: { taskId: string }) {
 
   const cancel = async () => {
     const working = entries.map((entry) => entry.task).filter(isWorking);
-    const stopped = await Promise.all(working.map(actions.stop));
-    if (stopped.includes(false)) toast.error('The task couldn’t be stopped. Try again.');
+    await Promise.all(working.map(actions.stop)).catch((reason) =>
+      toast.error('The task couldn’t be stopped.', { description: messageOf(reason) }),
+    );
     reload();
   };
 

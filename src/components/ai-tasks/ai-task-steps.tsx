@@ -1,10 +1,12 @@
 'use client';
 
 import { useState } from 'react';
+import { isRecord } from '@/common/daemon/json.pure';
 import { initialsFor, plural } from '@/common/text/title-case.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { cardOf, isWaitingCard } from '@/src/components/conversation/cards/genui-renderer';
+import { stepOutcome } from '@/src/components/conversation/steps/step-outcome.pure';
 import { Button, cn, StatusDot } from '@/src/components/kit';
 import { AiAgentTaskChatStep } from './cloud-step-row';
 import { isSaid, SaidStep } from './task-talk';
@@ -32,9 +34,12 @@ const NOTES = ['verify', 'page_check', 'change_summary'];
 export const isNote = ({ metadata, status }: Pick<TaskStep, 'metadata' | 'status'>) =>
   NOTES.includes(String(metadata?.ref_type)) && status !== 'failed';
 
-/** What changed is told by its step alone; it comes after the agent's last words. */
-const isSummary = ({ metadata, status }: TaskStep) =>
-  metadata?.ref_type === 'change_summary' && status === 'completed';
+/** What changed is told by its step alone; it comes after the agent's last words. Most answers change nothing. */
+const isSummary = ({ metadata, status, results }: TaskStep) =>
+  metadata?.ref_type === 'change_summary' &&
+  status === 'completed' &&
+  isRecord(results) &&
+  Boolean(stepOutcome({ output: results }).diff?.files);
 
 /** The steps, and apart from them the words that an agent closed with. */
 export function closingWords(steps: readonly TaskStep[]): { done: TaskStep[]; closing: TaskStep | null } {

@@ -86,7 +86,9 @@ test('steps stand with their agent, in the order in which the agents took turns'
 test('the closing words stand apart, also when notes of the app follow on them', () => {
   const step = (id: string, type: string, more: object = {}) =>
     ({ id, type, description: id, status: 'completed', metadata: {}, ...more }) as TaskStep;
-  const note = step('n', 'tool-call', { metadata: { ref_type: 'change_summary' } });
+  const summary = (files: number) =>
+    step('n', 'tool-call', { metadata: { ref_type: 'change_summary' }, results: { diff: { files } } });
+  const note = summary(1);
   const read = (...steps: TaskStep[]) => {
     const { done, closing } = closingWords(steps);
     return [done.map(({ id }) => id).join(''), closing?.id];
@@ -96,6 +98,7 @@ test('the closing words stand apart, also when notes of the app follow on them',
     'c',
   ]);
   expect(read(step('a', 'ai-message'), step('b', 'tool-call'))).toEqual(['ab', undefined]);
+  expect(read(step('a', 'tool-call'), step('b', 'ai-message'), summary(0))).toEqual(['a', 'b']);
   expect(read(step('a', 'ai-message'), { ...note, status: 'failed' })).toEqual(['an', undefined]);
 });
 

@@ -3,7 +3,7 @@
 import { createContext, type ReactNode, use, useMemo } from 'react';
 import { toast } from 'sonner';
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
-import type { AskReply, ConversationMessage } from '@/common/steps/conversation-records';
+import type { AskReply, ConversationMessage } from '@/common/records/conversation';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import type { TaskStep } from '@/src/actions/task-records';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
@@ -15,6 +15,7 @@ import { AgentWords, AgentWordsInBrief } from '@/src/components/conversation/thr
 import { ThreadScopeProvider } from '@/src/components/conversation/thread/thread-context';
 import { asksByMessage } from '@/src/components/conversation/thread/turns.pure';
 import { isWorking, type ThreadEntry } from '@/src/components/conversation/use-ai-task';
+import { TryTaskAgain } from '@/src/components/tasks/try-again';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -89,6 +90,9 @@ export function TaskTalk({
       >
         {/* Links open where everything of the task does. */}
         <LinkedFiles value={openLinked}>{children}</LinkedFiles>
+        {latest.status === 'failed' && latest.provider === 'local' ? (
+          <TryTaskAgain taskId={latest.id} onBegun={onSent} />
+        ) : null}
       </ThreadScopeProvider>
     </Asked>
   );

@@ -12,18 +12,18 @@ import {
 } from '@/src/components/conversation/questions/requests/request-routing';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
-/** Ends a task where it runs. Answers whether nobody works on it any more. */
+/** Ends a task where it runs. Fails with the reason when somebody may still work on it. */
 export async function stopAiTask(
   call: SendCall,
   { id, provider }: Pick<AiAgentTask, 'id' | 'provider'>,
-): Promise<boolean> {
+): Promise<void> {
   if (provider === 'local') {
     const path = `/tasks/${encodeURIComponent(id)}/run/stop`;
     const reply = await call<{ stopped?: boolean }>({ path, method: 'POST' });
     // The run itself then reports how it ended.
-    if (reply.data?.stopped) return true;
+    if (reply.data?.stopped) return;
   }
-  return cancelAiAgentTask(id);
+  await cancelAiAgentTask(id);
 }
 
 /** What one can do in the thread of an AI task besides asking for more. `reload` shows what came of it. */

@@ -201,8 +201,12 @@ export function AgentTryOut({
         {stopped ? (
           <li className="flex flex-col items-start gap-2">
             {stopped.why ? <ErrorNote className="whitespace-pre-wrap" reason={stopped.why} /> : null}
-            <Button size="sm" disabled={stopped.isStarting} onClick={stopped.onRun}>
-              {stopped.isStarting ? <Spinner /> : <Play aria-hidden="true" />}
+            <Button
+              size="sm"
+              onClick={stopped.onRun}
+              loading={stopped.isStarting}
+              icon={<Play aria-hidden="true" />}
+            >
               Run {name}
             </Button>
           </li>

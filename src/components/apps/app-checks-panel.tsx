@@ -4,28 +4,29 @@ import { ShieldCheck } from 'lucide-react';
 import { useState } from 'react';
 import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
 import { VerifyResultView } from '@/src/components/conversation/steps/verify-result-view';
-import { Button, ErrorNote, PanelCaption, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, PanelCaption, useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** The checks that an app's kind promises to pass, run when its owner wants to know. */
 export function AppChecksPanel({ appId, name }: { appId: string; name: string }) {
   const call = useQuarnAction();
-  const [running, setRunning] = useState(false);
   const [found, setFound] = useState<VerifyView | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const verify = async () => {
-    setRunning(true);
+  const [running, verify] = useBusy(async () => {
     setError(null);
     const reply = await call({ path: `/apps/${encodeURIComponent(appId)}/verify`, method: 'POST', body: {} });
-    setRunning(false);
     if (reply.ok) setFound(verifyViewOf(reply.data));
     else setError(reply.error.message || 'The checks couldn’t be run. Try again.');
-  };
+  });
   return (
     <div className="max-w-2xl space-y-3">
       <div className="flex items-center gap-3">
-        <Button size="sm" disabled={running} onClick={() => void verify()}>
-          {running ? <Spinner className="text-inherit" /> : <ShieldCheck aria-hidden="true" />}
+        <Button
+          size="sm"
+          onClick={() => void verify()}
+          loading={running}
+          icon={<ShieldCheck aria-hidden="true" />}
+        >
           Verify
         </Button>
         <PanelCaption>

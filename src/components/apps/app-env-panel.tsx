@@ -134,8 +134,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
           Online
         </h3>
         {changed.length > 0 ? (
-          <Button size="sm" disabled={busy !== null} onClick={save}>
-            {busy === '' ? <Spinner className="text-inherit" /> : null}
+          <Button size="sm" disabled={busy !== null} onClick={save} loading={busy === ''}>
             Save {plural(changed.length, 'change')}
           </Button>
         ) : null}
@@ -146,8 +145,9 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
             disabled={busy !== null}
             title="Runs your app here with these values, also in place of those set on this computer"
             onClick={takeOver}
+            loading={busy === 'here'}
+            icon={<Download aria-hidden="true" />}
           >
-            {busy === 'here' ? <Spinner /> : <Download aria-hidden="true" />}
             Use here
           </Button>
         ) : null}
@@ -291,13 +291,12 @@ function EnvVariableCard({
         <Button
           size="icon-xs"
           variant="ghost"
-          disabled={busy}
           title={toggle}
           aria-label={`${toggle} of ${key}`}
           onClick={onReveal}
-        >
-          {busy ? <Spinner /> : <Reveal aria-hidden="true" />}
-        </Button>
+          loading={busy}
+          icon={<Reveal aria-hidden="true" />}
+        />
         <Button
           size="icon-xs"
           variant="ghost"

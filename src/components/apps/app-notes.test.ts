@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { notesOnApp } from './app-notes.pure';
 
 const row = (id: string, minute: number, ...apps: string[]): ProjectTask =>
-  readAs(projectTask, {
+  readAs(ProjectTask, {
     id,
     title: id,
     status: 'ready',

@@ -5,6 +5,7 @@ import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { AppRecord } from '@/common/apps/app-record';
+import { messageOf } from '@/common/text/error-message.pure';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { EmptyState, PanelFailed, panelFailure, SegmentedTabs, Spinner } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
@@ -40,9 +41,11 @@ function RunningApp({ projectId, app }: { projectId: string; app: AppRecord }) {
   const call = useQuarnAction();
   const router = useRouter();
   const ask = async (task: string) => {
-    const href = await startAppConversation(call, { projectId, app, task });
-    if (href) router.push(href);
-    else toast.error('That couldn’t be sent. Try again.');
+    try {
+      router.push(await startAppConversation(call, { projectId, app, task }));
+    } catch (reason) {
+      toast.error('That couldn’t be sent.', { description: messageOf(reason) });
+    }
   };
   return (
     <div className="flex h-full flex-col">

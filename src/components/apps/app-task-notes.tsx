@@ -3,12 +3,13 @@
 import { Check, StickyNote } from 'lucide-react';
 import Link from 'next/link';
 import { useMemo, useState } from 'react';
-import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { agentLine, categoryMeta } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { taskHref } from '@/src/components/common/page-links.pure';
+import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { cn, ErrorNote, FoldMark, IconRenderer, Spinner } from '@/src/components/kit';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
@@ -49,7 +50,7 @@ function useAppNotes(projectId: string, appId: string) {
       const read = async (task: ProjectTask) => {
         const query = { project: projectId, parent: task.id };
         const { data } = await call<unknown[]>({ path: '/project-tasks', query });
-        return { task, steps: (data ?? []).flatMap((row) => readAs(projectTask, row) ?? []) };
+        return { task, steps: (data ?? []).flatMap((row) => readAs(ProjectTask, row) ?? []) };
       };
       return { ok: true, data: await Promise.all(tasks.map(read)) };
     },
@@ -99,7 +100,11 @@ function AppTaskNoteRow({ row, parent }: { row: ProjectTask; parent: ProjectTask
       </button>
       {open ? (
         <div className="space-y-1.5 pt-1 pr-1.5 pb-2 pl-8 text-muted-foreground">
-          {text ? <p className="whitespace-pre-line break-words">{text}</p> : null}
+          {text ? (
+            <p className="break-words">
+              <InlineMarkdown text={text} />
+            </p>
+          ) : null}
           <p className="text-xs">
             Part of{' '}
             <Link

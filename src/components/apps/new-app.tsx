@@ -2,6 +2,7 @@
 
 import { useRouter } from 'next/navigation';
 import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
 import { keepDraft } from '@/src/components/common/drafts';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
@@ -20,11 +21,14 @@ export function NewApp({ projectId, onClose }: { projectId: string; onClose: () 
 
   /** Where the team answers. What can't be sent waits in the field on the app's page. */
   const ask = async (id: string, name: string, type: string, task: string) => {
-    const href = await startAppConversation(call, { projectId, app: { id, name, type }, task });
-    if (href) return href;
-    keepDraft(`app:${id}`, task);
-    toast.error('The app is there, but your request couldn’t be sent. Send it from here.');
-    return null;
+    try {
+      return await startAppConversation(call, { projectId, app: { id, name, type }, task });
+    } catch (reason) {
+      keepDraft(`app:${id}`, task);
+      const description = messageOf(reason);
+      toast.error('The app is there, but your request couldn’t be sent. Send it from here.', { description });
+      return null;
+    }
   };
   return (
     <NewAppDialog

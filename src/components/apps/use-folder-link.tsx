@@ -26,6 +26,9 @@ export function useFolderLink(
     if (ok) {
       toast.success(`${appName} now uses the code in ${localPath}`);
       onLinked();
+      // Brimlet's copy holds what a new app begins with. Left there, it would be taken for somebody's change.
+      const path = `/projects/${encodeURIComponent(projectId ?? '')}/git/sync`;
+      if (adoptExisting) void call({ path, method: 'POST', body: { webAppId, cwd: localPath } });
       return null;
     }
     const reason = error?.message || FAILED;
@@ -45,6 +48,7 @@ export function useFolderLink(
       title={`Use the code in ${fileNameOf(asked.localPath)}?`}
       description={`That folder has files in it that Brimlet didn’t create. ${appName} uses them as its code from then on, and your agents work on them. Nothing in it is deleted.`}
       action="Use it"
+      harmless
       onConfirm={() => link(asked.localPath, true)}
       onClose={() => setAsked(null)}
     />

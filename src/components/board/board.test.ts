@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { boardOf } from './board.pure';
 
-const task = (id: string, fields: object) => readAs(projectTask, { id, ...fields })!;
+const task = (id: string, fields: object) => readAs(ProjectTask, { id, ...fields })!;
 
 test('each task stands in one column, the urgent ones on top', () => {
   const board = boardOf(

@@ -3,7 +3,7 @@
 import { Check, CircleAlert } from 'lucide-react';
 import Link from 'next/link';
 import type { ComponentProps, ReactNode, Ref } from 'react';
-import type { ProjectTask } from '@/common/records/project-task';
+import type { ProjectTask, TaskBrief } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { agentLine, categoryMeta, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 import { canBeApproved, proposalState } from '@/common/tasks/task-work';
@@ -27,6 +27,36 @@ import { type Priority, priorityOf } from './board.pure';
 
 const MOST_LABELS = 3;
 
+/** How a card draws what is said of a task; null for what it has no room for, or draws with something else. */
+const DRAWN = {
+  title: null,
+  summary: null,
+  category: ({ category }) => {
+    const kind = categoryMeta(category);
+    return kind ? (
+      <span className="flex min-w-0 items-center gap-1">
+        <IconRenderer icon={kind.icon} size={13} strokeWidth={1.75} className="shrink-0" />
+        <span className="truncate">{kind.label}</span>
+      </span>
+    ) : null;
+  },
+  priority: ({ priority }) => <PriorityChip priority={priorityOf(priority)} />,
+  role: ({ role, agentType }) =>
+    role || agentType ? <RoleAvatar size="sm" role={role} agentType={agentType} /> : null,
+  targets: ({ targets }) =>
+    targets.map((target) => (
+      <TargetChip key={`${target.kind}:${target.appId ?? target.ref}`} target={target} />
+    )),
+  labels: ({ labels }) => <Labels labels={labels} />,
+  dependsOn: null,
+  scopePaths: null,
+  estimate: null,
+  attachments: null,
+  goalId: null,
+  phase: null,
+  channelId: null,
+} satisfies Record<TaskBrief, ((task: ProjectTask) => ReactNode) | null>;
+
 /** A task on the board: what it is, who does it, how far it is, and whether its owner has to act. */
 export function TaskCard({
   task,
@@ -44,9 +74,8 @@ export function TaskCard({
   titleRef?: Ref<HTMLAnchorElement>;
   titleProps?: Partial<ComponentProps<'a'>>;
 }) {
-  const { key, role, agentType, approvalState, status, subtaskTotal, subtaskDone } = task;
+  const { key, approvalState, status, subtaskTotal, subtaskDone } = task;
   const awaiting = approvalState === 'awaiting';
-  const category = categoryMeta(task.category);
   const needsCare = awaiting || (task.category === 'incident' && status !== 'accepted');
   return (
     <article
@@ -60,15 +89,10 @@ export function TaskCard({
     >
       <p className="flex h-5 items-center gap-1.5 text-faint text-xs">
         {key ? <span className="shrink-0">{key}</span> : null}
-        {category ? (
-          <span className="flex min-w-0 items-center gap-1">
-            <IconRenderer icon={category.icon} size={13} strokeWidth={1.75} className="shrink-0" />
-            <span className="truncate">{category.label}</span>
-          </span>
-        ) : null}
+        {DRAWN.category(task)}
         <span className="flex-1" />
-        <PriorityChip priority={priorityOf(task.priority)} />
-        {role || agentType ? <RoleAvatar size="sm" role={role} agentType={agentType} /> : null}
+        {DRAWN.priority(task)}
+        {DRAWN.role(task)}
       </p>
       <Link
         ref={titleRef}
@@ -83,21 +107,8 @@ export function TaskCard({
       {approvalState === 'declined' ? <Line>Parked — you said not now.</Line> : null}
       <Progress task={task} />
       <p className="mt-2 flex flex-wrap items-center gap-1 empty:hidden">
-        {task.targets.map((target) => (
-          <TargetChip key={`${target.kind}:${target.appId ?? target.ref}`} target={target} />
-        ))}
-        {task.labels.slice(0, MOST_LABELS).map((label) => (
-          <Chip
-            key={label}
-            style={labelChipStyle(labelColor(label))}
-            icon={<span aria-hidden="true" className="size-1.5 shrink-0 rounded-full bg-current" />}
-          >
-            {label}
-          </Chip>
-        ))}
-        {task.labels.length > MOST_LABELS ? (
-          <span className="text-faint text-xs">+{task.labels.length - MOST_LABELS}</span>
-        ) : null}
+        {DRAWN.targets(task)}
+        {DRAWN.labels(task)}
         {subtaskTotal > 0 ? (
           <span title="Finished subtasks" className="ml-auto text-faint text-xs tabular-nums">
             {subtaskDone}/{subtaskTotal}
@@ -107,6 +118,23 @@ export function TaskCard({
     </article>
   );
 }
+
+const Labels = ({ labels }: Pick<ProjectTask, 'labels'>) => (
+  <>
+    {labels.slice(0, MOST_LABELS).map((label) => (
+      <Chip
+        key={label}
+        style={labelChipStyle(labelColor(label))}
+        icon={<span aria-hidden="true" className="size-1.5 shrink-0 rounded-full bg-current" />}
+      >
+        {label}
+      </Chip>
+    ))}
+    {labels.length > MOST_LABELS ? (
+      <span className="text-faint text-xs">+{labels.length - MOST_LABELS}</span>
+    ) : null}
+  </>
+);
 
 const Line = ({ className, children }: { className?: string; children: ReactNode }) => (
   <p className={cn('mt-1 flex items-center gap-1.5 text-muted-foreground text-xs', className)}>{children}</p>

@@ -1,9 +1,6 @@
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
-import {
-  type ConversationMessage,
-  type ConversationStep,
-  isSettledStep,
-} from '@/common/steps/conversation-records';
+import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
+import type { MessageMention } from '@/common/records/mention';
+import { isSettledStep } from '@/common/steps/conversation-records';
 import type { ChannelMessage } from '@/src/actions/channel-records';
 import { CloudError } from '@/src/actions/cloud-error';
 import {

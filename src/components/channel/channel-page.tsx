@@ -4,7 +4,7 @@ import { Hash, PanelRight } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useLayoutEffect, useMemo, useRef } from 'react';
 import { toast } from 'sonner';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { openAsks } from '@/common/steps/talk.pure';
 import { getChannelMessageStepDetail, setChannelMessagePinned } from '@/src/actions/project-channels';
 import { useOpenApp } from '@/src/components/apps/use-open-app';

@@ -6,6 +6,7 @@ import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import type { ChannelMessage } from '@/src/actions/channel-records';
 import { searchChannel } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -100,7 +101,9 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
                 <span>· {timeAgo(message.createdAt)}</span>
                 {message.pinnedAt ? <Pin aria-label="Pinned" className="size-3" /> : null}
               </span>
-              <span className="line-clamp-2">{stripMentions(agentTextInBrief(message.content))}</span>
+              <span className="line-clamp-2">
+                {wordsOnly(stripMentions(agentTextInBrief(message.content)))}
+              </span>
             </button>
           </li>
         ))}

@@ -21,9 +21,15 @@ export function ChannelTaskCard({
   channelId: string;
   taskId: string;
 }) {
-  const { data: task, reload } = useTaskDetail(taskId);
+  const { data: task, error: unread, reload } = useTaskDetail(taskId);
   const { deciding, error, decide } = usePlanDecision(projectId);
-  if (!task) return <Skeleton className="h-20 max-w-[40rem]" />;
+  if (!task) {
+    return unread ? (
+      <ErrorNote reason="This task can’t be read right now." onRetry={reload} />
+    ) : (
+      <Skeleton className="h-20 max-w-[40rem]" />
+    );
+  }
 
   const filing = isBeingPlanned(task.work);
   const proposes = task.approvalState === 'awaiting' && task.subtasks.length > 0;

@@ -2,7 +2,7 @@
 
 import { useCallback, useMemo } from 'react';
 import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
-import type { AskReply } from '@/common/steps/conversation-records';
+import type { AskReply } from '@/common/records/conversation';
 import { addresseeOf, isFromUser } from '@/common/steps/talk.pure';
 import type { ChannelMessage } from '@/src/actions/channel-records';
 import { putIntoChannel, queueMessage } from '@/src/components/composer/message-queue';

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type AiAutomation, createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
 import { changesTo } from '@/src/components/common/use-changes';
-import { Button, ErrorNote, Field, Input, Modal, Select, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Modal, Select, Textarea, useBusy } from '@/src/components/kit';
 
 const CATEGORIES = [
   ['computer', 'Computer', 'works on your connected computer'],
@@ -113,11 +113,8 @@ function AutomationForm({
   onClose: () => void;
   children?: React.ReactNode;
 }) {
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const ready = draft.name.trim() !== '' && !busy;
-  const submit = async () => {
-    setBusy(true);
+  const [busy, submit] = useBusy(async () => {
     setError(null);
     try {
       await onSubmit();
@@ -126,8 +123,8 @@ function AutomationForm({
       console.error(`Failed to ${action.toLowerCase()} automation:`, failure);
       setError(messageOf(failure));
     }
-    setBusy(false);
-  };
+  });
+  const ready = draft.name.trim() !== '' && !busy;
   return (
     <Modal
       keeps={keeps}
@@ -136,8 +133,7 @@ function AutomationForm({
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" type="submit" form="automation" disabled={!ready}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" form="automation" disabled={!ready} loading={busy}>
           {action}
         </Button>
       }

@@ -22,7 +22,8 @@ import {
   type TriggerTask,
 } from '@/src/actions/automations';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { cn, EmptyState, ErrorNote, Spinner, StatusPill } from '@/src/components/kit';
+import { cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { StatusBadge } from '@/src/components/records/status-badge';
 import { chatAppOf } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
 import { eventsWithoutTask } from './chat-apps.pure';
@@ -90,7 +91,7 @@ const PRESSED = 'bm-focus -outline-offset-2 hover:bg-accent';
 
 const Stamp = ({ status, at }: { status: string; at: string }) => (
   <>
-    <StatusPill label={status} />
+    <StatusBadge status={status} />
     <time dateTime={at} title={new Date(at).toLocaleString()} className="shrink-0 text-faint text-xs">
       {timeAgo(at)}
     </time>

@@ -10,7 +10,7 @@ import {
   getAiAutomationTriggers,
   updateAiAutomationTrigger,
 } from '@/src/actions/automations';
-import { Button, ConfirmDialog, CopyButton, Spinner, ValueInput } from '@/src/components/kit';
+import { Button, ConfirmDialog, CopyButton, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { type ChatAppSecretField, chatAppOf } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
@@ -172,9 +172,15 @@ function SecretInput({
         onChange={({ target }) => setValue(target.value)}
         onKeyDown={(event) => event.key === 'Escape' && onCancel()}
       />
-      <Button type="submit" size="icon-xs" variant="ghost" aria-label="Save" disabled={busy || !value}>
-        {busy ? <Spinner /> : <Check />}
-      </Button>
+      <Button
+        type="submit"
+        size="icon-xs"
+        variant="ghost"
+        aria-label="Save"
+        disabled={!value}
+        loading={busy}
+        icon={<Check />}
+      />
     </form>
   );
 }

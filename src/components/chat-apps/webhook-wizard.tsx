@@ -3,7 +3,7 @@
 import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { createAiAutomationTrigger } from '@/src/actions/automations';
-import { Button, ErrorNote, Field, Modal, Spinner, ValueInput } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, ValueInput } from '@/src/components/kit';
 import { CHAT_APPS, type ChatAppDefinition } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
 import { isComplete, newConfig } from './chat-apps.pure';
@@ -69,8 +69,7 @@ export function AddWebhookDialog({
             Cancel
           </Button>
           {app ? (
-            <Button size="sm" type="submit" form="chat-app-secrets" disabled={!ready}>
-              {busy ? <Spinner className="text-inherit" /> : null}
+            <Button size="sm" type="submit" form="chat-app-secrets" disabled={!ready} loading={busy}>
               Create Trigger
             </Button>
           ) : null}

@@ -7,7 +7,7 @@ import type { Environment } from '@/common/apps/ship-status';
 import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
-import { Button, Card, Spinner } from '@/src/components/kit';
+import { Button, Card } from '@/src/components/kit';
 import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
 import { usePublish } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -55,8 +55,9 @@ export function DeployActions({
         variant={environment === 'production' ? 'default' : 'outline'}
         disabled={disabled || underWay !== null}
         onClick={() => deploy(environment)}
+        loading={underWay === environment}
+        icon={<Icon aria-hidden="true" />}
       >
-        {underWay === environment ? <Spinner className="text-inherit" /> : <Icon aria-hidden="true" />}
         {environment === 'production' ? 'Deploy Production' : 'Deploy Preview'}
       </Button>
     );

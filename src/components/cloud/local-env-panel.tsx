@@ -15,6 +15,7 @@ import {
   Mono,
   PanelCaption,
   Spinner,
+  useBusy,
   ValueInput,
 } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
@@ -141,17 +142,14 @@ function Variable({
 function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promise<string | null> }) {
   const [key, setKey] = useState('');
   const [value, setValue] = useState('');
-  const [saving, setSaving] = useState(false);
   useUnsaved('keys', key + value !== '');
-  const add = async () => {
+  const [saving, add] = useBusy(async () => {
     if (!key.trim() || saving) return;
-    setSaving(true);
     const failure = await onSave(key.trim(), value);
-    setSaving(false);
     if (failure) return void toast.error(failure);
     setKey('');
     setValue('');
-  };
+  });
   return (
     <form
       className="mt-2 flex items-start gap-2"
@@ -176,8 +174,14 @@ function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promi
         value={value}
         onChange={(event) => setValue(event.target.value)}
       />
-      <Button type="submit" size="sm" variant="outline" disabled={!key.trim() || saving}>
-        {saving ? <Spinner /> : <Plus aria-hidden="true" />}
+      <Button
+        type="submit"
+        size="sm"
+        variant="outline"
+        disabled={!key.trim()}
+        loading={saving}
+        icon={<Plus aria-hidden="true" />}
+      >
         Add
       </Button>
     </form>

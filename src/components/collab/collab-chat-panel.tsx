@@ -4,6 +4,7 @@ import { Plus } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
+import { messageOf } from '@/common/text/error-message.pure';
 import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { ThreadLog } from '@/src/components/ai-tasks/thread-log';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
@@ -90,7 +91,9 @@ function Thread({ taskId, uploads }: { taskId: string; uploads: Uploads }) {
   }
   const working = entries.findLast((entry) => isWorking(entry.task))?.task;
   const stop = async () => {
-    if (working && !(await actions.stop(working))) toast.error('Failed to cancel task');
+    await (working && actions.stop(working))?.catch((reason) =>
+      toast.error('Failed to cancel task', { description: messageOf(reason) }),
+    );
     reload();
   };
   return (

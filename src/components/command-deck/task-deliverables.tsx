@@ -1,6 +1,7 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { dedupeArtifacts, fileNameFor, toDeliverable } from '@/src/components/files/deliverables.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
@@ -42,7 +43,7 @@ export function TaskDeliverables({
                 <span className="min-w-0 flex-1">
                   <span className="block truncate">{card.title || 'Untitled'}</span>
                   {detail ? (
-                    <span className="block truncate text-muted-foreground text-xs">{detail}</span>
+                    <span className="block truncate text-muted-foreground text-xs">{wordsOnly(detail)}</span>
                   ) : null}
                 </span>
                 {onWeb ? <ExternalLink aria-hidden="true" className="size-3.5 shrink-0 text-faint" /> : null}

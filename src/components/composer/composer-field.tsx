@@ -3,7 +3,7 @@
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useMemo, useRef } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { AttachmentPreviews } from '@/src/components/files/attachment-previews';
 import { SelectionChip, useCanvasSelection } from './canvas-selection';

@@ -6,7 +6,7 @@ import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Spinner, useBusy } from '@/src/components/kit';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { isPosted, sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
 import type { ComposedMessage } from './send-target.pure';
@@ -60,13 +60,10 @@ export interface OpenQuestion {
 
 /** The owner put the plan off, and can have it back. */
 export function ParkedPlan({ filing, onApprove }: { filing: boolean; onApprove: () => Promise<unknown> }) {
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const approve = async () => {
-    setBusy(true);
+  const [busy, approve] = useBusy(async () => {
     setError(await onApprove().then(() => null, toMessage));
-    setBusy(false);
-  };
+  });
   return (
     <div className="space-y-1.5 px-2 py-1">
       <div className="flex items-center gap-2">
@@ -96,19 +93,16 @@ export interface ContinueProps {
 /** Starts what a plan has ready, and says why nothing started. */
 export function ContinueWork({ pending, starting, retrying, onContinue, onRestart }: ContinueProps) {
   const [outcome, setOutcome] = useState<DispatchOutcome | null>(null);
-  const [busy, setBusy] = useState(false);
+  const [busy, attempt] = useBusy(async (start: () => Promise<DispatchOutcome | unknown>) => {
+    setOutcome(null);
+    const result = (await start()) as DispatchOutcome | undefined;
+    setOutcome(result?.kind ? result : null);
+  });
   const isStarting = starting || busy;
   const held = outcome?.kind === 'held' ? outcome.held : null;
   const stopped = held && resumableHold(held);
   if (pending === 0 && !isStarting && !held && outcome?.kind !== 'error') return null;
 
-  const attempt = async (start: () => Promise<DispatchOutcome | unknown>) => {
-    setBusy(true);
-    setOutcome(null);
-    const result = (await start()) as DispatchOutcome | undefined;
-    setOutcome(result?.kind ? result : null);
-    setBusy(false);
-  };
   const text = isStarting
     ? 'Starting…'
     : retrying > 0

@@ -2,10 +2,10 @@ import type { RoleConfig } from '@/common/agents/agent-config';
 import {
   answerMention,
   type Mention,
-  type MessageMention,
   parseMentions,
   stripMentions,
 } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 
@@ -126,7 +126,10 @@ export function answerTo(
   if (!role || role === 'pm') return { mentions: asks?.length ? [answerMention(asks)] : [] };
   const mention: Mention = { type: 'agent', label: roleLabel(role), value: role };
   // The manager speaks for a teammate who has left.
-  return { mentions: [{ ...mention, asks }], target: resolveTarget([mention], teammates).target };
+  return {
+    mentions: [{ ...mention, asks: asks && [...asks] }],
+    target: resolveTarget([mention], teammates).target,
+  };
 }
 
 export interface AttachedFile {

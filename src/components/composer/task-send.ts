@@ -1,6 +1,6 @@
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { postChannelMessage } from '@/src/actions/project-channels';
 
 /** What works, or worked: a local agent with its model and effort. */

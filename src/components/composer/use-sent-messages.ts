@@ -1,8 +1,8 @@
 'use client';
 
 import { useCallback, useMemo, useState } from 'react';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
-import type { ConversationMessage } from '@/common/steps/conversation-records';
+import type { ConversationMessage } from '@/common/records/conversation';
+import type { MessageMention } from '@/common/records/mention';
 
 interface Sent {
   message: ConversationMessage;
@@ -34,7 +34,7 @@ export function useSentMessages(messages: readonly ConversationMessage[]) {
         role: 'user',
         sender: 'user',
         content,
-        mentions,
+        mentions: [...mentions],
         created_at: new Date().toISOString(),
       };
       setSent((known) => [...known.slice(-5), { message, after: last }]);

@@ -227,8 +227,13 @@ function ConnectionCard({
             <Zap aria-hidden="true" />
             See actions
           </Button>
-          <Button size="sm" variant="ghost" disabled={connecting} onClick={onReconnect}>
-            {connecting ? <Spinner /> : <RefreshCw aria-hidden="true" />}
+          <Button
+            size="sm"
+            variant="ghost"
+            onClick={onReconnect}
+            loading={connecting}
+            icon={<RefreshCw aria-hidden="true" />}
+          >
             Reconnect
           </Button>
         </>

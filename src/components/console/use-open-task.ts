@@ -2,16 +2,9 @@
 
 import { usePathname, useRouter } from 'next/navigation';
 import { useCallback, useState } from 'react';
-import { projectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
-import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
-import {
-  channelTaskHref,
-  currentProjectChannelId,
-  DEFAULT_CHANNEL_NAME,
-  fallbackChannel,
-  taskHref,
-} from '@/src/components/common/page-links.pure';
+import { ProjectTask } from '@/common/records/project-task';
+import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
+import { usualChannel } from '@/src/components/conversation/usual-channel';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export interface OpenTask {
@@ -36,11 +29,12 @@ export function useOpenTask(
     async (taskId: string): Promise<string | null> => {
       const path = `/project-tasks/${encodeURIComponent(taskId)}`;
       // Not every list that a task is opened from tells its channel.
-      const own = readAs(projectTask, (await call({ path })).data)?.channelId;
+      const { ok, data } = await call({ path, reads: ProjectTask });
+      if (!ok) return null;
+      const own = data?.channelId;
       if (own) return own;
-      const channels = (await listProjectChannels(projectId)).data ?? [];
-      const channel =
-        fallbackChannel(channels) ?? (await createProjectChannelResult(projectId, DEFAULT_CHANNEL_NAME)).data;
+      // Without one the task is shown on a page of its own.
+      const channel = await usualChannel(projectId).catch(() => null);
       if (!channel) return null;
       await call({ path, method: 'PATCH', body: { channelId: channel.id } });
       return channel.id;

@@ -5,16 +5,11 @@ import {
   localEffortFromModel,
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
-import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
-import {
-  channelAppHref,
-  channelHref,
-  DEFAULT_CHANNEL_NAME,
-  fallbackChannel,
-} from '@/src/components/common/page-links.pure';
+import type { MessageMention } from '@/common/records/mention';
+import { channelAppHref, channelHref } from '@/src/components/common/page-links.pure';
 import { putIntoChannel } from '@/src/components/composer/message-queue';
 import { type SendCall, sendToChannel } from '@/src/components/composer/task-send';
+import { usualChannel } from './usual-channel';
 
 export interface StartAppConversationInput {
   projectId: string;
@@ -29,21 +24,12 @@ export interface StartAppConversationInput {
   agent?: string | null;
 }
 
-/** Asks the project's team for something, mostly about one app; answers where the talk goes on, or null when it can't. */
-export const startAppConversation = (
-  call: SendCall,
-  input: StartAppConversationInput,
-): Promise<string | null> => begin(call, input).catch(() => null);
-
-async function begin(
+/** Asks the project's team for something, mostly about one app. Answers where the talk goes on, or fails with the reason. */
+export async function startAppConversation(
   call: SendCall,
   { projectId, app, task, mentions = [], model, agent }: StartAppConversationInput,
-): Promise<string | null> {
-  const { data: channels } = await listProjectChannels(projectId);
-  const channel =
-    fallbackChannel(channels ?? []) ??
-    (await createProjectChannelResult(projectId, DEFAULT_CHANNEL_NAME)).data;
-  if (!channel) return null;
+): Promise<string> {
+  const channel = await usualChannel(projectId);
   const href = app
     ? channelAppHref(projectId, channel.id, app.id, app.name, app.type)
     : channelHref(projectId, channel.id);

@@ -8,7 +8,7 @@ import { cn, Spinner } from '@/src/components/kit';
 import { HANDLES, type HandleId } from './board-view.pure';
 
 /** What happens on an artboard, told to the board. It stays the same object, so that nothing is drawn anew for it. */
-export interface ArtboardEvents {
+interface ArtboardEvents {
   onPick: (id: string) => void;
   /** Reached by keyboard: it has to be in view. */
   onReach: (id: string) => void;

@@ -2,10 +2,13 @@
 
 import { ChevronDown, CloudUpload, Maximize, Minus, Plus, Redo2, Undo2, X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { Button, cn, IconButton, Spinner } from '@/src/components/kit';
+import type { DesignPage } from '@/common/design/design-records';
+import { Button, cn, IconButton, useBusy } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { countUnsaved } from './edit-history.pure';
 import type { ChangedApp, SaveStatus } from './save-status.pure';
+import type { PageEditing } from './use-page-edits';
 
 const BAR = 'flex items-center rounded-lg bg-raised p-0.5 shadow-lg';
 const SMALL = 'size-7 rounded-md';
@@ -77,35 +80,23 @@ const TONE = { ok: 'text-success', warn: 'text-warning', error: 'text-danger' };
 /** What the files don't have yet, and how the last save went. */
 export function SaveBar({
   projectId,
-  unsaved,
+  pages,
   inUse,
-  saving,
-  status,
-  canUndo,
-  canRedo,
-  onUndo,
-  onRedo,
-  onSave,
-  onDiscard,
-  onStatus,
+  edits,
 }: {
   projectId: string;
-  unsaved: number;
+  pages: readonly DesignPage[];
   /** Pages in use don't show changes, so they can't be saved from there. */
   inUse: boolean;
-  saving: boolean;
-  status: SaveStatus | null;
-  canUndo: boolean;
-  canRedo: boolean;
-  onUndo: () => void;
-  onRedo: () => void;
-  onSave: () => void;
-  onDiscard: () => void;
-  onStatus: (status: SaveStatus | null) => void;
+  edits: PageEditing;
 }) {
+  const { saving, status, history, setStatus } = edits;
+  const unsaved = countUnsaved(edits.unsaved, pages);
+  const canUndo = history.index > 0;
+  const canRedo = history.index < history.entries.length;
   const isDone = status?.tone === 'ok' && status.message !== '';
   // It lies over the pages. What can still be done stays at hand.
-  const makeRoom = () => onStatus(status?.apps?.length ? { ...status, message: '', reasons: [] } : null);
+  const makeRoom = () => setStatus(status?.apps?.length ? { ...status, message: '', reasons: [] } : null);
   const close = useRef(makeRoom);
   close.current = makeRoom;
   useEffect(() => {
@@ -134,7 +125,7 @@ export function SaveBar({
                 className={SMALL}
                 label={`Undo (${shortcutLabel('Z')})`}
                 disabled={!canUndo || saving}
-                onClick={onUndo}
+                onClick={edits.undo}
               >
                 <Undo2 />
               </IconButton>
@@ -143,7 +134,7 @@ export function SaveBar({
                 className={SMALL}
                 label={`Redo (${shortcutLabel('Shift+Z')})`}
                 disabled={!canRedo || saving}
-                onClick={onRedo}
+                onClick={edits.redo}
               >
                 <Redo2 />
               </IconButton>
@@ -152,12 +143,17 @@ export function SaveBar({
                 variant="ghost"
                 className="ml-1 h-7"
                 disabled={saving || unsaved === 0}
-                onClick={onDiscard}
+                onClick={edits.discard}
               >
                 Discard
               </Button>
-              <Button size="xs" className="h-7 px-3" disabled={saving || unsaved === 0} onClick={onSave}>
-                {saving ? <Spinner className="text-inherit" /> : null}
+              <Button
+                size="xs"
+                className="h-7 px-3"
+                disabled={unsaved === 0}
+                onClick={edits.save}
+                loading={saving}
+              >
                 Save
               </Button>
             </>
@@ -174,10 +170,10 @@ export function SaveBar({
               </p>
             ))}
             {status.apps?.length ? (
-              <SendOn projectId={projectId} apps={status.apps} onSent={onStatus} />
+              <SendOn projectId={projectId} apps={status.apps} onSent={setStatus} />
             ) : null}
           </div>
-          <IconButton size="md" className="size-5 rounded-sm" label="Close" onClick={() => onStatus(null)}>
+          <IconButton size="md" className="size-5 rounded-sm" label="Close" onClick={() => setStatus(null)}>
             <X className="size-3.5" />
           </IconButton>
         </div>
@@ -197,9 +193,7 @@ function SendOn({
   onSent: (status: SaveStatus) => void;
 }) {
   const call = useQuarnAction();
-  const [busy, setBusy] = useState(false);
-  const send = async () => {
-    setBusy(true);
+  const [busy, send] = useBusy(async () => {
     const left: ChangedApp[] = [];
     const reasons = new Set<string>();
     const path = `/projects/${encodeURIComponent(projectId)}/git/sync`;
@@ -210,7 +204,6 @@ function SendOn({
       left.push(app);
       reasons.add((answer.ok ? answer.data.message : answer.error.message) || 'Try again in a moment.');
     }
-    setBusy(false);
     onSent(
       left.length === 0
         ? { tone: 'ok', message: 'The cloud has your changes too.', reasons: [] }
@@ -221,10 +214,16 @@ function SendOn({
             apps: left,
           },
     );
-  };
+  });
   return (
-    <Button size="xs" variant="outline" className="my-1 h-7" disabled={busy} onClick={send}>
-      {busy ? <Spinner /> : <CloudUpload aria-hidden="true" />}
+    <Button
+      size="xs"
+      variant="outline"
+      className="my-1 h-7"
+      onClick={send}
+      loading={busy}
+      icon={<CloudUpload aria-hidden="true" />}
+    >
       {busy ? 'Sending…' : 'Send to the cloud'}
     </Button>
   );

@@ -12,8 +12,8 @@ export interface Size {
 }
 
 const [MIN_ZOOM, MAX_ZOOM] = [0.02, 4];
-/** What stands on a page can still be made out. */
-const LEGIBLE = 0.3;
+/** What stands on a page can still be read. */
+const LEGIBLE = 0.5;
 /** At the top and bottom, controls lie over the board. */
 const [MARGIN, HIGH_MARGIN] = [48, 84];
 
@@ -30,6 +30,9 @@ export const toBoard = ({ x, y, zoom }: View, at: Point): Point => ({
   x: (at.x - x) / zoom,
   y: (at.y - y) / zoom,
 });
+
+/** How far a way on the screen leads on the board. */
+export const wayOnBoard = ({ zoom }: View, { x, y }: Point): Point => ({ x: x / zoom, y: y / zoom });
 
 export function boundsOf(places: readonly BoardPlace[]): BoardPlace | undefined {
   if (places.length === 0) return undefined;
@@ -54,7 +57,7 @@ export function viewOf({ x, y, width, height }: BoardPlace, window: Size): View 
   };
 }
 
-/** What one sees first: all pages, or as many of the first ones as can still be made out. */
+/** What one sees first: all pages, or as many of the first ones as can still be read. */
 export function firstView(places: readonly BoardPlace[], window: Size): View {
   const all = boundsOf(places);
   if (!all) return { x: window.width / 2, y: window.height / 2, zoom: 1 };

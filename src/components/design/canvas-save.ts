@@ -5,6 +5,7 @@ import type { DesignPage, EditReport } from '@/common/design/design-records';
 import type { DesignEdit } from '@/common/design/frame-messages';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { NOTHING_TO_SAVE, type SaveStatus, saveStatus } from './save-status.pure';
+import type { PageFrames } from './use-page-frames';
 
 /** How long a page may take to tell its changes. */
 const COLLECT_MS = 1500;
@@ -23,7 +24,7 @@ export interface SaveOutcome {
 }
 
 /** Asks pages for their changes and has them written into their files. The pages themselves hold the changes. */
-export function useCanvasSave(projectId: string, collect: (pageId: string) => void) {
+export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'post'>) {
   const call = useQuarnAction();
   const waiting = useRef<{ pages: Set<string>; told: Map<string, Told>; finish: () => void }>(undefined);
 
@@ -40,7 +41,7 @@ export function useCanvasSave(projectId: string, collect: (pageId: string) => vo
       await new Promise<void>((finish) => {
         waiting.current = { pages: new Set(pages.map(({ id }) => id)), told, finish };
         setTimeout(finish, COLLECT_MS);
-        for (const { id } of pages) collect(id);
+        for (const { id } of pages) post(id, { type: 'bm-inspect:collect' });
       });
       waiting.current = undefined;
 
@@ -89,7 +90,7 @@ export function useCanvasSave(projectId: string, collect: (pageId: string) => vo
       const changed = pages.filter(({ file }) => reports.some((one) => one.file === file && one.changed));
       return { saved, changed, status: withRemarks(saveStatus(reports)) };
     },
-    [call, collect, projectId],
+    [call, post, projectId],
   );
 
   return { save, onEdits };

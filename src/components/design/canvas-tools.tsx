@@ -10,6 +10,7 @@ import {
   SquareMousePointer,
   StickyNote,
 } from 'lucide-react';
+import { useState } from 'react';
 import { INK_COLORS } from '@/common/design/annotations.pure';
 import type { CanvasMode } from '@/common/design/frame-messages';
 import { cn, Tooltip } from '@/src/components/kit';
@@ -55,27 +56,31 @@ export const MODES: readonly {
   { id: 'note', label: 'Note', icon: StickyNote, key: 'n', hint: 'Click to leave a sticky note' },
 ];
 
+export type Tools = ReturnType<typeof useTools>;
+
+/** What one does on the board, and with what. */
+export function useTools() {
+  const [mode, setMode] = useState<CanvasMode>('pan');
+  /** A key is held that makes every tool move the board. */
+  const [held, setHeld] = useState(false);
+  const [color, setColor] = useState<string>(INK_COLORS[0]);
+  const [erasing, setErasing] = useState(false);
+  return { mode, setMode, held, setHeld, color, setColor, erasing, setErasing };
+}
+
 const BAR = 'flex items-center gap-0.5 rounded-xl bg-raised p-1 shadow-lg';
 
 /** What one does on the board now. */
 export function ModeToolbar({
-  mode,
+  tools: { mode, color, setColor, erasing, setErasing },
   onMode,
-  color,
-  onColor,
-  erasing,
-  onErasing,
 }: {
-  mode: CanvasMode;
+  tools: Tools;
   onMode: (mode: CanvasMode) => void;
-  color: string;
-  onColor: (color: string) => void;
-  erasing: boolean;
-  onErasing: (erasing: boolean) => void;
 }) {
   const choose = (id: CanvasMode) => {
     onMode(id === mode ? 'pan' : id);
-    if (id !== 'draw') onErasing(false);
+    if (id !== 'draw') setErasing(false);
   };
   return (
     <div className="flex flex-col items-center gap-2" data-board-panel>
@@ -90,8 +95,8 @@ export function ModeToolbar({
               aria-pressed={ink === color && !erasing}
               className="bm-focus grid size-8 place-items-center rounded-md"
               onClick={() => {
-                onColor(ink);
-                onErasing(false);
+                setColor(ink);
+                setErasing(false);
               }}
             >
               <span
@@ -113,7 +118,7 @@ export function ModeToolbar({
               'bm-focus grid size-8 place-items-center rounded-md text-muted-foreground hover:bg-accent',
               erasing && 'bg-primary text-primary-foreground hover:bg-primary',
             )}
-            onClick={() => onErasing(!erasing)}
+            onClick={() => setErasing(!erasing)}
           >
             <Eraser aria-hidden="true" className="size-4" />
           </button>

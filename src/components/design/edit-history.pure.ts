@@ -55,6 +55,14 @@ export function record({ entries, index }: EditHistory, change: ElementChange): 
   return { entries: kept, index: kept.length };
 }
 
+/** The next change on the way back or forth again, and where the history stands once it is made. */
+export function stepIn({ entries, index }: EditHistory, by: 1 | -1) {
+  const entry = entries[by < 0 ? index - 1 : index];
+  if (!entry) return undefined;
+  const change: ElementChange = by < 0 ? { ...entry, before: entry.after, after: entry.before } : entry;
+  return { change, history: { entries, index: index + by } };
+}
+
 /** The way back of the other pages, once one is gone. */
 export function withoutPage({ entries, index }: EditHistory, gone: string): EditHistory {
   const stays = ({ pageId }: ElementChange) => pageId !== gone;

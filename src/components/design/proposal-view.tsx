@@ -5,7 +5,8 @@ import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { parseJson } from '@/common/daemon/json.pure';
 import { fileAddressOf } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import { ConversationArtifact } from '@/common/records/conversation';
+import { listOf } from '@/common/records/schema';
 import { buildPreviewArtifact } from '@/src/components/files/preview-builders';
 import { readText } from '@/src/components/files/preview-content';
 import { Card, Chip, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
@@ -32,7 +33,7 @@ const ProposalFlowGraph = dynamic(() => import('./proposal-flow'), {
 /** The files that a conversation proposed, for whoever has to know whether there are any. */
 export function useProposal(conversationId: string | null | undefined) {
   const path = conversationId ? `/conversations/${encodeURIComponent(conversationId)}/artifacts` : null;
-  const { data, ...state } = useQuarnFetch<ConversationArtifact[]>(path);
+  const { data, ...state } = useQuarnFetch(path, { reads: listOf(ConversationArtifact) });
   return { ...state, proposal: useMemo(() => proposalOf(data ?? []), [data]) };
 }
 

@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { extensionOf } from '@/common/files/extensions.pure';
 import { toSlashes } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 
 /**
  * What a designer proposes before any code is written, as files in a folder called `proposal`: `flow.json` says what leads

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { detours, flowLayout, isProposalScreenDoc, mockupOf, proposalOf } from './proposal.pure';
 
 const row = (local_path: string, created_at = '1') =>

@@ -13,6 +13,7 @@ import {
   PopoverContent,
   PopoverTrigger,
   Spinner,
+  useBusy,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -44,21 +45,18 @@ export function ShareButton({ projectId }: { projectId: string }) {
 function Shared({ projectId }: { projectId: string }) {
   const call = useQuarnAction();
   const { data, error, loading, reload } = useQuarnFetch<PublishedCanvas>(PATH, { query: { projectId } });
-  const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const [result, setResult] = useState<PublishResult | null>(null);
 
-  const run = async (method: 'POST' | 'DELETE') => {
-    setBusy(true);
+  const [busy, run] = useBusy(async (method: 'POST' | 'DELETE') => {
     setFailure(null);
     setResult(null);
     const request = method === 'POST' ? { body: { projectId } } : { query: { projectId } };
     const answer = await call<PublishResult>({ path: PATH, method, ...request });
-    setBusy(false);
     if (!answer.ok) return setFailure(answer.error.message || 'The board couldn’t be shared. Try again.');
     if (method === 'POST') setResult(answer.data);
     reload();
-  };
+  });
 
   if (loading) return <Spinner />;
   const shared = data?.publishedAt ? data : null;
@@ -102,8 +100,7 @@ function Shared({ projectId }: { projectId: string }) {
       ) : null}
       {failure || error ? <ErrorNote compact reason={failure || error?.message} /> : null}
       <div className="flex gap-2">
-        <Button size="sm" disabled={busy} onClick={() => run('POST')}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" onClick={() => run('POST')} loading={busy}>
           {busy ? 'Taking pictures…' : shared ? 'Update' : 'Share'}
         </Button>
         {shared ? (

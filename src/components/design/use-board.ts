@@ -4,13 +4,16 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { type CanvasAnnotations, readAnnotationsFrom } from '@/common/design/annotations.pure';
-import type { BoardPlace, BoardRead, PagesRead } from '@/common/design/design-records';
+import type { BoardPlace, BoardRead, DesignPage, PagesRead } from '@/common/design/design-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** Agents draw while one looks. */
 const REFRESH_MS = 4000;
 /** Moving five pages in a row is one change. */
 const PAUSE_MS = 350;
+
+const NO_PAGES: readonly DesignPage[] = [];
+const NO_MARKS: CanvasAnnotations = { links: [], notes: [], ink: [] };
 
 /** A change of the board. Agents write the same files, so it is made again on what they hold when it is stored. */
 type Change =
@@ -32,7 +35,10 @@ const normalised = (read: BoardRead): BoardRead => ({
 });
 
 export interface Board {
-  board: BoardRead | null;
+  /** Until then there are no pages to show. */
+  isRead: boolean;
+  pages: readonly DesignPage[];
+  marks: CanvasAnnotations;
   error: string | null;
   reload: () => void;
   /** Reads the pages now, and shows them. */
@@ -40,6 +46,8 @@ export interface Board {
   place: (id: string, place: BoardPlace) => void;
   mark: (change: (marks: CanvasAnnotations) => CanvasAnnotations) => void;
   createPage: (title?: string) => Promise<string | null>;
+  /** A new page is being made. */
+  creating: boolean;
   renamePage: (id: string, title: string) => Promise<void>;
   /** Answers why it couldn't be done. */
   deletePage: (id: string) => Promise<string | null>;
@@ -69,6 +77,7 @@ export function useBoard(projectId: string): Board {
   const waiting = useRef(changes);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const storing = useRef(false);
+  const [creating, setCreating] = useState(false);
 
   useEffect(() => {
     if (data) setBase(normalised(data));
@@ -76,9 +85,7 @@ export function useBoard(projectId: string): Board {
 
   const showPages = useCallback(
     (read: PagesRead) => {
-      setBase((known) =>
-        normalised({ ...read, annotations: known?.annotations ?? { links: [], notes: [], ink: [] } }),
-      );
+      setBase((known) => normalised({ ...read, annotations: known?.annotations ?? NO_MARKS }));
       reload();
     },
     [reload],
@@ -158,18 +165,23 @@ export function useBoard(projectId: string): Board {
 
   const board = useMemo(() => (base ? applied(base, changes) : null), [base, changes]);
   return {
-    board,
+    isRead: board !== null,
+    pages: board?.pages ?? NO_PAGES,
+    marks: board?.annotations ?? NO_MARKS,
     error: board ? null : (error?.message ?? null),
     reload,
     readNow,
     place: (id, place) => change({ about: 'places', make: (page) => (page.id === id ? place : page) }),
     mark: (make) => change({ about: 'marks', make }),
+    creating,
     createPage: async (title) => {
+      setCreating(true);
       const { data, error: failure } = await tell({
         method: 'POST',
         path: '/design-pages/blank',
         body: { projectId, ...(title && { title }) },
       });
+      setCreating(false);
       if (!data) toast.error(failure?.message || 'The page couldn’t be made. Try again.');
       return data?.created?.id ?? null;
     },

@@ -1,5 +1,5 @@
 import { referenceMediaKind } from '@/common/files/file-reference.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { toDeliverable } from './deliverables.pure';
 
 /** How what a turn made is told apart under its message: pictures to look at, links to follow, files to open. */

@@ -5,7 +5,7 @@ import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import { referenceType } from '@/common/files/file-reference.pure';
 import { pathOfFileAddress } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { formatArtifactSize } from '@/common/text/byte-size.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
@@ -14,7 +14,7 @@ import { ArtifactContent, previewOf } from './artifact-content';
 import { artifactGlyph } from './artifact-glyph';
 import { openArtifact } from './artifact-open';
 import { getFileIcon } from './file-icons';
-import { getSubtitle, openLocalArtifact } from './local-artifacts';
+import { getSubtitle, isFolderArtifact, openLocalArtifact } from './local-artifacts';
 import { PreviewCard } from './preview-card';
 import { localPathOf } from './preview-content';
 import { AskForPreview } from './preview-state';
@@ -26,8 +26,8 @@ export type TaskFile = Pick<TaskArtifact, 'id' | 'name' | 'url' | 'type' | 'mime
     copy?: string;
   };
 
-const factsOf = ({ type, file_size }: TaskFile) =>
-  [type || 'File', formatArtifactSize(file_size)].filter(Boolean).join(' · ');
+const factsOf = ({ name, type, file_size }: TaskFile) =>
+  [referenceType(name, type), formatArtifactSize(file_size)].filter(Boolean).join(' · ');
 
 /** A file that a task made: as a line of a list, as a card, or `embedded` as nothing but what is in it. */
 export function ArtifactItem({
@@ -44,16 +44,26 @@ export function ArtifactItem({
   embedded?: boolean;
   className?: string;
 }) {
-  if (NO_FILES.includes(artifact.type)) return <PlaceRow artifact={artifact} className={className} />;
+  if (NO_FILES.includes(artifact.type) || isFolderArtifact(artifact)) {
+    return <Place artifact={artifact} viewMode={viewMode} className={className} />;
+  }
   if (embedded) return <Embedded artifact={artifact} height={height} className={className} />;
   if (!previewOf(artifact)) return <GenericFileRow artifact={artifact} className={className} />;
   return <Opening artifact={artifact} viewMode={viewMode} className={className} />;
 }
 
-const NO_FILES: readonly string[] = ['directory', 'url', 'terminal_session'];
+const NO_FILES: readonly string[] = ['url', 'terminal_session'];
 
 /** A folder, a served page or a terminal: there is nothing in it to show, but it can be opened. */
-function PlaceRow({ artifact, className }: { artifact: TaskFile; className?: string }) {
+function Place({
+  artifact,
+  viewMode,
+  className,
+}: {
+  artifact: TaskFile;
+  viewMode: 'list' | 'grid';
+  className?: string;
+}) {
   const place = { metadata: null, ...artifact };
   const open = async () => {
     if (artifact.type === 'url' && /^https?:/i.test(artifact.url)) return openExternalUrl(artifact.url);
@@ -66,14 +76,21 @@ function PlaceRow({ artifact, className }: { artifact: TaskFile; className?: str
       aria-label={`Open ${artifact.name}`}
       onClick={() => void open()}
       className={cn(
-        'bm-focus flex w-full items-center gap-3 rounded-lg border bg-surface px-3 py-2 text-left hover:border-input',
+        'bm-focus w-full overflow-hidden rounded-lg border bg-surface text-left hover:border-input',
         className,
       )}
     >
-      {artifactGlyph(artifact)}
-      <span className="min-w-0 flex-1">
-        <span className="block truncate font-medium">{artifact.name}</span>
-        <span className="block truncate text-faint text-xs">{getSubtitle(place)}</span>
+      {viewMode === 'grid' ? (
+        <span className="grid h-36 place-items-center border-b [&>svg]:size-10">
+          {artifactGlyph(artifact)}
+        </span>
+      ) : null}
+      <span className="flex items-center gap-3 px-3 py-2">
+        {artifactGlyph(artifact)}
+        <span className="min-w-0 flex-1">
+          <span className="block truncate font-medium">{artifact.name}</span>
+          <span className="block truncate text-faint text-xs">{getSubtitle(place)}</span>
+        </span>
       </span>
     </button>
   );
@@ -121,7 +138,7 @@ function Opening({
         <PreviewCard
           file={artifact}
           title={artifact.name}
-          caption={factsOf({ ...artifact, type: referenceType(artifact.name, artifact.type) })}
+          caption={factsOf(artifact)}
           place={localPathOf(artifact.url) ?? artifact.name}
           icon={getFileIcon(artifact.name, false, false, 18)}
           onOpen={() => open(record)}

@@ -8,7 +8,7 @@ import {
 } from '@/common/files/open-rules.pure';
 import { fileAddressOf, localArtifactPath, parentPathOf, toSlashes } from '@/common/files/path-text.pure';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { openExternalUrl, tellFailure } from '@/src/components/common/open-links';
 import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';

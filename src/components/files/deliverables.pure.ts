@@ -1,6 +1,6 @@
 import { extensionOf } from '@/common/files/extensions.pure';
 import { fileNameOf, pathOfFileAddress } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { plural } from '@/common/text/title-case.pure';
 
 /** What an agent made, as people are told of it: a name, a note, a few facts, and where it is. */

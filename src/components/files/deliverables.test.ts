@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { groupArtifacts } from './artifact-groups.pure';
 import { dedupeArtifacts, orderDeliverables, toDeliverable } from './deliverables.pure';
 

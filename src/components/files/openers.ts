@@ -1,4 +1,4 @@
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import type { PanelFile } from '@/src/components/common/panel-tabs.pure';
 
 export type RecordsPage = 'memory' | 'boards' | 'business';

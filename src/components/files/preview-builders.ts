@@ -1,5 +1,5 @@
 import { fileAddressOf, fileNameOf } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { readText } from './preview-content';

@@ -65,7 +65,7 @@ export async function readBeginning(
       const bytes = await bytesOf(await desktop.collabReadFileAsDataUrl(path, most + 1));
       return { bytes: bytes.subarray(0, most), whole: bytes.length <= most };
     } catch (error) {
-      if (!copy) throw asked ? readFailure(error) : new Error(GONE);
+      if (!copy) throw readFailure(error);
       return readBeginning({ name: '', url: copy }, most, { asked });
     }
   }

@@ -2,7 +2,7 @@
 
 import { ExternalLink, File, FileDiff, Globe, type LucideIcon, Rocket, ShieldCheck } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { cn } from '@/src/components/kit';
 import { type ArtifactOpeners, openTogether, placeOf } from './artifact-open';
 import {

@@ -3,7 +3,7 @@
 import { type ReactNode, useState } from 'react';
 import { artifactBrimletOpenLabel, hasBrimletArtifactDestination } from '@/common/files/open-rules.pure';
 import { localArtifactPath } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { ArtifactDialog } from './artifact-dialog';
 import {
   type ArtifactOpeners,

@@ -4,6 +4,7 @@ import { Bell } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { type AiAgentTask, type AiAgentTaskStatus, taskTitle } from '@/common/tasks/ai-agent-task';
+import { messageOf } from '@/common/text/error-message.pure';
 import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { ThreadLog } from '@/src/components/ai-tasks/thread-log';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
@@ -65,8 +66,12 @@ export function ChatThread({
   const latest = working ?? entries.at(-1)!.task;
   const [label, tone] = STATUS[latest.status] ?? STATUS.pending;
   const cancel = async () => {
-    if (working && (await actions.stop(working))) toast.success('Task cancelled');
-    else toast.error('Failed to cancel task');
+    try {
+      if (working) await actions.stop(working);
+      toast.success('Task cancelled');
+    } catch (reason) {
+      toast.error('Failed to cancel task', { description: messageOf(reason) });
+    }
     reload();
   };
   return (

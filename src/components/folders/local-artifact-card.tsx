@@ -2,7 +2,7 @@
 
 import { Copy, Ellipsis, ExternalLink, FolderCode, FolderOpen, SquareArrowOutUpRight } from 'lucide-react';
 import { usePathname, useRouter } from 'next/navigation';
-import { memo, useState } from 'react';
+import { memo } from 'react';
 import { toast } from 'sonner';
 import { fileNameOf, isAbsolutePath, parentPathOf } from '@/common/files/path-text.pure';
 import { getAppIcon } from '@/src/components/common/app-icons';
@@ -27,6 +27,7 @@ import {
   MenuSeparator,
   MenuTrigger,
   StatusPill,
+  useBusy,
 } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { openFolder } from './folders';
@@ -63,7 +64,6 @@ const tellFailure = (answer: OpenResult, otherwise: string) => {
 
 /** One thing on this computer, with the program that opens it and the other ways to it. */
 const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, copy, onClick }: CardProps) {
-  const [opening, setOpening] = useState(false);
   const { name, type, metadata } = artifact;
   const status = getStatusInfo(artifact);
   const place = getLocationPath(artifact);
@@ -73,12 +73,10 @@ const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, copy, onCl
   const shows = isFile && !isFolderArtifact(artifact);
   const app = typeof metadata?.app_type === 'string' ? getAppIcon(metadata.app_type, 14) : null;
 
-  const open = async () => {
+  const [opening, open] = useBusy(async () => {
     if (opening) return;
-    setOpening(true);
     tellFailure(await openLocalArtifact(artifact), 'Failed to open');
-    setOpening(false);
-  };
+  });
   const words = (
     <>
       {artifactGlyph(artifact)}

@@ -6,7 +6,7 @@ import { joinPath } from '@/common/files/path-text.pure';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import type { FileTreeNode } from '@/src/components/files/file-tree';
-import { cn, FoldMark, Spinner } from '@/src/components/kit';
+import { cn, FoldMark, Spinner, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { rowIndent } from './tree-indent.pure';
 import { TreeNameInput } from './tree-name-input';
@@ -46,7 +46,7 @@ export function CollabTreeNode({
   const heavy = isHeavy(node);
   const [open, setOpen] = useState(depth === 0 && !heavy);
   const [listed, setListed] = useState<FileTreeNode[] | null>(null);
-  const [loading, setLoading] = useState(false);
+  const [isUnread, setUnread] = useState(false);
   const creating = creatingIn?.parentPath === relativePath ? creatingIn : null;
   useEffect(() => {
     if (creating) setOpen(true);
@@ -60,17 +60,17 @@ export function CollabTreeNode({
       setListed(
         entries.map((entry) => ({ ...entry, relativePath: `${relativePath}/${entry.name}`, children: [] })),
       );
+      setUnread(false);
     } catch (error) {
       console.error('[CollabSidebar] Lazy load failed:', error);
+      setUnread(true);
     }
   };
-  const toggle = async () => {
+  const [loading, toggle] = useBusy(async () => {
     setOpen(!open);
     if (open || !heavy || listed) return;
-    setLoading(true);
     await list();
-    setLoading(false);
-  };
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was made or renamed here shows at once
   useEffect(() => {
     if (listed) void list();
@@ -119,6 +119,11 @@ export function CollabTreeNode({
         <div className="py-1" style={{ paddingLeft: rowIndent(depth + 1, true) }}>
           <Spinner label="Loading..." />
         </div>
+      ) : null}
+      {open && !loading && isUnread && !listed ? (
+        <p className="py-1 text-danger text-xs" style={{ paddingLeft: rowIndent(depth + 1, true) }}>
+          This folder can’t be read.
+        </p>
       ) : null}
       {open && creating ? <NewEntry depth={depth + 1} type={creating.type} actions={actions} /> : null}
       {open &&

@@ -2,7 +2,7 @@ import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { AppRecord } from '@/common/apps/app-record';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import { promptOf, startAiTask } from '@/src/components/ai-tasks/start-ai-task';
 import { aiTaskHref } from '@/src/components/common/page-links.pure';
@@ -55,9 +55,7 @@ export async function submitHomePrompt(
   const agent = isLocalAgentModel(model) ? model : undefined;
   if (destination === 'quarn' && app?.kind === 'app') {
     const message = messageOf(text, files, tags);
-    const href = await startAppConversation(call, { projectId, app: app.app, model: agent, ...message });
-    if (!href) throw new Error('The team couldn’t be reached. Check the connection, then send it again.');
-    return go(href);
+    return go(await startAppConversation(call, { projectId, app: app.app, model: agent, ...message }));
   }
   // Pictures of what is pointed at stay here.
   const contextTags = tags.map(({ type, label, value, url }) => ({ type, label, value, url }));

@@ -32,12 +32,11 @@ export async function startSoftware(
   onStep('agent');
   const app = wish && made.appId ? { id: made.appId, name: wish.name, type: wish.type } : null;
   const message = messageOf(prompt, files, contextTags);
-  const href = await startAppConversation(call, { projectId, app, model, ...message });
-  if (!href) throw new Error('The team couldn’t be reached. Check the connection, then try again.');
-  return href;
+  return startAppConversation(call, { projectId, app, model, ...message });
 }
 
 const LONGEST_NAME = 60;
+const NOT_SET_UP = 'The automation couldn’t be set up.';
 
 /** Drafts a workflow in which an agent does what was asked for. When it runs is chosen in its editor. */
 export async function draftAutomation({
@@ -49,7 +48,11 @@ export async function draftAutomation({
   const { task, mentions } = messageOf(prompt, withoutPaths(files ?? []), contextTags);
   const [first = task] = task.split(/\n|(?<=[.!?])\s/);
   const name = first.length > LONGEST_NAME ? `${first.slice(0, LONGEST_NAME - 1).trimEnd()}…` : first;
-  const workflow = await createWorkflow({ projectId, payload: { name, description: task } });
+  const { data: workflow, error: refusal } = await createWorkflow({
+    projectId,
+    payload: { name, description: task },
+  });
+  if (refusal) throw new Error(`${NOT_SET_UP} ${refusal.message}`);
   const node = {
     name: 'AI agent',
     node_type: 'ai_agent',
@@ -57,8 +60,8 @@ export async function draftAutomation({
     position_y: 160,
     parameters: { instructions: [task, ...fileMentionLines(mentions)].join('\n') },
   };
-  const added = workflow && (await addNode({ workflowId: workflow.id, payload: node }));
-  if (added) return `/quarn/workflow/editor?id=${encodeURIComponent(workflow.id)}&choose=start`;
-  if (workflow) await deleteWorkflow(workflow.id);
-  throw new Error('The automation couldn’t be set up. Check the connection, then try again.');
+  const { error } = await addNode({ workflowId: workflow.id, payload: node });
+  if (!error) return `/quarn/workflow/editor?id=${encodeURIComponent(workflow.id)}&choose=start`;
+  await deleteWorkflow(workflow.id);
+  throw new Error(`${NOT_SET_UP} ${error.message}`);
 }

@@ -12,6 +12,7 @@ export function ConfirmDialog({
   title,
   description,
   action,
+  harmless = false,
   disabled = false,
   onConfirm,
   onClose,
@@ -21,6 +22,8 @@ export function ConfirmDialog({
   description?: ReactNode;
   /** What the button says that does it. */
   action: string;
+  /** It can be taken back. */
+  harmless?: boolean;
   disabled?: boolean;
   /** Why it failed, which may also be thrown; null when it is done. */
   onConfirm: () => Promise<string | null>;
@@ -51,7 +54,7 @@ export function ConfirmDialog({
           </Button>
           <Button
             size="sm"
-            variant="destructive"
+            variant={harmless ? 'default' : 'destructive'}
             disabled={disabled}
             // Disabled in earnest, it would lose the focus that it needs again when this fails.
             aria-disabled={busy || undefined}

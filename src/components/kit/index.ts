@@ -27,4 +27,6 @@ export * from './surface';
 export * from './tabs';
 export { getTaskCategoryDetails, getTaskStatusColor } from './task-colours';
 export { labelChipStyle, labelColor, POPOVER_LIST_FIT } from './theme';
+export { useAttempt } from './use-attempt';
+export { useBusy } from './use-busy';
 export { useResizablePane } from './use-resizable-pane';

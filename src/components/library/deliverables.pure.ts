@@ -1,6 +1,6 @@
 import { fileAddressOf } from '@/common/files/path-text.pure';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { readTime } from '@/common/text/relative-time.pure';
 import { ARTIFACT_FILTERS, type TaskArtifactFilter } from '@/src/components/files/artifact-days.pure';
 import type { TaskFile } from '@/src/components/files/artifact-item';

@@ -1,9 +1,9 @@
 'use client';
 
 import { useMemo, useState } from 'react';
-import { projectTask } from '@/common/records/project-task';
+import type { ConversationArtifact } from '@/common/records/conversation';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
@@ -102,7 +102,7 @@ async function readPage(project: string, page: number): Promise<Omit<Known, 'pag
       artifacts: filesOfTask(await getAiAgentTaskArtifacts(task.id)),
     })),
     ...own
-      .flatMap((row) => readAs(projectTask, row) ?? [])
+      .flatMap((row) => readAs(ProjectTask, row) ?? [])
       .map(async (task) => ({
         taskId: task.id,
         title: task.title,

@@ -2,7 +2,7 @@
 
 import { X } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { Button, ErrorNote, Input, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Textarea, useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
@@ -30,14 +30,12 @@ export function DecisionForm({
     decision: '',
     consequences: '',
   });
-  const [sending, setSending] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const complete = [title, texts.context, texts.decision].every((text) => text.trim());
 
-  const record = async (event: FormEvent) => {
+  const [sending, record] = useBusy(async (event: FormEvent) => {
     event.preventDefault();
     if (!complete || sending) return;
-    setSending(true);
     setError(null);
     const consequences = texts.consequences.trim();
     const reply = await call({
@@ -50,10 +48,9 @@ export function DecisionForm({
         ...(consequences && { consequences }),
       },
     });
-    setSending(false);
     if (reply.ok) onRecorded();
     else setError(reply.error?.message || "Couldn't record this decision.");
-  };
+  });
   return (
     <form
       aria-label="Record a decision"
@@ -89,8 +86,7 @@ export function DecisionForm({
       ))}
       {error ? <ErrorNote compact reason={error} /> : null}
       <div className="flex justify-end pt-1">
-        <Button size="sm" type="submit" disabled={!complete || sending}>
-          {sending ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" disabled={!complete} loading={sending}>
           Record
         </Button>
       </div>

@@ -4,6 +4,7 @@ import { BookOpen, FileText } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ArchitectureDecisionRow } from '@/common/memory/records';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DecisionDetail } from './decision-detail';
@@ -17,7 +18,7 @@ import {
   RecordRows,
   RecordTagBadges,
 } from './record-list';
-import { countLabel, formatWhen, isUnfiltered, openingLine } from './record-paging.pure';
+import { countLabel, formatWhen, isUnfiltered } from './record-paging.pure';
 import { useRecordSearch } from './use-record-search';
 
 /** Why the project is built the way it is. Every agent that works on it is given these records. */
@@ -67,7 +68,7 @@ export function DecisionsPanel({
         key={id}
         icon={<FileText />}
         title={title}
-        preview={openingLine(context)}
+        preview={wordsOnly(context)}
         when={formatWhen(createdAt)}
         onOpen={() => setOpenId(id)}
         onDelete={() => setAsked(decision)}

@@ -2,7 +2,7 @@
 
 import { ChevronDown, Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
-import { Button, Chip, cn, EmptyState, Input, labelChipStyle, Skeleton, Spinner } from '@/src/components/kit';
+import { Button, Chip, cn, EmptyState, Input, labelChipStyle, Skeleton } from '@/src/components/kit';
 import { PAGE_SIZE, type RecordQuery } from './record-paging.pure';
 import type { useRecordList } from './use-record-list';
 import type { RecordTag } from './use-record-tags';
@@ -79,8 +79,7 @@ export function RecordRows({
       <ul className="py-1">{children}</ul>
       {left > 0 ? (
         <p className="flex items-center gap-3 px-2 pt-3 text-faint text-xs">
-          <Button variant="outline" size="xs" disabled={busy} onClick={more}>
-            {busy ? <Spinner /> : null}
+          <Button variant="outline" size="xs" onClick={more} loading={busy}>
             Load {Math.min(left, PAGE_SIZE)} more
           </Button>
           {left} left
@@ -134,15 +133,14 @@ export function RecordRow({
           size="icon-xs"
           aria-label={deleteLabel}
           title={deleteLabel}
-          disabled={busy}
           onClick={onDelete}
           className={cn(
             '-my-0.5 relative opacity-0 focus-visible:opacity-100 group-hover:opacity-100',
             busy && 'opacity-100',
           )}
-        >
-          {busy ? <Spinner /> : <Trash2 aria-hidden="true" />}
-        </Button>
+          loading={busy}
+          icon={<Trash2 aria-hidden="true" />}
+        />
       ) : null}
       <span className="shrink-0 text-faint text-xs leading-5 tabular-nums">{when}</span>
     </li>

@@ -76,12 +76,3 @@ export function formatWhen(time: string): string {
   if (Number.isNaN(date.getTime())) return time;
   return date.toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
 }
-
-/** How a longer text begins, on one line and without its markdown. */
-export const openingLine = (markdown: string): string =>
-  markdown
-    .slice(0, 1_000)
-    .replace(/[*`#>|]+|\b_+|_+\b/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, 200);

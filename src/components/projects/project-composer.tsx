@@ -3,14 +3,14 @@
 import { ChevronDown, Hash } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { type Ref, useState } from 'react';
-import type { MessageMention } from '@/common/mentions/mention-tokens.pure';
-import { listProjectChannels } from '@/src/actions/project-channels';
+import type { MessageMention } from '@/common/records/mention';
 import { channelHref, DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
 import { putIntoChannel } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import { type ComposerHandle, type RunOn, TaskComposer } from '@/src/components/composer/task-composer';
 import { sendToChannel, toRunOn } from '@/src/components/composer/task-send';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
+import { usualChannel } from '@/src/components/conversation/usual-channel';
 import {
   Button,
   ErrorNote,
@@ -19,6 +19,7 @@ import {
   MenuContent,
   MenuItem,
   MenuTrigger,
+  useBusy,
 } from '@/src/components/kit';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
@@ -41,21 +42,17 @@ export function ProjectComposer({
 }) {
   const router = useRouter();
   const call = useQuarnAction();
-  const { channels, error, create, reload } = useProjectChannels(projectId);
+  const { channels, error, reload } = useProjectChannels(projectId);
   const manager = usePmRunOn(projectId);
   const teammates = useTeammates(projectId, manager);
   const [chosen, setChosen] = useState<string | null>(null);
-  const [sending, setSending] = useState(false);
   /** For what is sent from here; the team keeps its settings. */
   const [runOn, setRunOn] = useState<RunOn | null>(null);
   const channel = channels.find(({ id }) => id === chosen) ?? fallbackChannel(channels);
 
   const post = async ({ text, mentions, target }: ComposedMessage) => {
     // A message can be quicker than the list of channels.
-    const place = channel ?? fallbackChannel((await listProjectChannels(projectId)).data ?? []);
-    const made = place ? null : await create(DEFAULT_CHANNEL_NAME);
-    const channelId = place?.id ?? made?.data?.id;
-    if (!channelId) throw new Error(made?.error ?? 'Could not create the channel.');
+    const { id: channelId } = channel ?? (await usualChannel(projectId));
     await putIntoChannel((message) => sendToChannel(call, message), {
       to: 'channel',
       projectId,
@@ -67,14 +64,9 @@ export function ProjectComposer({
     });
     router.push(channelHref(projectId, channelId));
   };
-  const send = async (message: ComposedMessage) => {
-    setSending(true);
-    try {
-      await post(message);
-    } finally {
-      setSending(false);
-    }
-  };
+  const [sending, send] = useBusy(async (message: ComposedMessage) => {
+    await post(message);
+  });
   return (
     <div>
       <TaskComposer

@@ -3,6 +3,8 @@
 import { SlidersHorizontal } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
+import { titleCase } from '@/common/text/title-case.pure';
 import {
   type DeviceToolCategory,
   getDeviceTools,
@@ -113,8 +115,6 @@ export function AgentToolsPage() {
   );
 }
 
-const NOT_SWITCHED = 'This tool couldn’t be switched. Check that your computer is connected.';
-
 /** One press, of a tool or of a category. */
 interface Press {
   on: boolean;
@@ -138,12 +138,17 @@ function useSwitches(
     const keys = toolIds.map((toolId) => keyOf(categoryId, toolId));
     setPressed((known) => new Map([...known, ...keys.map((key) => [key, press] as const)]));
     setBusy((known) => new Set([...known, ...keys]));
-    const send = (toolId: string) => setDeviceTool(data.deviceId, categoryId, toolId, on).catch(() => false);
-    const taken = await Promise.all(toolIds.map(send));
+    const sent = await Promise.allSettled(
+      toolIds.map((toolId) => setDeviceTool(data.deviceId, categoryId, toolId, on)),
+    );
     setBusy((known) => new Set([...known].filter((key) => !keys.includes(key))));
-    if (!taken.every(Boolean)) toast.error(NOT_SWITCHED, { id: 'tool-not-switched' });
+    const refused = sent.find((answer) => answer.status === 'rejected');
+    if (refused) {
+      const description = messageOf(refused.reason);
+      toast.error('This tool couldn’t be switched.', { id: 'tool-not-switched', description });
+    }
 
-    const isTaken = (key: string) => taken[keys.indexOf(key)] ?? false;
+    const isTaken = (key: string) => sent[keys.indexOf(key)]?.status === 'fulfilled';
     const unlessMine = ([key, latest]: readonly [string, Press]) => latest !== press || isTaken(key);
     setPressed((known) => new Map([...known].filter(unlessMine)));
     change((known) => {
@@ -201,7 +206,7 @@ function Category({
           <span className="min-w-0 flex-1">
             <span className="flex items-center gap-2 font-medium">
               {name}
-              <StatusPill label={riskLevel} tone={RISK[riskLevel] ?? RISK.LOW} />
+              <StatusPill label={titleCase(riskLevel.toLowerCase())} tone={RISK[riskLevel] ?? RISK.LOW} />
             </span>
             <span className="block text-muted-foreground text-xs">{description}</span>
           </span>

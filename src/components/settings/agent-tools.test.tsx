@@ -41,11 +41,11 @@ const stateOf = (name: string) => screen.getByRole('switch', { name }).getAttrib
 test('a switch that the cloud doesn’t take goes back', async () => {
   render(<AgentToolsPage />);
   await userEvent.click(await screen.findByRole('button', { name: /Files/ }));
-  let answer: (done: boolean) => void = () => {};
-  setTool.mockReturnValueOnce(new Promise((done) => (answer = done)));
+  let refuse: (reason: Error) => void = () => {};
+  setTool.mockReturnValueOnce(new Promise((_, refused) => (refuse = refused)));
   await userEvent.click(screen.getByRole('switch', { name: 'write' }));
   expect(stateOf('write')).toBe('checked');
-  answer(false);
+  refuse(new Error('Your computer isn’t connected.'));
   await waitFor(() => expect(stateOf('write')).toBe('unchecked'));
   expect(stateOf('read')).toBe('checked');
 });

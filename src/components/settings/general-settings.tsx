@@ -5,11 +5,12 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { ApprovalSurface, DeckConfig } from '@/common/channels/shell';
 import { updateUser } from '@/src/actions/account';
-import { Button, Input, SegmentedTabs, Switch } from '@/src/components/kit';
+import { Button, Input, SegmentedTabs, Switch, useBusy } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { requestQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
@@ -47,14 +48,12 @@ export function GeneralSettings() {
 function Account() {
   const { full_name, email, updateUserStore } = useBrimletUserStore();
   const [name, setName] = useState(full_name ?? '');
-  const [saving, setSaving] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   const changed = name.trim() !== '' && name.trim() !== (full_name ?? '');
 
-  const save = async (event: FormEvent) => {
+  const [saving, save] = useBusy(async (event: FormEvent) => {
     event.preventDefault();
     if (!changed || saving) return;
-    setSaving(true);
     try {
       const user = await updateUser({ full_name: name.trim() });
       updateUserStore({ full_name: user.full_name });
@@ -63,10 +62,8 @@ function Account() {
       if (document.activeElement?.matches('body, :disabled')) field.current?.focus();
     } catch (error) {
       toast.error((error as Error).message);
-    } finally {
-      setSaving(false);
     }
-  };
+  });
 
   return (
     <SettingsGroup title="Account">
@@ -133,25 +130,22 @@ const SURFACES: { value: ApprovalSurface; label: string }[] = [
 
 /** Settings that the desktop keeps, not the pages. */
 function Desktop() {
-  const [surface, setSurface] = useState<ApprovalSurface | null>(null);
-  const [deck, setDeck] = useState<DeckConfig | null>(null);
-
-  useEffect(() => {
-    desktopApi()
-      ?.getApprovalSurface()
-      .then(setSurface, () => {});
-    desktopApi()
-      ?.deckGetConfig()
-      .then(setDeck, () => {});
-  }, []);
+  const {
+    data: surface,
+    change: showSurface,
+    reload: readSurface,
+  } = useDesktopRead<ApprovalSurface>('approval surface', (desktop) => desktop.getApprovalSurface());
+  const { data: deck, change: showDeck } = useDesktopRead<DeckConfig>('deck settings', (desktop) =>
+    desktop.deckGetConfig(),
+  );
+  useEffect(() => desktopApi()?.onApprovalSurfaceChanged(readSurface), [readSurface]);
 
   const changeSurface = async (next: ApprovalSurface) => {
-    setSurface(next);
+    showSurface(() => next);
     await desktopApi()?.setApprovalSurface(next);
   };
   const changeDeck = async (change: Partial<DeckConfig>) => {
-    if (!deck) return;
-    setDeck({ ...deck, ...change });
+    showDeck((known) => ({ ...known, ...change }));
     await desktopApi()?.deckSetConfig(change);
   };
 

@@ -15,6 +15,7 @@ import {
   Input,
   Mono,
   Textarea,
+  useBusy,
 } from '@/src/components/kit';
 import { type ProjectState, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -44,12 +45,10 @@ function Details({ project }: { project: ProjectState }) {
   const [edits, setEdits] = useUnsavedEdits<Partial<Words>>('typed', `project ${project.id}`, {});
   const { name, description } = { ...stored, ...edits };
   const edit = (more: Partial<Words>) => setEdits((known) => changesTo(stored, { ...known, ...more }));
-  const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const changes = changesTo(stored, { name: name.trim(), description: description.trim() });
 
-  const save = async () => {
-    setSaving(true);
+  const [saving, save] = useBusy(async () => {
     setError(null);
     try {
       update(await updateProjectSettings(project.id, changes));
@@ -58,10 +57,8 @@ function Details({ project }: { project: ProjectState }) {
       toast.success('Project saved');
     } catch (failure) {
       setError((failure as Error).message);
-    } finally {
-      setSaving(false);
     }
-  };
+  });
 
   return (
     <section className="space-y-4">

@@ -1,5 +1,6 @@
 import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta, resolveAppTypeKey, statusBadge } from '@/common/apps/app-types.pure';
+import type { Conversation } from '@/common/records/conversation';
 import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import type { TaskHead } from '@/src/actions/ai-agent-tasks';
@@ -43,18 +44,6 @@ interface Named {
   description?: string | null;
 }
 
-export interface PaletteConversation {
-  id: string;
-  title: string | null;
-  scope_label: string | null;
-  status: string;
-  archived?: boolean;
-  project_task_id: string | null;
-  web_app_id?: string | null;
-  last_message_at: string | null;
-  created_at: string;
-}
-
 const found = (...texts: (string | null | undefined)[]) =>
   texts.filter((text): text is string => Boolean(text)).map((text) => text.toLowerCase());
 
@@ -88,7 +77,7 @@ function taskEntry(task: TaskHead): PaletteEntry {
 }
 
 /** Null for a talk that no page shows: not about a task, and not about an app. */
-function conversationEntry(conversation: PaletteConversation, projectId: string): PaletteEntry | null {
+function conversationEntry(conversation: Conversation, projectId: string): PaletteEntry | null {
   const { id, scope_label, project_task_id, web_app_id } = conversation;
   if (!project_task_id && !web_app_id) return null;
   const title = conversation.title || (scope_label ? `${scope_label} conversation` : 'Untitled conversation');
@@ -113,7 +102,7 @@ function conversationEntry(conversation: PaletteConversation, projectId: string)
 /** Tasks and conversations together, newest first. */
 export function workEntries(
   tasks: readonly TaskHead[],
-  conversations: readonly PaletteConversation[],
+  conversations: readonly Conversation[],
   projectId: string,
 ): PaletteEntry[] {
   return [

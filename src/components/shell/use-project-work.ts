@@ -1,10 +1,12 @@
 'use client';
 
 import { useMemo } from 'react';
+import { Conversation } from '@/common/records/conversation';
+import { listOf } from '@/common/records/schema';
 import { getTaskHeads } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { type PaletteConversation, workEntries } from './palette.pure';
+import { workEntries } from './palette.pure';
 
 const POLL_MS = 8000;
 /** As many as the backend gives at once. */
@@ -19,7 +21,7 @@ export function useProjectWork(projectId: string) {
   );
   const conversations = useLongList(projectId && `conversations/all?project=${projectId}`, async (offset) => {
     const query = { project: projectId, limit: PAGE, offset };
-    const reply = await call<PaletteConversation[]>({ path: '/conversations', query });
+    const reply = await call({ path: '/conversations', query, reads: listOf(Conversation) });
     if (!reply.ok) throw new Error(reply.error.message);
     return reply.data ?? [];
   });

@@ -1,9 +1,6 @@
 import type { AppRecord } from '@/common/apps/app-record';
-import {
-  type MessageMention,
-  parseQuarnAppMentionValue,
-  splitMentions,
-} from '@/common/mentions/mention-tokens.pure';
+import { parseQuarnAppMentionValue, splitMentions } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 
 /** Which apps a message in the studio is about: what was chosen, what it names, or the app one looks at. */
 

@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react';
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { recordOf } from '@/common/daemon/json.pure';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { useRestorePoints } from '@/src/components/apps/restore-points';
 import { Button } from '@/src/components/kit';
 

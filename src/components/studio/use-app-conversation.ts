@@ -3,6 +3,8 @@
 import { useCallback } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
+import { Conversation } from '@/common/records/conversation';
+import { listOf } from '@/common/records/schema';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import {
@@ -12,7 +14,6 @@ import {
   type TurnOptions,
 } from '@/src/components/composer/task-send';
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
-import type { ConversationRecord } from '@/src/components/conversation/steps/conversation-helpers.pure';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
 import { useConversation } from '@/src/quarn-client/use-conversation';
@@ -33,11 +34,6 @@ interface Place {
   onChange: () => void;
 }
 
-interface ConversationRow extends ConversationRecord {
-  id: string;
-  web_app_id?: string | null;
-}
-
 /** The talk with the agent that works on one app, in the app's own folder. */
 export function useAppConversation({
   projectId,
@@ -51,26 +47,26 @@ export function useAppConversation({
   const call = useQuarnAction();
   const webAppId = app.id;
   const query = { project: projectId, webAppId };
-  const list = useQuarnFetch<ConversationRow[]>('/conversations', { query });
-  const ownOf = (rows: ConversationRow[] | null | undefined) =>
+  const talks = useQuarnFetch('/conversations', { query, reads: listOf(Conversation) });
+  const ownOf = (rows: Conversation[] | null | undefined) =>
     rows?.find(({ web_app_id }) => web_app_id === webAppId);
   const { folders, folderOf, mentionAll } = useMessageFolders(projectId);
-  const own = ownOf(list.data);
+  const own = ownOf(talks.data);
   const conversationId = own?.id ?? null;
-  const conversation = useConversation(conversationId);
-  const { messages, show } = useSentMessages(conversation.messages);
+  const talk = useConversation(conversationId);
+  const { messages, show } = useSentMessages(talk.messages);
   const refresh = useCallback(() => {
     onChange();
-    return conversation.reload();
-  }, [conversation.reload, onChange]);
+    return talk.reload();
+  }, [talk.reload, onChange]);
   const turn = useTurnWatch(conversationId && conversationTurnPath(conversationId), refresh);
 
   /** Apps come with a conversation; one whose was deleted gets another. */
   const openConversation = async (): Promise<string> => {
     if (conversationId) return conversationId;
-    if (!list.data) {
+    if (!talks.data) {
       // The message was quicker than the page.
-      const { data, error } = await call<ConversationRow[]>({ path: '/conversations', query });
+      const { data, error } = await call({ path: '/conversations', query, reads: listOf(Conversation) });
       if (!data) throw new Error(error?.message || 'The conversation couldn’t be opened.');
       const found = ownOf(data);
       if (found) return found.id;
@@ -78,7 +74,7 @@ export function useAppConversation({
     const body = { projectId, webAppId, title: app.name, scopeType: 'app' };
     const reply = await call<{ id?: string }>({ path: '/conversations', method: 'POST', body });
     if (!reply.data?.id) throw new Error(reply.error?.message || 'The conversation couldn’t be opened.');
-    list.reload();
+    talks.reload();
     return reply.data.id;
   };
   const send = async (
@@ -122,7 +118,7 @@ export function useAppConversation({
   };
 
   return {
-    ...conversation,
+    ...talk,
     id: conversationId,
     messages,
     send,
@@ -130,11 +126,11 @@ export function useAppConversation({
     begin: turn.begin,
     stop: turn.stop,
     folders,
-    loading: list.loading || conversation.loading,
-    error: list.error?.message ?? conversation.error,
+    loading: talks.loading || talk.loading,
+    error: talks.error?.message ?? talk.error,
     retry: () => {
-      list.reload();
-      void conversation.reload();
+      talks.reload();
+      void talk.reload();
     },
   };
 }

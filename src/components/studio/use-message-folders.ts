@@ -2,11 +2,8 @@
 
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/apps/app-record';
-import {
-  buildQuarnAppMentionValue,
-  type MessageMention,
-  parseQuarnAppMentionValue,
-} from '@/common/mentions/mention-tokens.pure';
+import { buildQuarnAppMentionValue, parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { SendTarget } from './send-target.pure';

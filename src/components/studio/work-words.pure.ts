@@ -1,7 +1,8 @@
 import { fileNameOf } from '@/common/files/path-text.pure';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { stepConnection } from '@/src/components/connections/step-connection.pure';
 import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
+import { isCheck } from '@/src/components/conversation/steps/step-outcome.pure';
 import { displayStepTitle } from '@/src/components/conversation/steps/step-reading.pure';
 import { stepSubagent } from '@/src/components/conversation/steps/subagents.pure';
 import type { Wording, WorkTone } from '@/src/components/conversation/steps/work-log.pure';
@@ -20,7 +21,7 @@ function toneOf(all: readonly ConversationStep[]): WorkTone {
   const steps = all.filter((step) => step.ref_type !== 'change_summary' && !stepSubagent(step));
   const has = (...types: string[]) => steps.some(({ type, ref_type }) => types.includes(ref_type ?? type));
   if (has('deployment')) return 'deploy';
-  if (has('verify', 'page_check')) return 'check';
+  if (steps.some(isCheck)) return 'check';
   if (has('file_edit')) return 'change';
   if (steps.some(stepConnection)) return 'connect';
   return has('todo') ? 'plan' : 'work';
@@ -38,8 +39,7 @@ function achieved(all: readonly ConversationStep[]): string {
     const app = stepConnection(step);
     if (helper) helpers.add(helper.role ?? helper.name);
     else if (app) apps.add(app.name);
-    else if (step.ref_type === 'verify' || step.ref_type === 'page_check')
-      checks.set(step.ref_type, step.status);
+    else if (isCheck(step)) checks.set(step.ref_type!, step.status);
     else others.push(step);
   }
   const succeeded = (type: string) =>

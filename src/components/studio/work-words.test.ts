@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { wordWork } from './work-words.pure';
 
 const step = (type: string, more: Partial<ConversationStep> = {}) =>

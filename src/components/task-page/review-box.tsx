@@ -3,8 +3,8 @@
 import { Check, Undo2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import type { ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
-import type { ConversationStep } from '@/common/steps/conversation-records';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, Textarea } from '@/src/components/kit';
 import {

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { TaskDetail } from '@/common/records/project-task';
+import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { type BriefItem, SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 
 /** A task's page before anything was said in it: what is wanted, with its material, and the plan to decide on. */
@@ -16,7 +17,11 @@ export function TaskOpening({
     <div className="w-full max-w-[40rem] space-y-4 self-start pt-6">
       <div className="space-y-1">
         <h2 className="font-semibold text-base">{task.title}</h2>
-        {task.summary ? <p className="whitespace-pre-wrap text-muted-foreground">{task.summary}</p> : null}
+        {task.summary ? (
+          <p className="text-muted-foreground">
+            <InlineMarkdown text={task.summary} />
+          </p>
+        ) : null}
       </div>
       <SubtaskBrief items={task.attachments} onOpen={onOpen} />
       {decision ?? (

@@ -4,9 +4,9 @@ import { QueryObserver } from '@tanstack/react-query';
 import { useCallback, useSyncExternalStore } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
-import { type TaskDetail, taskDetail, withWork } from '@/common/records/project-task';
+import { TaskDetail, withWork } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
-import { NO_WORK, taskWork } from '@/common/records/task-work';
+import { NO_WORK, TaskWork } from '@/common/records/task-work';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, readAgain, readOf, reads } from '@/src/quarn-client/reads';
@@ -157,8 +157,8 @@ const tasks: ReturnType<typeof createTaskDetailStore<TaskDetail>> = createTaskDe
   // Somebody may have begun or ended all the same.
   const data =
     answer.unchanged === true && held
-      ? withWork(held, readAs(taskWork, answer.work) ?? NO_WORK)
-      : readAs(taskDetail, answer);
+      ? withWork(held, readAs(TaskWork, answer.work) ?? NO_WORK)
+      : readAs(TaskDetail, answer);
   return { ...reply, data };
 }, isVisible);
 

@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import type { ConversationMessage } from '@/common/steps/conversation-records';
+import type { ConversationMessage } from '@/common/records/conversation';
 import { isNews } from '@/common/steps/talk.pure';
 import { Button, ErrorNote } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -35,6 +35,20 @@ export function TryAgain({
   if (!failed) return null;
   const retry = async () => {
     const reply = await begin(() => call({ path: `/jobs/${job.id}/retry`, method: 'POST' }));
+    return reply.ok ? null : reply.error.message;
+  };
+  return <TryAgainOffer onTry={retry} />;
+}
+
+/** The same below an AI task that an agent on this computer failed at. */
+export function TryTaskAgain({ taskId, onBegun }: { taskId: string; onBegun: () => void }) {
+  const call = useQuarnAction();
+  const { data } = useQuarnFetch<{ jobs: Job[] }>('/jobs');
+  const job = data?.jobs.find(({ runKey }) => runKey === taskId);
+  if (!job) return null;
+  const retry = async () => {
+    const reply = await call({ path: `/jobs/${job.id}/retry`, method: 'POST' });
+    if (reply.ok) onBegun();
     return reply.ok ? null : reply.error.message;
   };
   return <TryAgainOffer onTry={retry} />;

@@ -3,7 +3,7 @@
 import { useMemo } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { type ProjectTask, projectTask, type TaskRunner } from '@/common/records/project-task';
+import { ProjectTask, type TaskRunner } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { renewReads } from '@/src/quarn-client/reads';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -42,7 +42,7 @@ export function useTaskActions() {
       createTask: async (task: NewTask): Promise<ApiFetchResult<ProjectTask>> => {
         const reply = await call({ path: '/project-tasks', method: 'POST', body: task });
         if (!reply.ok) return reply;
-        return { ...reply, data: readAs(projectTask, reply.data)! };
+        return { ...reply, data: readAs(ProjectTask, reply.data)! };
       },
       decideTask: (id: string, decision: 'approved' | 'declined') =>
         act(id, '/approval', 'POST', { decision }),

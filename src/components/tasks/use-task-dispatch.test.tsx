@@ -2,7 +2,7 @@
 
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { type TaskDetail, taskDetail } from '@/common/records/project-task';
+import { TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { describeHeld } from '@/src/components/composer/dispatch-outcome.pure';
 import { useAppWorkspaces } from '@/src/components/task-page/use-app-workspaces';
@@ -25,7 +25,7 @@ afterEach(() => {
 });
 
 const plan = (...statuses: string[]) =>
-  readAs(taskDetail, {
+  readAs(TaskDetail, {
     id: 't',
     approvalState: 'approved',
     subtasks: statuses.map((status, index) => ({ id: `s${index}`, title: `Step ${index}`, status })),

@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { type TaskDetail, taskDetail } from '@/common/records/project-task';
+import { TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import {
   type DispatchOutcome,
@@ -164,7 +164,7 @@ export function useStartTask(projectId: string | null | undefined): (taskId: str
         return notStarted(folder.error?.message || 'This project has no folder on this computer yet.');
       }
       if (!detail.ok) return notStarted(detail.error?.message || 'This task couldn’t be read. Try again.');
-      const task = readAs(taskDetail, detail.data);
+      const task = readAs(TaskDetail, detail.data);
       const conversationId = task?.conversationId;
       if (!conversationId) return notStarted('This task has no conversation to report into.');
       const outcome = await dispatch(call, taskId, { projectId, conversationId, cwd, byOwner: true });

@@ -2,9 +2,9 @@
 
 import { useMemo } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
-import { projectTask } from '@/common/records/project-task';
+import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
-import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -76,6 +76,6 @@ export function useBoardTasks(projectId: string | null | undefined, enabled = tr
     query: { project: projectId },
     enabled,
   });
-  const tasks = useMemo(() => (data ?? []).flatMap((row) => readAs(projectTask, row) ?? []), [data]);
+  const tasks = useMemo(() => (data ?? []).flatMap((row) => readAs(ProjectTask, row) ?? []), [data]);
   return { ...state, tasks };
 }

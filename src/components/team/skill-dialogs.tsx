@@ -15,7 +15,6 @@ import {
   Input,
   Modal,
   Skeleton,
-  Spinner,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -211,8 +210,7 @@ export function InstallSkillDialog({
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" type="submit" form={form} disabled={busy || !repo.trim()}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" form={form} disabled={!repo.trim()} loading={busy}>
           Install
         </Button>
       }

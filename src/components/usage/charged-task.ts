@@ -1,4 +1,4 @@
-import { projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
@@ -29,7 +29,7 @@ export async function readChargedTask(taskId: string): Promise<ChargedTask | nul
     };
   }
   const onBoard = await readDaemon(`/project-tasks/${encodeURIComponent(taskId)}`).catch(unlessMissing);
-  const task = readAs(projectTask, onBoard);
+  const task = readAs(ProjectTask, onBoard);
   if (!task) return null;
   const agent = getLocalAgentInfo(task.agentType);
   return {

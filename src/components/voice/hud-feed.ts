@@ -2,6 +2,7 @@ import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/bridge/voic
 import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 
@@ -96,7 +97,7 @@ export function createHudFeed(show: Show) {
         taskName: task.task || 'Task',
         currentStep: done,
         totalSteps: steps.length,
-        stepDescription: (last && saidOrDone(last)) || last?.name || '',
+        stepDescription: wordsOnly((last && saidOrDone(last)) ?? '') || last?.name || '',
         status: isOver ? (task.status as 'completed') : 'in_progress',
         agent: resolveTaskAgent(task),
       });

@@ -1,5 +1,6 @@
 import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import { parseSystemContext, wordsOfPrompt } from '@/common/mentions/context-block.pure';
+import { wordsOnly } from '@/common/text/words-only.pure';
 
 export type HudRecord = Exclude<VoiceHudContent, { type: 'clear' }>;
 export type HudTone = 'neutral' | 'accent' | 'success' | 'danger';
@@ -40,7 +41,7 @@ export function hudWords(record: HudRecord): HudWords {
   switch (record.type) {
     case 'message': {
       const { tags, userText } = parseSystemContext(record.text);
-      const summary = userText || tags.map(({ label }) => label).join(', ');
+      const summary = wordsOnly(userText) || tags.map(({ label }) => label).join(', ');
       return { glyph: 'voice', label: record.source === 'user' ? 'You' : 'Agent', summary, tone: 'accent' };
     }
     case 'task_progress': {
@@ -53,7 +54,7 @@ export function hudWords(record: HudRecord): HudWords {
     }
     case 'step_result': {
       const done = record.status === 'completed';
-      const summary = [record.stepName, record.resultText].filter(Boolean).join(' — ');
+      const summary = [record.stepName, wordsOnly(record.resultText ?? '')].filter(Boolean).join(' — ');
       return { glyph: done ? 'check' : 'error', label: 'Step', summary, tone: done ? 'success' : 'danger' };
     }
     case 'artifact': {

@@ -1,4 +1,5 @@
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** A talk as the account keeps it, in the order in which things were said. */
 export interface TalkRecord {
@@ -18,6 +19,7 @@ export function recordTalk(talk: object, onKept: (id: string) => void): TalkReco
     return reply.data;
   };
   let last = send('POST', '', talk).then((kept) => {
+    if (kept) void desktopApi()?.voiceHoldTalk(kept.id, true);
     // While the cloud can't take it, it can't be shown either.
     if (kept && !kept.isWaiting) onKept(kept.id);
     return kept?.id;
@@ -30,6 +32,11 @@ export function recordTalk(talk: object, onKept: (id: string) => void): TalkReco
   };
   return {
     add: (list, entry) => next('POST', `/${list}`, entry),
-    end: () => next('PATCH', '', { status: 'ended' }),
+    end() {
+      next('PATCH', '', { status: 'ended' });
+      void last.then(async (id) => {
+        if (id) await desktopApi()?.voiceHoldTalk(id, false);
+      });
+    },
   };
 }

@@ -23,7 +23,7 @@ export interface VoiceHost {
   /** Hears of the task as soon as it exists, also when its agent then doesn't start. */
   startTask(request: AiTaskRequest, onCreated: (task: AiAgentTask) => void): Promise<AiAgentTask>;
   /** Answers whether nobody works on the task any more. */
-  stopTask(taskId: string): Promise<boolean>;
+  stopTask(taskId: string): Promise<void>;
 }
 
 export type ToolParams = Record<string, unknown>;

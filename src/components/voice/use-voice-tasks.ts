@@ -18,8 +18,9 @@ const NONE: readonly VoiceTask[] = [];
 /** Nothing for a task that was deleted, or is another account's. Any other failure leaves what was read before. */
 async function readTask(id: string): Promise<VoiceTask | null> {
   try {
-    const [task, steps, artifacts] = await Promise.all([
-      getAiAgentTaskById(id),
+    // First whether it is over: then its last words are there, too, and nobody looks again.
+    const task = await getAiAgentTaskById(id);
+    const [steps, artifacts] = await Promise.all([
       getAiAgentTaskSteps(id, { limit: MOST_STEPS }),
       getAiAgentTaskArtifacts(id),
     ]);

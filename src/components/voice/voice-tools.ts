@@ -72,7 +72,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
       const id = textOf(task_id) || host().task?.id;
       if (!id) return 'No active task to cancel.';
       return orSay('Error cancelling task', async () => {
-        if (!(await host().stopTask(id))) return 'Failed to cancel task.';
+        await host().stopTask(id);
         return `Task ${id} has been cancelled.`;
       });
     },

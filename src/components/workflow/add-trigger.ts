@@ -1,3 +1,4 @@
+import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { createWorkflowTrigger, type WorkflowTrigger } from './workflow-daemon-client';
 
@@ -20,16 +21,13 @@ export const newWebhook = (workflowId: string, { method = 'POST', path = '', isP
   },
 });
 
-/** Null when it couldn't be added. */
 export async function addTrigger(
   projectId: string,
   workflowId: string,
   trigger: Pick<WorkflowTrigger, 'type' | 'configuration'> & { name?: string },
-): Promise<WorkflowTrigger | null> {
+): Promise<ApiFetchResult<WorkflowTrigger>> {
   const payload = { workflow_id: workflowId, ...trigger, enabled: true };
   const created = await createWorkflowTrigger({ workflowId, payload });
-  if (created && trigger.type === 'schedule') syncSchedules(projectId);
+  if (created.ok && trigger.type === 'schedule') syncSchedules(projectId);
   return created;
 }
-
-export const NOT_ADDED = 'The trigger couldn’t be added. Try again.';

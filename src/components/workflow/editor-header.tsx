@@ -44,15 +44,16 @@ export function EditorHeader({
     const wanted = name.trim();
     onRename(wanted || savedName.current);
     if (!wanted || wanted === savedName.current) return;
-    if (await updateWorkflow({ workflowId, payload: { name: wanted } })) savedName.current = wanted;
-    else toast.error('The name couldn’t be saved. Try again.');
+    const { error } = await updateWorkflow({ workflowId, payload: { name: wanted } });
+    if (error) toast.error(`The name couldn’t be saved. ${error.message}`);
+    else savedName.current = wanted;
   };
 
   const active = isActive(status);
   const toggle = async () => {
-    const changed = await (active ? deactivateWorkflow : activateWorkflow)(workflowId);
-    if (changed) onStatusChange(active ? 'INACTIVE' : 'ACTIVE');
-    else toast.error('That couldn’t be changed. Try again.');
+    const { error } = await (active ? deactivateWorkflow : activateWorkflow)(workflowId);
+    if (error) toast.error(`That couldn’t be changed. ${error.message}`);
+    else onStatusChange(active ? 'INACTIVE' : 'ACTIVE');
   };
 
   const shows = (which: Exclude<Pane, null>) => ({
@@ -106,7 +107,11 @@ function SaveState({ status }: { status: SaveStatus }) {
     <span role="status" className="text-faint text-xs">
       {status === 'saving' ? <Spinner label="Saving..." className="text-xs [&_svg]:size-3" /> : null}
       {status === 'saved' ? 'Saved' : null}
-      {status === 'error' ? <span className="text-danger">Save failed</span> : null}
+      {typeof status === 'object' ? (
+        <span title={status.failed} className="text-danger">
+          Save failed
+        </span>
+      ) : null}
     </span>
   );
 }

@@ -3,6 +3,7 @@
 import dynamic from 'next/dynamic';
 import Link from 'next/link';
 import { useEffect, useState } from 'react';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { Button, EmptyState, Spinner } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
@@ -17,20 +18,26 @@ const Loading = () => (
 
 const WorkflowEditor = dynamic(() => import('./workflow-editor'), { ssr: false, loading: Loading });
 
+const UNNAMED = {
+  ok: false,
+  status: 404,
+  error: { code: 'bad_request', message: 'The address names no workflow.' },
+} as const;
+
 /** The editor of the workflow that the address names. It can open where one chooses what starts it. */
 export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; choosesStart: boolean }) {
   const project = useProjectStore(({ id }) => id);
-  const [workflow, setWorkflow] = useState<Workflow | null>();
+  const [answer, setAnswer] = useState<ApiFetchResult<Workflow>>();
   const [attempt, setAttempt] = useState(0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt is another reason to read
   useEffect(() => {
     let current = true;
-    setWorkflow(undefined);
+    setAnswer(undefined);
     const read = async () => {
       await allSaved();
-      const found = workflowId ? await getWorkflowById(workflowId) : null;
-      if (current) setWorkflow(found);
+      const found = workflowId ? await getWorkflowById(workflowId) : UNNAMED;
+      if (current) setAnswer(found);
     };
     void read();
     return () => {
@@ -38,8 +45,8 @@ export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; 
     };
   }, [workflowId, attempt]);
 
-  if (workflow === undefined) return <Loading />;
-  if (workflow === null) {
+  if (!answer) return <Loading />;
+  if (!answer.ok) {
     return (
       <div className="grid h-full place-items-center">
         <EmptyState
@@ -55,11 +62,12 @@ export function EditorPage({ workflowId, choosesStart }: { workflowId?: string; 
             </>
           }
         >
-          It may have been deleted, or the workflow service can’t be reached right now.
+          {answer.status === 404 ? 'It may have been deleted.' : answer.error.message}
         </EmptyState>
       </div>
     );
   }
+  const workflow = answer.data;
   const projectId = workflow.project_id ?? project;
   return (
     <ProjectOfPath projectId={projectId}>

@@ -1,3 +1,4 @@
+import { messageOf } from '@/common/text/error-message.pure';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 
 const QUIET_MS = 800;
@@ -15,9 +16,9 @@ export class RecordSaver<C extends object> {
   private readonly tellUnsaved = unsavedHolder('workflow', () => this.flush());
 
   constructor(
-    /** False when the record wasn't saved. */
-    private readonly send: (id: string, changes: C) => Promise<boolean>,
-    private readonly onStatus: (status: 'saving' | 'saved' | 'error') => void,
+    /** Answers why the record wasn't saved. */
+    private readonly send: (id: string, changes: C) => Promise<string | null>,
+    private readonly onStatus: (status: 'saving' | 'saved' | { failed: string }) => void,
   ) {}
 
   change(id: string, changes: C): void {
@@ -62,14 +63,15 @@ export class RecordSaver<C extends object> {
     this.onStatus('saving');
     const batch = [...this.pending];
     this.pending.clear();
-    let failed = false;
+    let failed: string | null = null;
     for (const [id, changes] of batch) {
-      if ((await this.send(id, changes).catch(() => false)) || this.gone.has(id)) continue;
-      failed = true;
+      const refusal = await this.send(id, changes).catch(messageOf);
+      if (refusal === null || this.gone.has(id)) continue;
+      failed = refusal;
       this.pending.set(id, { ...changes, ...this.pending.get(id) });
     }
     this.tellUnsaved(this.pending.size > 0);
-    this.onStatus(failed ? 'error' : 'saved');
-    if (failed) this.schedule(RETRY_MS);
+    this.onStatus(failed === null ? 'saved' : { failed });
+    if (failed !== null) this.schedule(RETRY_MS);
   }
 }

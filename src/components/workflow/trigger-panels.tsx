@@ -22,9 +22,10 @@ import {
   StatusPill,
   Switch,
   Textarea,
+  useBusy,
 } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { addTrigger, NOT_ADDED, newWebhook, syncSchedules } from './add-trigger';
+import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
 import { HTTP_METHODS } from './panels/http-request';
 import { ScheduleFields } from './schedule-fields';
 import { SchemaBuilder } from './schema-builder';
@@ -69,8 +70,8 @@ export function TriggerPanel({ projectId, workflowId, active, onChanged }: Trigg
     onChanged();
   };
   const change = async (trigger: WorkflowTrigger, enabled: boolean) => {
-    if (!(await updateWorkflowTrigger({ triggerId: trigger.id, payload: { enabled } })))
-      return void toast.error('That couldn’t be changed. Try again.');
+    const { error: refusal } = await updateWorkflowTrigger({ triggerId: trigger.id, payload: { enabled } });
+    if (refusal) return void toast.error(`That couldn’t be changed. ${refusal.message}`);
     syncSchedules(projectId);
     changed();
   };
@@ -139,7 +140,8 @@ export function TriggerPanel({ projectId, workflowId, active, onChanged }: Trigg
           description="It won’t start the workflow any more."
           action="Delete"
           onConfirm={async () => {
-            if (!(await deleteWorkflowTrigger(deleting.id))) return 'It couldn’t be deleted. Try again.';
+            const { error: refusal } = await deleteWorkflowTrigger(deleting.id);
+            if (refusal) return `It couldn’t be deleted. ${refusal.message}`;
             syncSchedules(projectId);
             changed();
             return null;
@@ -229,25 +231,22 @@ function AddForm({
   const [method, setMethod] = useState('POST');
   const [path, setPath] = useState('');
   const [isPublic, setPublic] = useState(false);
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const cron = scheduleCron(choice);
   const ready = type !== 'schedule' || scheduleProblem(cron) === null;
 
-  const add = async () => {
+  const [busy, add] = useBusy(async () => {
     const schedule = { cron, timezone: ownTimeZone() };
-    setBusy(true);
     setError(null);
-    const added = await addTrigger(projectId, workflowId, {
+    const { error: refusal } = await addTrigger(projectId, workflowId, {
       type,
       name: name.trim() || (type === 'schedule' ? scheduleName(choice) : `Webhook (${method})`),
       configuration: type === 'schedule' ? { schedule } : newWebhook(workflowId, { method, path, isPublic }),
     });
-    setBusy(false);
-    if (!added) return setError(NOT_ADDED);
+    if (refusal) return setError(`The trigger couldn’t be added. ${refusal.message}`);
     onAdded();
     onClose();
-  };
+  });
 
   return (
     <form
@@ -315,8 +314,7 @@ function AddForm({
         <Button size="sm" variant="ghost" onClick={onClose}>
           Cancel
         </Button>
-        <Button size="sm" type="submit" disabled={busy || !ready}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" disabled={!ready} loading={busy}>
           Add
         </Button>
       </div>
@@ -346,10 +344,9 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
   const changed = !written.savedOver && SCHEMAS.some(([key]) => text[key] !== stored[key]);
   // The panel makes room for others; what was written in it waits.
   useEffect(() => keepDraft(place, changed ? JSON.stringify(written.text) : ''), [place, changed, written]);
-  const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
-  const save = async () => {
+  const [saving, save] = useBusy(async () => {
     setError(null);
     const schemas: Record<string, unknown> = {};
     for (const [key, , refusal] of SCHEMAS) {
@@ -357,21 +354,14 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
       schemas[key] = text[key].trim() ? parseJson(text[key]) : {};
       if (schemas[key] === undefined) return setError(refusal);
     }
-    setSaving(true);
     // Its path may have been changed on the canvas since this was read.
-    const latest = (await getWorkflowTriggers(trigger.workflow_id)).find(({ id }) => id === trigger.id);
-    const configuration = latest && {
-      webhook: { ...triggerConfiguration(latest).webhook, ...schemas },
-    };
-    const saved =
-      configuration && (await updateWorkflowTrigger({ triggerId: trigger.id, payload: { configuration } }));
-    setSaving(false);
-    if (!saved) return setError('The schema couldn’t be saved. Try again.');
+    const refusal = await saveSchemas(trigger, schemas);
+    if (refusal) return setError(`The schema couldn’t be saved. ${refusal}`);
     setWritten((now) => (now === written ? { ...now, savedOver: before } : now));
     // The panel may be closed by now.
     if (readDraft(place) === JSON.stringify(written.text)) keepDraft(place, '');
     onSaved();
-  };
+  });
 
   return (
     <div className="space-y-4 border-t p-3">
@@ -391,14 +381,24 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
       ))}
       {error ? <ErrorNote compact reason={error} /> : null}
       <div className="flex items-center gap-2">
-        <Button size="sm" disabled={!changed || saving} onClick={() => void save()}>
-          {saving ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" disabled={!changed} onClick={() => void save()} loading={saving}>
           Save Schema
         </Button>
         {changed ? <span className="text-faint text-xs">Not saved yet</span> : null}
       </div>
     </div>
   );
+}
+
+/** Answers why they weren't saved. */
+async function saveSchemas(trigger: WorkflowTrigger, schemas: object): Promise<string | null> {
+  const stored = await getWorkflowTriggers(trigger.workflow_id);
+  if (!stored.ok) return stored.error.message;
+  const latest = stored.data.find(({ id }) => id === trigger.id);
+  if (!latest) return 'This trigger was deleted meanwhile.';
+  const configuration = { webhook: { ...triggerConfiguration(latest).webhook, ...schemas } };
+  const { error } = await updateWorkflowTrigger({ triggerId: trigger.id, payload: { configuration } });
+  return error?.message ?? null;
 }
 
 function SchemaSection({

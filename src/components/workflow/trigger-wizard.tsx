@@ -11,8 +11,8 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { AppPicker } from '@/src/components/connections/app-picker';
 import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialog';
-import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
-import { addTrigger, NOT_ADDED } from './add-trigger';
+import { Button, ErrorNote, Modal, Spinner, useBusy } from '@/src/components/kit';
+import { addTrigger } from './add-trigger';
 import { EventFields } from './event-fields';
 import { type EventValues, eventConfiguration, eventName, missingSettings } from './event-settings.pure';
 import { ScheduleFields, TimezoneField } from './schedule-fields';
@@ -61,27 +61,24 @@ export function TriggerWizard({
 }) {
   const [step, setStep] = useState<Step>({ at: first });
   const [checking, setChecking] = useState<string | null>(null);
-  const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const close = () => onOpenChange(false);
 
-  const create = async (trigger: Parameters<typeof addTrigger>[2]) => {
-    setSaving(true);
+  const [saving, create] = useBusy(async (trigger: Parameters<typeof addTrigger>[2]) => {
     setError(null);
-    const added = await addTrigger(projectId, workflowId, trigger);
-    setSaving(false);
-    if (!added) return setError(NOT_ADDED);
+    const { error: refusal } = await addTrigger(projectId, workflowId, trigger);
+    if (refusal) return setError(`The trigger couldn’t be added. ${refusal.message}`);
     onCreated();
     close();
-  };
+  });
   const pickApp = async (app: App) => {
     setChecking(app.slug);
     const toolkit = authConfigKey(app.slug);
-    const { connectedAccountId: account } = await checkComposioCredentialForToolkit({
-      projectId,
-      toolkit,
-    }).catch(() => ({ connectedAccountId: undefined }));
+    setError(null);
+    const found = await checkComposioCredentialForToolkit({ projectId, toolkit }).catch(() => null);
     setChecking(null);
+    if (!found) return setError(`Whether ${app.name} is connected couldn’t be checked. Try again.`);
+    const { connectedAccountId: account } = found;
     const next: Step = account ? { at: 'select-trigger', app, account } : { at: 'connect-app', app };
     // A sign-in can end when its owner has long gone on with another app.
     setStep((now) => (now.at === 'select-app' || now.at === 'connect-app' ? next : now));
@@ -201,8 +198,7 @@ function Choice({
 
 const Create = ({ saving, disabled = false }: { saving: boolean; disabled?: boolean }) => (
   <div className="flex justify-end">
-    <Button size="sm" type="submit" disabled={saving || disabled}>
-      {saving ? <Spinner className="text-inherit" /> : null}
+    <Button size="sm" type="submit" disabled={disabled} loading={saving}>
       Create trigger
     </Button>
   </div>

@@ -1,11 +1,12 @@
 'use client';
 
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { messageOf } from '@/common/text/error-message.pure';
 import { type CanvasOperation, CanvasSaveQueue, type CanvasSaveReply } from './canvas-save-queue';
 import { keepSaving } from './unsaved-work';
 
-/** "error" stays until a later save has worked. */
-export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
+/** Why it failed stays until a later save has worked. */
+export type SaveStatus = 'idle' | 'saving' | 'saved' | { failed: string };
 
 const SAVED_MS = 2_000;
 
@@ -39,10 +40,10 @@ export function useCanvasSave(
     if (!workflowId) return null;
     if (!current.current) {
       const queue = new CanvasSaveQueue(workflowId, latest.current.clientVersion);
-      const shown = (status: SaveStatus) => () => current.current === queue && setSaveStatus(status);
-      queue.onSaveStart = shown('saving');
-      queue.onSaveComplete = shown('saved');
-      queue.onSaveError = shown('error');
+      const show = (status: SaveStatus) => current.current === queue && setSaveStatus(status);
+      queue.onSaveStart = () => show('saving');
+      queue.onSaveComplete = () => show('saved');
+      queue.onSaveError = (error) => show({ failed: messageOf(error) });
       queue.onIdReconciled = (...ids) => latest.current.options.onIdReconciled?.(...ids);
       current.current = queue;
     }

@@ -6,7 +6,7 @@ import { keepSaving } from './unsaved-work';
 import { useSaveStatus } from './use-canvas-save';
 
 /** Saves what is typed into the panels of a workflow's nodes and triggers. */
-export function useNodeChanges<C extends object>(send: (id: string, changes: C) => Promise<boolean>) {
+export function useNodeChanges<C extends object>(send: (id: string, changes: C) => Promise<string | null>) {
   const [status, setStatus] = useSaveStatus();
   const latest = useRef(send);
   useEffect(() => {

@@ -1,10 +1,7 @@
-import type { ApiFetchRequest } from '@/common/daemon/envelope';
-import { quarnApi } from '@/src/quarn-client/desktop-api';
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
-/**
- * Workflows as the pages read and change them, through the daemon. No call throws: what couldn't be done answers
- * null, an empty list or false, and the console says why.
- */
+/** Workflows as the pages read and change them, through the daemon. No call throws: a failure comes with its reason. */
 
 export type WorkflowParameters = Record<string, unknown>;
 
@@ -96,23 +93,12 @@ export interface NodeType {
   output_schema?: unknown;
 }
 
-async function call<T>(request: ApiFetchRequest): Promise<T | null> {
-  const api = quarnApi();
-  if (!api) return null;
-  const { path, method = 'GET' } = request;
-  try {
-    const answer = await api.fetch({ ...request, method });
-    if (answer.ok) return (answer.data as T) ?? null;
-    console.error(`[Quarn Workflow] ${method} ${path} failed:`, answer.error);
-  } catch (error) {
-    console.error(`[Quarn Workflow] ${method} ${path} failed:`, error);
-  }
-  return null;
+async function call<T>(request: ApiFetchRequest): Promise<ApiFetchResult<T>> {
+  const answer = await askDaemon<T>(request);
+  if (!answer.ok)
+    console.error(`[Quarn Workflow] ${request.method ?? 'GET'} ${request.path} failed:`, answer.error);
+  return answer;
 }
-
-const read = async <T>(path: string, query?: Record<string, unknown>): Promise<T[]> =>
-  (await call<T[]>({ path, ...(query && { query }) })) ?? [];
-const remove = async (path: string) => (await call({ path, method: 'DELETE' })) !== null;
 
 type Payload<T> = Partial<T> | Record<string, unknown>;
 
@@ -125,7 +111,8 @@ export const createWorkflow = ({ projectId, payload }: { projectId: string; payl
 export const updateWorkflow = ({ workflowId, payload }: { workflowId: string; payload: Payload<Workflow> }) =>
   call<Workflow>({ path: `/workflows/${workflowId}`, method: 'PUT', body: payload });
 
-export const deleteWorkflow = (workflowId: string) => remove(`/workflows/${workflowId}`);
+export const deleteWorkflow = (workflowId: string) =>
+  call({ path: `/workflows/${workflowId}`, method: 'DELETE' });
 
 export const activateWorkflow = (workflowId: string) =>
   call<Workflow>({ path: `/workflows/${workflowId}/activate`, method: 'POST' });
@@ -147,7 +134,7 @@ export const createWorkflowTrigger = (trigger: { workflowId: string; payload: Pa
   });
 
 export const getWorkflowTriggers = (workflowId: string) =>
-  read<WorkflowTrigger>(`/workflows/${workflowId}/triggers`);
+  call<WorkflowTrigger[]>({ path: `/workflows/${workflowId}/triggers` });
 
 export const updateWorkflowTrigger = (trigger: { triggerId: string; payload: Payload<WorkflowTrigger> }) =>
   call<WorkflowTrigger>({
@@ -156,7 +143,8 @@ export const updateWorkflowTrigger = (trigger: { triggerId: string; payload: Pay
     body: trigger.payload,
   });
 
-export const deleteWorkflowTrigger = (triggerId: string) => remove(`/workflows/triggers/${triggerId}`);
+export const deleteWorkflowTrigger = (triggerId: string) =>
+  call({ path: `/workflows/triggers/${triggerId}`, method: 'DELETE' });
 
 /** Runs a workflow. With `wait` the answer comes when the run is over, else as soon as it has started. */
 export const triggerWorkflowExecution = ({

@@ -2,68 +2,27 @@
 
 import '@xyflow/react/dist/base.css';
 
-import {
-  addEdge,
-  Background,
-  BackgroundVariant,
-  type Connection,
-  Controls,
-  getViewportForBounds,
-  ReactFlow,
-  ReactFlowProvider,
-  useEdgesState,
-  useNodesState,
-  useReactFlow,
-} from '@xyflow/react';
+import { Background, BackgroundVariant, Controls, ReactFlow, ReactFlowProvider } from '@xyflow/react';
 import { Plus, Zap } from 'lucide-react';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { toast } from 'sonner';
-import { Button, ConfirmDialog, EmptyState, SidePane, useResizablePane } from '@/src/components/kit';
-import { addTrigger, NOT_ADDED, newWebhook, syncSchedules } from './add-trigger';
+import { Button, EmptyState, SidePane, useResizablePane } from '@/src/components/kit';
+import { syncSchedules } from './add-trigger';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
+import { DeleteNodes } from './delete-nodes';
 import { EditorHeader, isActive, type Pane } from './editor-header';
 import { DeletableEdge, TriggerNode, WorkflowNodeCard } from './editor-nodes';
 import { ExecutionHistory, ExecutionOverlay } from './executions';
-import { type NodeChanges, NodePanelHost } from './node-panel-host';
+import { NodePanelHost } from './node-panel-host';
 import { NodePicker } from './node-picker';
 import { RunDialog } from './run-dialog';
 import { TriggerPanel } from './trigger-panels';
-import { ownTimeZone } from './trigger-schedule.pure';
-import { type SaveStatus, useCanvasSave } from './use-canvas-save';
-import { useNodeChanges } from './use-node-changes';
-import { renameReferences } from './variable-fields.pure';
-import {
-  deleteWorkflowTrigger,
-  getWorkflowById,
-  type NodeType,
-  updateNode,
-  updateWorkflowTrigger,
-  type Workflow,
-  type WorkflowParameters,
-} from './workflow-daemon-client';
-import {
-  boundsOf,
-  CARD_SIZE,
-  canvasNode,
-  freeName,
-  freePlace,
-  outputsOf,
-  renamedOutput,
-  toCanvas,
-  triggerNodes,
-} from './workflow-graph.pure';
+import { MIN_ZOOM, useCanvasLook } from './use-canvas-look';
+import { useDrawnWorkflow } from './use-drawn-workflow';
+import type { NodeType, Workflow } from './workflow-daemon-client';
 
 const NODE_LOOKS = { triggerNode: TriggerNode, workflowNode: WorkflowNodeCard };
 const EDGE_LOOKS = { deletable: DeletableEdge };
-const MIN_ZOOM = 0.2;
-/** Below it, the names of nodes can't be read. */
-const READABLE_ZOOM = 0.6;
-
-/** Kinds of nodes that start a workflow: picking one makes a trigger, because only triggers are watched. */
-const NEW_TRIGGERS: Record<string, (workflowId: string) => object> = {
-  schedule: () => ({ schedule: { cron: '0 9 * * *', timezone: ownTimeZone() } }),
-  webhook: newWebhook,
-};
 
 interface EditorProps {
   workflow: Workflow;
@@ -83,9 +42,8 @@ export default function WorkflowEditor(props: EditorProps) {
 /** Draws one workflow. Every change is saved by itself. */
 function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   const { id: workflowId } = workflow;
-  const first = useMemo(() => toCanvas(workflow), [workflow]);
-  const [nodes, setNodes, onNodesChange] = useNodesState<CanvasNode>(first.nodes);
-  const [edges, setEdges, onEdgesChange] = useEdgesState<CanvasEdge>(first.edges);
+  const drawn = useDrawnWorkflow(workflow, projectId);
+  const { nodes, edges, saving } = drawn;
   const [name, setName] = useState(workflow.name);
   const [status, setStatus] = useState(workflow.status);
   const [pane, setPane] = useState<Pane>(choosesStart && !workflow.triggers?.length ? 'triggers' : null);
@@ -95,150 +53,15 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   const [deleting, setDeleting] = useState<{ nodes: CanvasNode[]; answer: (yes: boolean) => void } | null>(
     null,
   );
-  const { getEdges, getNode, getNodes, getViewport, setCenter, setViewport } = useReactFlow<
-    CanvasNode,
-    CanvasEdge
-  >();
-  const area = useRef<HTMLDivElement>(null);
-  /** The next look at the chosen node takes in all others too. */
-  const showAll = useRef(false);
-  const side = useResizablePane('brimlet-workflow-pane', { initialRatio: 0.38 });
-
-  // The canvas keeps the ids that it gave; what leaves for the service has the real ones.
-  const realIds = useRef(new Map<string, string>());
-  const real = (id: string) => realIds.current.get(id) ?? id;
-  const isNew = (id: string) => id.startsWith('new-') && !realIds.current.has(id);
-
-  const { saver, status: recordStatus } = useNodeChanges<NodeChanges>(async (id, changes) => {
-    const { name: label, parameters, enabled } = changes;
-    const named = label === undefined ? {} : { name: label };
-    if (triggers.current.has(id)) {
-      const payload = {
-        ...named,
-        ...(parameters && { configuration: parameters }),
-        ...(enabled !== undefined && { enabled }),
-      };
-      const saved = await updateWorkflowTrigger({ triggerId: id, payload });
-      syncSchedules(projectId);
-      return saved !== null;
-    }
-    if (isNew(id)) await canvas.flush();
-    if (isNew(id)) return false;
-    const payload = { ...named, ...(parameters && { parameters }) };
-    return (await updateNode({ nodeId: real(id), payload })) !== null;
-  });
-  const canvas = useCanvasSave(workflowId, workflow.version, {
-    onIdReconciled: (tempId, id) => realIds.current.set(tempId, id),
-  });
-  const triggers = useRef(new Set(workflow.triggers?.map(({ id }) => id)));
-
   const selected = nodes.filter((node) => node.selected);
   const chosen = selected.length === 1 ? selected[0] : undefined;
-
-  const connect = useCallback(
-    ({ source, target, sourceHandle, targetHandle }: Connection) => {
-      const id = `new-${crypto.randomUUID()}`;
-      const [output, input] = [sourceHandle ?? 'main', targetHandle ?? 'main'];
-      // Drawn twice it would be stored twice, and only one of them could be deleted.
-      const isThere = getEdges().some(
-        (edge) =>
-          edge.source === source &&
-          edge.target === target &&
-          (edge.sourceHandle ?? 'main') === output &&
-          (edge.targetHandle ?? 'main') === input,
-      );
-      if (isThere) return;
-      const isTriggerConnection = triggers.current.has(source);
-      canvas.createConnection(
-        id,
-        realIds.current.get(source) ?? source,
-        realIds.current.get(target) ?? target,
-        output,
-        input,
-      );
-      setEdges((shown) =>
-        addEdge<CanvasEdge>(
-          {
-            id,
-            type: 'deletable',
-            source,
-            target,
-            sourceHandle: output,
-            targetHandle: input,
-            data: { isTriggerConnection },
-          },
-          shown,
-        ),
-      );
-    },
-    [canvas.createConnection, getEdges, setEdges],
-  );
-
-  /** False when that would make it smaller than it may be. */
-  const showEverything = useCallback(
-    (duration = 0, smallest = MIN_ZOOM) => {
-      const [shown, place] = [getNodes(), area.current];
-      if (shown.length === 0 || !place) return true;
-      const { clientWidth, clientHeight } = place;
-      const view = getViewportForBounds(boundsOf(shown), clientWidth, clientHeight, MIN_ZOOM, 1, 0.05);
-      if (view.zoom < smallest) return false;
-      void setViewport(view, { duration });
-      return true;
-    },
-    [getNodes, setViewport],
-  );
-
-  // The panel beside the canvas must not push out of sight what it is about.
-  const chosenId = pane === 'node' ? chosen?.id : undefined;
-  const edge = chosen ? chosen.position.x + CARD_SIZE.initialWidth : 0;
-  const latestEdge = useRef(edge);
-  latestEdge.current = edge;
-  useEffect(() => {
-    if (!chosenId) return;
-    // The canvas has its new width by then.
-    const timer = setTimeout(() => {
-      if (showAll.current) {
-        showAll.current = false;
-        const node = showEverything(200, READABLE_ZOOM) ? undefined : getNode(chosenId);
-        if (!node) return;
-        const middle = CARD_SIZE.initialWidth / 2;
-        const zoom = Math.max(getViewport().zoom, READABLE_ZOOM);
-        const { x, y } = node.position;
-        return void setCenter(x + middle, y + middle, { zoom, duration: 200 });
-      }
-      const { x, y, zoom } = getViewport();
-      const hidden =
-        latestEdge.current * zoom + x + 60 - (area.current?.clientWidth ?? Number.POSITIVE_INFINITY);
-      if (hidden > 0) void setViewport({ x: x - hidden, y, zoom }, { duration: 200 });
-    }, 100);
-    return () => clearTimeout(timer);
-  }, [chosenId, showEverything, getNode, getViewport, setCenter, setViewport]);
-
-  const reloadTriggers = async () => {
-    const stored = await getWorkflowById(workflowId);
-    if (!stored)
-      return void toast.error('The triggers couldn’t be read. Open the workflow again to see all of them.');
-    const { triggers: found = [] } = stored;
-    const added = found.filter(({ id }) => !triggers.current.has(id));
-    triggers.current = new Set(found.map(({ id }) => id));
-    // A new trigger starts what has nothing before it.
-    const starts = nodes.filter(
-      ({ id, type }) =>
-        type === 'workflowNode' &&
-        !edges.some((link) => link.target === id && !link.data?.isTriggerConnection),
-    );
-    for (const { id } of added)
-      for (const start of starts)
-        connect({ source: id, target: start.id, sourceHandle: 'main', targetHandle: 'main' });
-    setNodes((shown) => {
-      const own = shown.filter(({ type }) => type === 'workflowNode');
-      return [...triggerNodes(found, own), ...own];
-    });
-  };
+  const area = useRef<HTMLDivElement>(null);
+  const look = useCanvasLook(area, pane === 'node' ? chosen : undefined);
+  const side = useResizablePane('brimlet-workflow-pane', { initialRatio: 0.38 });
 
   /** Chooses one node alone, and shows its panel; from the keyboard and for a new node, it is gone into. */
   const choose = (id: string, enter = false) => {
-    setNodes((shown) => shown.map((node) => ({ ...node, selected: node.id === id })));
+    drawn.select(id);
     setPane('node');
     const first = '[data-node-fields] :is(input, textarea, button, [contenteditable])';
     const goInto = () => {
@@ -249,117 +72,25 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
     // By then the panel is there, and a dialog that was open has given the focus back.
     if (enter) setTimeout(goInto, 100);
   };
+  const leaveNode = () => setPane((shown) => (shown === 'node' ? null : shown));
 
-  const add = async ({ name: type, display_name: title }: NodeType) => {
-    showAll.current = true;
-    const configuration = NEW_TRIGGERS[type]?.(workflowId);
-    if (configuration) {
-      const trigger = await addTrigger(projectId, workflowId, { type, name: title, configuration });
-      if (!trigger) return void toast.error(NOT_ADDED);
-      await reloadTriggers();
-      choose(trigger.id, true);
-    } else {
-      const id = `new-${crypto.randomUUID()}`;
-      const label = freeName(title, nodes);
-      const position = freePlace(nodes, chosen);
-      canvas.createNode(id, label, type, position.x, position.y);
-      setNodes((shown) => [
-        ...shown,
-        canvasNode({
-          id,
-          name: label,
-          node_type: type,
-          position_x: position.x,
-          position_y: position.y,
-          parameters: {},
-        }),
-      ]);
-      if (chosen) {
-        const used = edges
-          .filter(({ source }) => source === chosen.id)
-          .map(({ sourceHandle }) => sourceHandle);
-        const outputs = outputsOf(chosen.data.nodeType, chosen.data.parameters);
-        const sourceHandle = outputs.find((output) => !used.includes(output)) ?? outputs[0]!;
-        connect({ source: chosen.id, target: id, sourceHandle, targetHandle: 'main' });
-      } else if (nodes.every(({ type }) => type === 'triggerNode')) {
-        for (const { id: source } of nodes)
-          connect({ source, target: id, sourceHandle: 'main', targetHandle: 'main' });
-      }
-      choose(id, true);
-    }
-  };
-
-  /** A way on from a node that got another name still leads where it led. */
-  const followOutputs = ({ id, data }: CanvasNode, parameters: WorkflowParameters) => {
-    const renamed = renamedOutput(data.nodeType, data.parameters, parameters);
-    const moved = edges.filter((edge) => edge.source === id && edge.sourceHandle === renamed?.from);
-    if (!renamed || moved.length === 0) return;
-    for (const edge of moved) canvas.deleteConnection(real(edge.id));
-    setEdges((shown) => shown.filter((edge) => !moved.includes(edge)));
-    for (const { target, targetHandle = null } of moved)
-      connect({ source: id, target, sourceHandle: renamed.to, targetHandle });
-  };
-
-  /** References name nodes by their names. */
-  const followName = ({ data: { label } }: CanvasNode, name: string) => {
-    for (const { id, data } of nodes) {
-      const parameters = data.parameters && renameReferences(data.parameters, label, name);
-      if (parameters && parameters !== data.parameters) change(id, { parameters });
-    }
-  };
-
-  const change = (id: string, changes: NodeChanges) => {
-    const node = nodes.find((one) => one.id === id);
-    if (node && changes.parameters) followOutputs(node, changes.parameters);
-    if (node?.type === 'workflowNode' && changes.name) followName(node, changes.name);
-    setNodes((shown) =>
-      shown.map((node) => {
-        if (node.id !== id) return node;
-        const { name: label = node.data.label, parameters, enabled = node.data.enabled } = changes;
-        const { triggerData } = node.data;
-        return {
-          ...node,
-          data: {
-            ...node.data,
-            label,
-            enabled,
-            ...(triggerData
-              ? { triggerData: { ...triggerData, ...(parameters && { configuration: parameters }) } }
-              : parameters && { parameters }),
-          },
-        };
-      }),
-    );
-    saver.change(id, changes);
-  };
-
-  const forget = async (gone: CanvasNode[]) => {
-    for (const { id, type } of gone) {
-      saver.forget(id);
-      if (type !== 'triggerNode') canvas.deleteNode(real(id));
-      else if (!(await deleteWorkflowTrigger(id))) {
-        toast.error('The trigger couldn’t be deleted. Try again.');
-        await reloadTriggers();
-      } else syncSchedules(projectId);
-    }
-    setPane((shown) => (shown === 'node' ? null : shown));
+  const add = async (type: NodeType) => {
+    look.takeInAll();
+    const id = await drawn.add(type, chosen);
+    if (id) choose(id, true);
   };
 
   const askToDelete = (asked: CanvasNode[]) =>
     new Promise<boolean>((answer) => setDeleting({ nodes: asked, answer }));
-
   const remove = async (node: CanvasNode) => {
     if (!(await askToDelete([node]))) return;
-    setNodes((shown) => shown.filter(({ id }) => id !== node.id));
-    setEdges((shown) => shown.filter(({ source, target }) => source !== node.id && target !== node.id));
-    await forget([node]);
+    await drawn.remove(node);
+    leaveNode();
   };
 
   /** A run takes the workflow as it is stored. */
   const run = async () => {
-    await canvas.flush();
-    const saved = await saver.flush();
-    if (saved && !canvas.hasUnsaved()) setRunning(true);
+    if (await saving.flush()) setRunning(true);
     else toast.error('Your last changes aren’t saved yet, so the run would do without them. Try again soon.');
   };
 
@@ -370,12 +101,12 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
         name={name}
         status={status}
         pane={pane}
-        saveStatus={worse(canvas.saveStatus, recordStatus)}
+        saveStatus={saving.status}
         onRename={setName}
         onStatusChange={(next) => {
           setStatus(next);
           // Being active starts nothing by itself.
-          if (isActive(next) && triggers.current.size === 0) setPane('triggers');
+          if (isActive(next) && !nodes.some(({ type }) => type === 'triggerNode')) setPane('triggers');
           syncSchedules(projectId);
         }}
         onPaneChange={setPane}
@@ -389,18 +120,13 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
             edges={edges}
             nodeTypes={NODE_LOOKS}
             edgeTypes={EDGE_LOOKS}
-            onNodesChange={(changes) => {
-              onNodesChange(changes);
-              // Also from the keyboard.
-              for (const { id, position, dragging } of changes.getByType('position'))
-                if (position && !dragging) canvas.updateNodePosition(real(id), position.x, position.y);
-            }}
-            onEdgesChange={onEdgesChange}
-            onConnect={connect}
+            onNodesChange={drawn.onNodesChange}
+            onEdgesChange={drawn.onEdgesChange}
+            onConnect={drawn.connect}
             onBeforeDelete={async ({ nodes: asked }) => asked.length === 0 || askToDelete(asked)}
-            onNodesDelete={(gone) => void forget(gone)}
+            onNodesDelete={(gone) => void drawn.forget(gone).then(leaveNode)}
             onEdgesDelete={(gone) => {
-              for (const { id } of gone) canvas.deleteConnection(real(id));
+              for (const { id } of gone) saving.deleteConnection(id);
             }}
             onNodeClick={({ ctrlKey, metaKey }, node) => {
               // With either key, a node joins those that are chosen already.
@@ -411,10 +137,10 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
                 event.target instanceof HTMLElement && event.target.closest('.react-flow__node');
               if (event.key === 'Enter' && focused) choose((focused as HTMLElement).dataset.id!, true);
             }}
-            onPaneClick={() => setPane((shown) => (shown === 'node' ? null : shown))}
+            onPaneClick={leaveNode}
             isValidConnection={({ source, target }) => source !== target}
             deleteKeyCode={['Delete', 'Backspace']}
-            onInit={() => showEverything()}
+            onInit={() => look.showAll()}
             // A lifted connection would cover the button on it.
             elevateEdgesOnSelect={false}
             minZoom={MIN_ZOOM}
@@ -458,7 +184,7 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
                   ? 'This trigger works once the workflow is active.'
                   : undefined
               }
-              onChange={(changes) => change(chosen.id, changes)}
+              onChange={(changes) => drawn.change(chosen.id, changes)}
               onDelete={() => void remove(chosen)}
               onClose={() => setPane(null)}
             />
@@ -473,7 +199,9 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
               projectId={projectId}
               workflowId={workflowId}
               active={isActive(status)}
-              onChanged={() => void reloadTriggers().then(() => setTimeout(showEverything, 100, 200))}
+              onChanged={() =>
+                void drawn.readTriggers().then(() => setTimeout(look.showAll, 100, { duration: 200 }))
+              }
             />
           </SidePane>
         ) : null}
@@ -488,32 +216,8 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
       />
       {shownRun ? <ExecutionOverlay executionId={shownRun} onClose={() => setShownRun(null)} /> : null}
       {deleting ? (
-        <ConfirmDialog
-          title={
-            deleting.nodes.length === 1
-              ? `Delete “${deleting.nodes[0]!.data.label}”?`
-              : `Delete ${deleting.nodes.length} nodes?`
-          }
-          description={`${
-            deleting.nodes.length === 1
-              ? 'Its settings and connections go with it'
-              : 'Their settings and connections go with them'
-          }. This can’t be undone.`}
-          action="Delete"
-          onConfirm={async () => {
-            deleting.answer(true);
-            return null;
-          }}
-          onClose={() => {
-            // An answer that was given already stands.
-            deleting.answer(false);
-            setDeleting(null);
-          }}
-        />
+        <DeleteNodes nodes={deleting.nodes} onAnswer={deleting.answer} onClose={() => setDeleting(null)} />
       ) : null}
     </div>
   );
 }
-
-const GRAVITY: SaveStatus[] = ['idle', 'saved', 'saving', 'error'];
-const worse = (a: SaveStatus, b: SaveStatus) => (GRAVITY.indexOf(a) > GRAVITY.indexOf(b) ? a : b);

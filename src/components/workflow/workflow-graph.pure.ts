@@ -1,4 +1,5 @@
 import type { CanvasEdge, CanvasNode } from './canvas-records';
+import type { NodeChanges } from './node-panel-host';
 import type { Workflow, WorkflowNode, WorkflowParameters, WorkflowTrigger } from './workflow-daemon-client';
 
 /** Between a workflow as it is stored and as it is drawn. */
@@ -47,6 +48,48 @@ export const canvasNode = (node: WorkflowNode): CanvasNode => ({
   data: { label: node.name, nodeType: node.node_type, parameters: node.parameters ?? {} },
 });
 
+/** The node with what was changed of it. */
+export function changedNode(node: CanvasNode, changes: NodeChanges): CanvasNode {
+  const { data } = node;
+  const { name: label = data.label, parameters, enabled = data.enabled } = changes;
+  const { triggerData } = data;
+  return {
+    ...node,
+    data: {
+      ...data,
+      label,
+      enabled,
+      ...(triggerData
+        ? { triggerData: { ...triggerData, ...(parameters && { configuration: parameters }) } }
+        : parameters && { parameters }),
+    },
+  };
+}
+
+type Link = Pick<CanvasEdge, 'source' | 'target' | 'sourceHandle' | 'targetHandle'>;
+
+export const canvasEdge = (link: Link & { id: string }, isTriggerConnection: boolean): CanvasEdge => ({
+  ...link,
+  type: 'deletable',
+  data: { isTriggerConnection },
+});
+
+export const isConnected = (edges: readonly CanvasEdge[], link: Link): boolean =>
+  edges.some(
+    (edge) =>
+      edge.source === link.source &&
+      edge.target === link.target &&
+      (edge.sourceHandle ?? 'main') === link.sourceHandle &&
+      (edge.targetHandle ?? 'main') === link.targetHandle,
+  );
+
+/** The nodes that have none before them. */
+export const firstNodes = (nodes: readonly CanvasNode[], edges: readonly CanvasEdge[]): CanvasNode[] =>
+  nodes.filter(
+    ({ id, type }) =>
+      type === 'workflowNode' && !edges.some((edge) => edge.target === id && !edge.data?.isTriggerConnection),
+  );
+
 export function toCanvas({ nodes = [], connections = [], triggers = [] }: Workflow): {
   nodes: CanvasNode[];
   edges: CanvasEdge[];
@@ -55,15 +98,18 @@ export function toCanvas({ nodes = [], connections = [], triggers = [] }: Workfl
   const starts = new Set(triggers.map(({ id }) => id));
   return {
     nodes: [...triggerNodes(triggers, own), ...own],
-    edges: connections.map((link) => ({
-      id: link.id,
-      type: 'deletable',
-      source: link.source_node_id,
-      target: link.target_node_id,
-      sourceHandle: link.source_output,
-      targetHandle: link.target_input,
-      data: { isTriggerConnection: starts.has(link.source_node_id) },
-    })),
+    edges: connections.map((link) =>
+      canvasEdge(
+        {
+          id: link.id,
+          source: link.source_node_id,
+          target: link.target_node_id,
+          sourceHandle: link.source_output,
+          targetHandle: link.target_input,
+        },
+        starts.has(link.source_node_id),
+      ),
+    ),
   };
 }
 
@@ -76,6 +122,13 @@ export function outputsOf(nodeType: string, parameters: WorkflowParameters = {})
     .map((rule) => String((rule as { output?: unknown } | null)?.output ?? ''))
     .filter(Boolean);
   return [...new Set([...outputs, String(parameters.fallbackOutput || 'default')])];
+}
+
+/** The way on from a node that leads nowhere yet, or else its first. */
+export function freeOutput({ id, data }: CanvasNode, edges: readonly CanvasEdge[]): string {
+  const used = edges.filter(({ source }) => source === id).map(({ sourceHandle }) => sourceHandle);
+  const outputs = outputsOf(data.nodeType, data.parameters);
+  return outputs.find((output) => !used.includes(output)) ?? outputs[0]!;
 }
 
 /** The one way on from a node that a change of its parameters gave another name. */

@@ -28,7 +28,6 @@ import {
   MenuTrigger,
   Modal,
   Skeleton,
-  Spinner,
   StatusPill,
   Tabs,
   TabsContent,
@@ -162,8 +161,9 @@ function ManagementView({
   };
   const toggle = async ({ id, status }: Workflow) => {
     const act = status?.toUpperCase() === 'ACTIVE' ? deactivateWorkflow : activateWorkflow;
-    if (await act(id)) changed();
-    else toast.error('That couldn’t be changed. Try again.');
+    const { error } = await act(id);
+    if (error) toast.error(`That couldn’t be changed. ${error.message}`);
+    else changed();
   };
 
   const add = (
@@ -260,7 +260,8 @@ function ManagementView({
           description="Its triggers and the history of its runs go with it. This can’t be undone."
           action="Delete"
           onConfirm={async () => {
-            if (!(await deleteWorkflow(deleting.id))) return 'It couldn’t be deleted. Try again.';
+            const { error } = await deleteWorkflow(deleting.id);
+            if (error) return `It couldn’t be deleted. ${error.message}`;
             changed();
             return null;
           }}
@@ -284,19 +285,19 @@ function NewWorkflow({
   const [name, setName] = useState('');
   const [description, setDescription] = useState('');
   const [busy, setBusy] = useState(false);
-  const [failed, setFailed] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
   const create = async () => {
     setBusy(true);
-    setFailed(false);
+    setRefusal(null);
     const payload = { name: name.trim(), description: description.trim() || null };
-    const workflow = await createWorkflow({ projectId, payload });
-    if (workflow) {
+    const { data: workflow, error } = await createWorkflow({ projectId, payload });
+    if (error) {
+      setBusy(false);
+      setRefusal(error.message);
+    } else {
       // For whoever comes back to the list.
       onCreated();
       router.push(editorHref(workflow.id));
-    } else {
-      setBusy(false);
-      setFailed(true);
     }
   };
   return (
@@ -306,8 +307,7 @@ function NewWorkflow({
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" type="submit" form="new-workflow" disabled={busy || !name.trim()}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" form="new-workflow" disabled={!name.trim()} loading={busy}>
           Create
         </Button>
       }
@@ -333,7 +333,9 @@ function NewWorkflow({
           )}
         </Field>
       </form>
-      {failed ? <ErrorNote className="mt-3" reason="The workflow couldn’t be created. Try again." /> : null}
+      {refusal ? (
+        <ErrorNote className="mt-3" reason={`The workflow couldn’t be created. ${refusal}`} />
+      ) : null}
     </Modal>
   );
 }

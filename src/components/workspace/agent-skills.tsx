@@ -3,7 +3,7 @@
 import { Trash2 } from 'lucide-react';
 import { Activity, useState } from 'react';
 import type { WorkspaceSkill } from '@/common/channels/workspace';
-import { Button, ErrorNote, SegmentedTabs, Skeleton, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, SegmentedTabs, Skeleton } from '@/src/components/kit';
 import { CustomSkillForm } from './custom-skill-form';
 import { NodeRequiredBanner } from './node-required-banner';
 import { SkillRegistryBrowser } from './skill-registry-browser';
@@ -91,9 +91,9 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
                 title="Remove"
                 disabled={removing !== null}
                 onClick={() => remove(installed)}
-              >
-                {removing === installed.path ? <Spinner /> : <Trash2 aria-hidden="true" />}
-              </Button>
+                loading={removing === installed.path}
+                icon={<Trash2 aria-hidden="true" />}
+              />
             </li>
           ))}
         </ul>

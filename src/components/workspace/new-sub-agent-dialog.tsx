@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import type { WorkspaceSubAgent } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
-import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Modal } from '@/src/components/kit';
 import { ImageButton, SubAgentFields } from './sub-agent-fields';
 import { createSubAgent, type SubAgentDraft } from './sub-agents';
 
@@ -51,8 +51,7 @@ export function NewSubAgentDialog({
       busy={busy}
       onClose={onClose}
       action={
-        <Button type="submit" form={formId} size="sm" disabled={busy || !draft.name.trim()}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button type="submit" form={formId} size="sm" disabled={!draft.name.trim()} loading={busy}>
           Create agent
         </Button>
       }

@@ -13,7 +13,7 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { SkillAvatar } from '@/src/components/agents/registry-skills';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, EmptyState, ErrorNote, Input, Skeleton, Spinner, StatusPill } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, Input, Skeleton, StatusPill } from '@/src/components/kit';
 import { SkillConfigurationDialog } from './skill-configuration-dialog';
 import { pageNumbers, skillSlug } from './skill-registry.pure';
 import { addVariables, installSkill, type SkillTarget } from './skill-target';
@@ -165,8 +165,8 @@ export function SkillRegistryBrowser({
                     ? setAsking({ skill, values: {} })
                     : void install(skill, {})
                 }
+                loading={installing === skill.id}
               >
-                {installing === skill.id ? <Spinner className="text-inherit" /> : null}
                 {installing === skill.id ? 'Installing...' : 'Install'}
               </Button>
             )}

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { WorkspaceGoal } from '@/common/channels/workspace';
 import { newGoal } from './standing-work';
 
-const cloud = vi.hoisted(() => ({ createAiAgentTask: vi.fn(), cancelAiAgentTask: vi.fn() }));
+const cloud = vi.hoisted(() => ({ createAiAgentTask: vi.fn(), cancelAiAgentTask: vi.fn(async () => {}) }));
 vi.mock('@/src/actions/ai-agent-tasks', () => cloud);
 
 test('a goal that couldn’t be kept is tried again without starting its work a second time', async () => {

@@ -68,7 +68,8 @@ export function newGoal(projectId: string, call: SendCall) {
           created = task.id;
         });
       } catch (failure) {
-        if (created) await cancelAiAgentTask(created);
+        // Why it didn't start is told, whatever comes of this.
+        if (created) await cancelAiAgentTask(created).catch(() => {});
         throw failure;
       }
       begun = { text, model, taskId: created! };

@@ -1,6 +1,6 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
-import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Modal } from '@/src/components/kit';
 
 /** A form for a piece of standing work. What was typed stays when it can't be saved. */
 export function WorkDialog({
@@ -44,8 +44,7 @@ export function WorkDialog({
       busy={busy}
       onClose={onClose}
       action={
-        <Button type="submit" form={form} size="sm" disabled={busy || !ready}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button type="submit" form={form} size="sm" disabled={!ready} loading={busy}>
           {action}
         </Button>
       }

@@ -1,6 +1,18 @@
+import type { TaskBrief } from '@/common/records/project-task';
+import type { InSnakeCase } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
-import { type Fields, list, oneOf, pick, readChanges, readNew, text, texts } from '@/stand-ins/cloud/fields';
+import {
+  type Field,
+  type Fields,
+  list,
+  oneOf,
+  pick,
+  readChanges,
+  readNew,
+  text,
+  texts,
+} from '@/stand-ins/cloud/fields';
 import {
   DONE,
   findTask,
@@ -17,7 +29,7 @@ import type { ProjectTask, TaskStatus } from '@/stand-ins/cloud/rows';
 
 const CATEGORIES = ['data_reports', 'web', 'mobile', 'service', 'automation', 'docs', 'design', 'incident'];
 
-const TASK: Fields = {
+const BRIEF = {
   title: text({ required: true }),
   summary: text(),
   category: oneOf(CATEGORIES),
@@ -32,6 +44,9 @@ const TASK: Fields = {
   goal_id: text(),
   phase: text(),
   channel_id: text(),
+} satisfies Record<InSnakeCase<TaskBrief>, Field>;
+const TASK: Fields = {
+  ...BRIEF,
   agent_override: text(),
   agent_model_override: text(),
   agent_effort_override: text(),

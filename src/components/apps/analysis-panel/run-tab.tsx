@@ -43,8 +43,13 @@ export function RunTab({ analysis }: { analysis: Analysis }) {
         >
           {savedId ? (dirty ? 'Save changes' : 'Saved') : 'Save'}
         </Button>
-        <Button size="sm" disabled={busy !== null || !available || !hasSteps} onClick={analysis.run}>
-          {busy === 'running' ? <Spinner className="text-inherit" /> : <Play aria-hidden="true" />}
+        <Button
+          size="sm"
+          disabled={busy !== null || !available || !hasSteps}
+          onClick={analysis.run}
+          loading={busy === 'running'}
+          icon={<Play aria-hidden="true" />}
+        >
           {busy === 'running' ? 'Running…' : 'Run'}
         </Button>
       </div>

@@ -2,7 +2,7 @@
 
 import { Code, FolderDown, FolderOpen } from 'lucide-react';
 import { useState } from 'react';
-import { Button, cn, Mono, Spinner } from '@/src/components/kit';
+import { Button, cn, Mono, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { shortPath } from './publishRoutes.pure';
 
@@ -22,8 +22,11 @@ export function AppFolderRow({
   onSetup?: () => void;
   className?: string;
 }) {
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const [busy, bring] = useBusy(async () => {
+    if (onSetup) return onSetup();
+    setError((await onSync?.()) ?? null);
+  });
   if (path) {
     return (
       <div className={cn('flex min-w-0 items-center gap-1', className)}>
@@ -53,12 +56,6 @@ export function AppFolderRow({
       </div>
     );
   }
-  const bring = async () => {
-    if (onSetup) return onSetup();
-    setBusy(true);
-    setError((await onSync?.()) ?? null);
-    setBusy(false);
-  };
   return (
     <div
       className={cn('flex items-center gap-3 rounded-md border border-dashed px-3 py-2 text-sm', className)}
@@ -67,8 +64,13 @@ export function AppFolderRow({
         {error ?? (busy ? 'Getting the code…' : 'No code here yet')}
       </span>
       {onSync || onSetup ? (
-        <Button size="xs" variant="outline" disabled={busy} onClick={bring}>
-          {busy ? <Spinner /> : <FolderDown aria-hidden="true" />}
+        <Button
+          size="xs"
+          variant="outline"
+          onClick={bring}
+          loading={busy}
+          icon={<FolderDown aria-hidden="true" />}
+        >
           {error ? 'Try again' : 'Set up'}
         </Button>
       ) : null}

@@ -4,7 +4,7 @@ import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
-import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, Textarea, useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** The owner says what the app is; what a store wants of an icon is added to it. */
@@ -24,10 +24,8 @@ export function DrawIcon({
   const call = useQuarnAction();
   const [open, setOpen] = useState(false);
   const [idea, setIdea] = useState('');
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const draw = async () => {
-    setBusy(true);
+  const [busy, draw] = useBusy(async () => {
     setError(null);
     try {
       const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
@@ -43,8 +41,7 @@ export function DrawIcon({
     } catch (thrown) {
       setError(messageOf(thrown));
     }
-    setBusy(false);
-  };
+  });
   return (
     <>
       <Button size="sm" variant="ghost" onClick={() => setOpen(true)}>
@@ -61,8 +58,7 @@ export function DrawIcon({
               <Button variant="ghost" disabled={busy} onClick={() => setOpen(false)}>
                 Cancel
               </Button>
-              <Button disabled={busy} onClick={draw}>
-                {busy ? <Spinner className="text-inherit" /> : null}
+              <Button onClick={draw} loading={busy}>
                 {busy ? 'Drawing…' : 'Draw it'}
               </Button>
             </>

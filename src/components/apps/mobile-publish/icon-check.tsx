@@ -92,8 +92,7 @@ export function IconCheck({
         }}
       />
       <DrawIcon projectId={projectId} name={app.name} onDrawn={(dataUrl) => keep(dataUrl, true)} />
-      <Button size="sm" variant="outline" disabled={busy !== null} onClick={() => input.current?.click()}>
-        {busy ? <Spinner /> : null}
+      <Button size="sm" variant="outline" onClick={() => input.current?.click()} loading={busy !== null}>
         {icon?.preview ? 'Replace…' : 'Choose an icon…'}
       </Button>
     </Card>

@@ -49,7 +49,8 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   // What has ended may have brought the app a step further.
   // biome-ignore lint/correctness/useExhaustiveDependencies: every end counts
   useEffect(() => reload(), [ended.length]);
-  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  const unread = error ?? (updates.jobs ? null : updates.error) ?? (builds.jobs ? null : builds.error);
+  if (unread) return <ErrorNote reason={unread.message} onRetry={reload} />;
   if (!ready || !updates.jobs || !builds.jobs) return <Spinner label="Looking at your test app…" />;
 
   const setup = updates.jobs.find(({ kind }) => kind === 'configure');
@@ -104,10 +105,9 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
             <Button
               size="sm"
               variant="outline"
-              disabled={works}
               onClick={() => start('mobile/updates/prepare-cli')}
+              loading={works}
             >
-              {works ? <Spinner /> : null}
               Download it
             </Button>
           ) : null}
@@ -197,8 +197,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
             value={message}
             onChange={(event) => setMessage(event.target.value)}
           />
-          <Button type="submit" size="sm" disabled={works}>
-            {update?.status === 'running' ? <Spinner className="text-inherit" /> : null}
+          <Button type="submit" size="sm" disabled={works} loading={update?.status === 'running'}>
             Send the update
           </Button>
         </form>
@@ -245,10 +244,10 @@ function Register({
       <Button
         size="sm"
         variant="outline"
-        disabled={busy || Boolean(accounts && !account)}
+        disabled={Boolean(accounts && !account)}
         onClick={() => onRegister(account || undefined)}
+        loading={busy}
       >
-        {busy ? <Spinner /> : null}
         Register
       </Button>
     </div>

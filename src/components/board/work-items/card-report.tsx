@@ -2,26 +2,22 @@
 
 import { useId } from 'react';
 import { readAgentText } from '@/common/cards/agent-text.pure';
-import type { ConversationMessage } from '@/common/steps/conversation-records';
+import { Conversation, ConversationMessage } from '@/common/records/conversation';
+import { listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/tasks/work-items.pure';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-interface Talk {
-  id: string;
-  /** The card that it is about, if any. */
-  metadata: { workItemId?: string } | null;
-}
-
 /** What the agent that was handed a card has to say about it. */
 export function CardReport({ projectId, item }: { projectId: string; item: WorkItemRow }) {
   const heading = useId();
-  const talks = useQuarnFetch<Talk[]>('/conversations', {
+  const talks = useQuarnFetch('/conversations', {
+    reads: listOf(Conversation),
     query: { project: projectId, scope: 'project', limit: '200' },
   });
   const talk = talks.data?.find(({ metadata }) => metadata?.workItemId === item.id);
   const path = talk ? `/conversations/${encodeURIComponent(talk.id)}/messages` : null;
-  const { data: messages } = useQuarnFetch<ConversationMessage[]>(path);
+  const { data: messages } = useQuarnFetch(path, { reads: listOf(ConversationMessage) });
   if (!messages) return null;
   const said = messages.findLast(
     ({ role, message_type, content }) =>

@@ -19,8 +19,8 @@ import {
   Input,
   Modal,
   Select,
-  Spinner,
   Textarea,
+  useBusy,
 } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { CardFiles } from './card-files';
@@ -78,7 +78,6 @@ export function WorkItemDialog({
   const [labels, setLabels] = useState(item?.labels.join(', ') ?? '');
   const [owner, setOwner] = useState(item?.ownerHuman ?? '');
   const [agent, setAgent] = useState(item?.delegateAgentType || DEFAULT);
-  const [busy, setBusy] = useState(false);
   const [deleting, setDeleting] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const own = item && `${path}/${encodeURIComponent(item.id)}`;
@@ -93,7 +92,7 @@ export function WorkItemDialog({
     }
     return call<WorkItemRow>({ path: own ?? '', method: 'PATCH', body });
   };
-  const save = async (handsOver = false) => {
+  const [busy, save] = useBusy(async (handsOver = false) => {
     if (busy) return;
     if (!item && !description.trim()) return setError(NO_DESCRIPTION);
     // What a card no longer has is cleared; a new one goes without.
@@ -107,17 +106,15 @@ export function WorkItemDialog({
       ownerHuman: owner.trim() || none,
       delegateAgentType: agent === DEFAULT ? none : agent,
     };
-    setBusy(true);
     setError(null);
     const saved = await (item ? change(item, written) : call({ path, method: 'POST', body: written }));
     // The agent reads the card as it is written here.
     const reply = saved.ok && handsOver ? await call({ path: `${own}/dispatch`, method: 'POST' }) : saved;
-    setBusy(false);
     if (saved.ok) onSaved();
     if (reply.ok) return onClose();
     const otherwise = own ? "Couldn't change this work item." : "Couldn't create this work item.";
     setError(reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise));
-  };
+  });
   const submit = (event: FormEvent) => {
     event.preventDefault();
     void save();
@@ -163,8 +160,7 @@ export function WorkItemDialog({
               Hand to an agent
             </Button>
           ) : null}
-          <Button size="sm" type="submit" form={form} disabled={busy || !title.trim()}>
-            {busy ? <Spinner className="text-inherit" /> : null}
+          <Button size="sm" type="submit" form={form} disabled={!title.trim()} loading={busy}>
             {item ? 'Save' : 'Create'}
           </Button>
         </>

@@ -3,10 +3,12 @@ import type { Order, Product } from './commerce-records';
 import { emptyLine, orderBody, orderForm, orderProblem } from './order-form.pure';
 import {
   parseOptions,
+  productBody,
   productForm,
   productProblem,
   saveProduct,
   type VariantForm,
+  variantForm,
 } from './product-form.pure';
 
 const form = (changes = {}) => ({ ...productForm(null, {}), name: 'Cup', ...changes });
@@ -59,6 +61,19 @@ test('after a variant has failed, saving again does nothing twice', async () => 
     'POST p1/variants Small',
     'POST p1/variants Small',
   ]);
+});
+
+test('of a variant’s options, those that somebody else has changed stay', async () => {
+  const bodies: unknown[] = [];
+  const send = async (method: string, _: readonly string[], body?: object) => {
+    if (body) bodies.push(body);
+    const variants = [{ id: 'v', option_values: { size: 'XL', colour: 'red' } }];
+    return { ok: true, data: method === 'GET' ? variants : { id: 'v' } };
+  };
+  const stored = variantForm({ id: 'v', name: 'Large', option_values: { size: 'L', colour: 'red' } });
+  const draft = { id: 'p', stored: productBody(form()), form: form(), removed: [] };
+  await saveProduct({ ...draft, variants: [{ ...stored, options: 'size=L, colour=blue' }] }, send);
+  expect(bodies).toEqual([{ option_values: { size: 'XL', colour: 'blue' } }]);
 });
 
 test('an order is sent with what it comes to, to the cent', () => {

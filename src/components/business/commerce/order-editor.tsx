@@ -229,13 +229,18 @@ function LineItems({
   const nextKey = useRef(0);
   const edit = (key: string, changes: Partial<LineForm>) =>
     onChange(lines.map((line) => (line.key === key ? { ...line, ...changes } : line)));
-  const named = (line: LineForm, name: string): LineForm => {
-    const product = products.find((each) => each.name === name);
-    if (!product) return { ...line, name, product_id: '' };
+  /** Two products of one name are told apart by their numbers. */
+  const labelOf = ({ name, sku }: Product): string => {
+    const isAlone = products.filter((each) => each.name === name).length === 1;
+    return isAlone || !sku ? name : `${name} (${sku})`;
+  };
+  const named = (line: LineForm, text: string): LineForm => {
+    const product = products.find((each) => labelOf(each) === text);
+    if (!product) return { ...line, name: text, product_id: '' };
     const samePrice = currencyOf(product.price_currency) === currencyOf(currency.trim());
     return {
       ...line,
-      name,
+      name: product.name,
       product_id: product.id,
       sku: String(product.sku ?? ''),
       price: samePrice ? amountText(product.price_amount) : line.price,
@@ -272,8 +277,8 @@ function LineItems({
       }
     >
       <datalist id={names}>
-        {products.map(({ id, name }) => (
-          <option key={id} value={name} />
+        {products.map((product) => (
+          <option key={product.id} value={labelOf(product)} />
         ))}
       </datalist>
       <div className="space-y-2">

@@ -1,3 +1,4 @@
+import { withChanges } from '@/common/daemon/json-changes.pure';
 import { changesTo } from '@/src/components/common/use-changes';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { amountText, toMinorUnits } from '@/src/components/records/money.pure';
@@ -149,6 +150,14 @@ export async function saveProduct(
   ) => {
     const changes = changesTo(known ?? {}, body);
     if (id && Object.keys(changes).length === 0) return { ok: true, data: { id } };
+    if (id && known && changes.option_values) {
+      // Options are stored as one: what others changed of them since stays.
+      const now = await send('GET', path);
+      if (!now.ok) return now;
+      const rows = Array.isArray(now.data) ? (now.data as BusinessRecord[]) : [];
+      const row = rows.find((each) => each.id === id) ?? known;
+      changes.option_values = withChanges(row.option_values, known.option_values, body.option_values);
+    }
     return send(id ? 'PATCH' : 'POST', id ? [...path, id] : path, changes);
   };
   const stored = productBody(form);

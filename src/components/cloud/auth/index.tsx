@@ -7,7 +7,16 @@ import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
 import { useScrolledTo } from '@/src/components/cloud/use-scrolled-to';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, ConfirmDialog, cn, EmptyState, ErrorNote, Spinner, StatusPill } from '@/src/components/kit';
+import {
+  Button,
+  ConfirmDialog,
+  cn,
+  EmptyState,
+  ErrorNote,
+  Spinner,
+  StatusPill,
+  useBusy,
+} from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -41,21 +50,17 @@ export default CloudAuthPanel;
 
 function TurnOn({ projectId, onDone }: { projectId: string; onDone: () => void }) {
   const change = useToldChange();
-  const [busy, setBusy] = useState(false);
-  const turnOn = async () => {
-    setBusy(true);
+  const [busy, turnOn] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'auth'), method: 'PATCH', body: { enabled: true } };
     const { problem } = await change(request, { failed: 'Sign-in couldn’t be turned on.' });
-    setBusy(false);
     if (!problem) onDone();
-  };
+  });
   return (
     <EmptyState
       icon={<Users />}
       title="Nobody signs in yet"
       action={
-        <Button size="sm" disabled={busy} onClick={turnOn}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" onClick={turnOn} loading={busy}>
           Turn on sign-in
         </Button>
       }
@@ -198,20 +203,17 @@ function AuthModeBadge({ mode }: { mode: AuthMode | null }) {
 function Ownership({ projectId }: { projectId: string }) {
   const change = useToldChange();
   const { data, reload } = useQuarnFetch<AuthMode>(businessPath(projectId, 'auth', 'mode'));
-  const [busy, setBusy] = useState(false);
-  const claim = async () => {
-    setBusy(true);
+  const [busy, claim] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'auth', 'transfer-ownership'), method: 'POST' };
     const { reply, problem } = await change<{ url?: string } | null>(request, {
       isDone: (answer) => Boolean(answer?.url),
       done: 'Opening Neon to finish claiming your auth provider…',
       failed: 'Failed to start ownership transfer.',
     });
-    setBusy(false);
     if (problem) return;
     openExternalUrl(reply.data?.url);
     reload();
-  };
+  });
   return (
     <span className="mr-auto ml-2 flex items-center gap-2">
       {data ? <AuthModeBadge mode={data} /> : null}

@@ -1,5 +1,6 @@
 import { CreditCard } from 'lucide-react';
-import { cn, EmptyState, StatusPill } from '@/src/components/kit';
+import { cn, EmptyState } from '@/src/components/kit';
+import { StatusBadge } from '@/src/components/records/status-badge';
 import { PAYMENT_COLUMNS, type PaymentRecord, type PaymentResource, paymentCell } from './payment-rows.pure';
 
 export function PaymentResourceTable({
@@ -43,7 +44,7 @@ export function PaymentResourceTable({
                       column.startsWith('amount') && 'tabular-nums',
                     )}
                   >
-                    {column === 'status' ? <StatusPill label={text} /> : text}
+                    {column === 'status' ? <StatusBadge status={text} /> : text}
                   </td>
                 );
               })}

@@ -14,7 +14,7 @@ import { toast } from 'sonner';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { agentTextInBrief, readAgentText } from '@/common/cards/agent-text.pure';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
-import type { AskReply, ConversationMessage } from '@/common/steps/conversation-records';
+import type { AskReply, ConversationMessage } from '@/common/records/conversation';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { useChannel } from '@/src/components/channel/use-channel';

@@ -2,10 +2,11 @@
 
 import { ArrowLeft } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { type ProjectTask, projectTask } from '@/common/records/project-task';
+import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import {
   BUCKET_LABEL,
   countTasks,
@@ -15,6 +16,7 @@ import {
 } from '@/src/components/command-deck/deck-tasks.pure';
 import { TaskDeliverables } from '@/src/components/command-deck/task-deliverables';
 import { SectionLabel } from '@/src/components/console/rows/marks';
+import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { RunnerLine, stepRunsOn } from '@/src/components/conversation/thread/runner-line';
 import {
   Button,
@@ -92,7 +94,9 @@ export function DeckTasksView({
                   <span className="shrink-0 text-faint text-xs">{task.key}</span>
                 </span>
                 {task.summary ? (
-                  <span className="line-clamp-2 text-muted-foreground text-xs">{task.summary}</span>
+                  <span className="line-clamp-2 text-muted-foreground text-xs">
+                    {wordsOnly(task.summary)}
+                  </span>
                 ) : null}
                 <span className="block text-faint text-xs">{statusWord(task) || 'Task'}</span>
               </button>
@@ -119,7 +123,7 @@ function useTasks(projectId: string | null, limit: number) {
     refreshMs: REFRESH_MS,
     keepsLast: true,
   });
-  const tasks = useMemo(() => (data ?? []).flatMap((row) => readAs(projectTask, row) ?? []), [data]);
+  const tasks = useMemo(() => (data ?? []).flatMap((row) => readAs(ProjectTask, row) ?? []), [data]);
   return { tasks, loading: loading && tasks.length === 0, error, reload };
 }
 
@@ -147,7 +151,11 @@ function DeckTaskDetail({
           Open ↗
         </Button>
       </header>
-      {summary ? <p className="text-muted-foreground">{summary}</p> : null}
+      {summary ? (
+        <p className="text-muted-foreground">
+          <InlineMarkdown text={summary} />
+        </p>
+      ) : null}
       {error && !data ? <ErrorNote reason="Couldn’t load the plan." onRetry={reload} /> : null}
       {data?.subtasks.length ? (
         <section aria-label="The plan" className="space-y-1.5">

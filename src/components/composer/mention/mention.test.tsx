@@ -116,6 +116,13 @@ test.each([
   expect(deletedRange(text, caret, { unit, backward })).toEqual(range);
 });
 
+test.each(['word', 'line'] as const)('a %s is deleted at once from a text of any length', (unit) => {
+  for (const piece of ['A', '*', ' ', 'a\n', 'a ']) {
+    const text = `${piece.repeat(100_000 / piece.length)}x y\n`;
+    expect(cpuTime(() => deletedRange(text, text.length, { unit, backward: true }))).toBeLessThan(100);
+  }
+});
+
 test('typing without a pause is taken back in one step', () => {
   const history = new EditHistory();
   history.remember({ text: '', caret: 0 }, true, 0);

@@ -42,16 +42,27 @@ function stretch(text: string, unit: Deletion['unit'], backward: boolean): numbe
     const characters = [...new Intl.Segmenter().segment(text)];
     return (backward ? characters.at(-1) : characters[0])!.segment.length;
   }
-  const pattern =
-    unit === 'word'
-      ? backward
-        ? /(?:[\p{L}\p{N}_]+|[^\p{L}\p{N}_\s]+)?\s*$/u
-        : /^\s*(?:[\p{L}\p{N}_]+|[^\p{L}\p{N}_\s]+)?/u
-      : backward
-        ? /[^\n]*$/
-        : /^[^\n]*/;
+  let length: number;
+  if (unit === 'word')
+    length = backward
+      ? lastWord(text)
+      : (/^\s*(?:[\p{L}\p{N}_]+|[^\p{L}\p{N}_\s]+)?/u.exec(text)?.[0].length ?? 0);
+  else length = backward ? text.length - text.lastIndexOf('\n') - 1 : (/^[^\n]*/.exec(text)?.[0].length ?? 0);
   // At the end of a line, that end itself goes.
-  return pattern.exec(text)?.[0].length || 1;
+  return length || 1;
+}
+
+const KINDS = [/\s/, /[\p{L}\p{N}_]/u, /./su];
+const kindOf = (character: string) => KINDS.findIndex((kind) => kind.test(character));
+
+/** Read from its end: a pattern would begin anew at each character of a long text. */
+function lastWord(text: string): number {
+  const written = text.trimEnd();
+  const characters = [...written].reverse();
+  const kind = kindOf(characters[0] ?? '');
+  const end = characters.findIndex((character) => kindOf(character) !== kind);
+  const word = end < 0 ? characters : characters.slice(0, end);
+  return text.length - written.length + word.join('').length;
 }
 
 const MOST_STEPS = 200;

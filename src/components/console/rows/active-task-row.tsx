@@ -1,6 +1,6 @@
 'use client';
 
-import { ArrowUpRight, ChevronDown, CircleDashed, LoaderCircle, Play } from 'lucide-react';
+import { ArrowUpRight, ChevronDown, CircleDashed, Play } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import type { ConsoleActiveTask } from '@/common/daemon/console';
 import type { Session } from '@/src/components/console/guidance.pure';
@@ -54,11 +54,10 @@ export function ActiveTaskRow({
           variant="ghost"
           aria-label={`Open ${title} in its channel`}
           title="Open task in its channel"
-          disabled={routing}
           onClick={onOpen}
-        >
-          {routing ? <LoaderCircle className="animate-spin" /> : <ArrowUpRight />}
-        </Button>
+          loading={routing}
+          icon={<ArrowUpRight />}
+        />
       }
     >
       <button
@@ -125,8 +124,7 @@ function ContinueTask({
   };
   return (
     <div className="mt-1.5 flex items-center gap-2">
-      <Button size="xs" variant="outline" disabled={starting} onClick={press}>
-        {starting ? <LoaderCircle className="animate-spin" /> : <Play />}
+      <Button size="xs" variant="outline" onClick={press} loading={starting} icon={<Play />}>
         {starting ? 'Starting…' : 'Continue'}
       </Button>
       {message ? (

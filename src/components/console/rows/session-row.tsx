@@ -1,4 +1,4 @@
-import { ArrowUpRight, CircleCheck, LoaderCircle, Square } from 'lucide-react';
+import { ArrowUpRight, CircleCheck, Square } from 'lucide-react';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
@@ -36,15 +36,10 @@ export function SessionRow({
           variant="outline"
           aria-label={`Stop ${label ?? 'agent'}`}
           title="Stop this run"
-          disabled={stopping}
           onClick={onStop}
-        >
-          {stopping ? (
-            <LoaderCircle className="animate-spin" />
-          ) : (
-            <Square className="size-2.5 fill-current" />
-          )}
-        </Button>
+          loading={stopping}
+          icon={<Square className="size-2.5 fill-current" />}
+        />
       }
     >
       <button

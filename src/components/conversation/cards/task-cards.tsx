@@ -1,6 +1,7 @@
 'use client';
 
-import { AI_TASK_REF, type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
+import { AI_TASK_REF, isSettledStep } from '@/common/steps/conversation-records';
 import { useTaskSteps } from '@/src/components/conversation/use-ai-task';
 import { cardOf, GenUIRenderer, isWaitingCard } from './genui-renderer';
 

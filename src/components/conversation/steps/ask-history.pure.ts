@@ -1,4 +1,4 @@
-import type { AskReply } from '@/common/steps/conversation-records';
+import type { AskReply } from '@/common/records/conversation';
 import type { AskInMessage } from '@/common/steps/talk.pure';
 
 /** A turn as far as its questions go. */

@@ -1,6 +1,6 @@
 import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { commandWords, ENV_ASSIGNMENT } from '@/common/steps/shell-words.pure';
 
 /** Steps in which an agent called Brimlet itself: what it did there, for people to read. */

@@ -1,17 +1,7 @@
+import type { Conversation } from '@/common/records/conversation';
+
 /** What pages need of a conversation's record: its title, and the agent and session it goes on with. */
-export interface ConversationRecord {
-  title?: string | null;
-  scope_label?: string | null;
-  created_at?: string | null;
-  agent_type?: string | null;
-  metadata?: {
-    /** By agent; keys that begin with "role:" are the sessions of teammates. */
-    agentSessions?: Record<string, { sessionId?: string | null; updatedAt?: string | null }> | null;
-    /** As it was kept before a conversation could have several. */
-    agentSession?: { agent?: string | null; sessionId?: string | null } | null;
-    claudeSessionId?: string | null;
-  } | null;
-}
+export type ConversationRecord = Partial<Conversation>;
 
 /** Its sessions were kept first, when there was no other agent. */
 const FIRST_AGENT = 'claude_code';

@@ -5,7 +5,7 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { verifyViewOf } from '@/common/apps/verify-result';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import { localArtifactPath } from '@/common/files/path-text.pure';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { RESOURCE_LABEL, stepResource } from '@/common/steps/step-resource.pure';
 import { formatDuration } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';

@@ -3,7 +3,7 @@
 import { FolderSearch } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { fileAddressOf, fileNameOf, parentPathOf } from '@/common/files/path-text.pure';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { openArtifact, revealArtifact } from '@/src/components/files/artifact-open';
 import { CodeText } from '@/src/components/files/code-preview';

@@ -1,6 +1,6 @@
 import { EXTENSIONS, extensionOf } from '@/common/files/extensions.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 
 /** The file that a step read or changed, and what was read of it. Agent tools name their arguments differently. */
 

@@ -1,7 +1,7 @@
 import type { VerifyResult } from '@/common/apps/verify-result';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { ConversationStep } from '@/common/records/conversation';
 import type { ChangedFile } from '@/common/steps/changed-file';
-import type { ConversationStep } from '@/common/steps/conversation-records';
 
 /** What Brimlet found out about a turn after its agent said that it was done. */
 export interface StepOutcome {
@@ -48,10 +48,11 @@ export function pageLookOfStep({ output }: Pick<ConversationStep, 'output'>): Pa
   return page && { ...page, issues: [...new Set(issues)] };
 }
 
-const GATE = ['verify', 'page_check'];
+/** Brimlet's own look at the work, after its agent said that it was done. */
+export const isCheck = ({ ref_type }: Pick<ConversationStep, 'ref_type'>) =>
+  ref_type === 'verify' || ref_type === 'page_check';
 
 /** The summary of a turn whose work was checked; most answers change nothing, and have nothing to tell. */
 export function checkedSummary(steps: readonly ConversationStep[]): ConversationStep | undefined {
-  const isChecked = steps.some(({ ref_type }) => GATE.includes(ref_type ?? ''));
-  return isChecked ? steps.findLast(({ ref_type }) => ref_type === 'change_summary') : undefined;
+  return steps.some(isCheck) ? steps.findLast(({ ref_type }) => ref_type === 'change_summary') : undefined;
 }

@@ -1,7 +1,7 @@
 import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
 import { firstText } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { argsOf, basename, commandSegments, SHELLS } from '@/common/steps/shell-words.pure';
 import { stepResource } from '@/common/steps/step-resource.pure';
 import { stripStepAnsi } from '@/common/text/terminal-text.pure';

@@ -3,7 +3,8 @@
 import { ArrowUpRight, ChevronRight, LoaderCircle, X } from 'lucide-react';
 import { memo, type ReactNode } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
-import { type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
+import { isSettledStep } from '@/common/steps/conversation-records';
 import { RESOURCE_LABEL, stepResource } from '@/common/steps/step-resource.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { useKeptState } from '@/src/components/common/kept-state';

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { verifyViewOf } from '@/common/apps/verify-result';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { answerSummary, askHistory } from './ask-history.pure';
 import { isFileReadStep, parseReadOutput, soleFileNameOf, stepOutputText } from './step-files.pure';
 import { buildDiffLines, displayStepTitle, echoesOutput, readStep } from './step-reading.pure';

@@ -1,7 +1,7 @@
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import { type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { detectSubagentCommand } from '@/common/steps/subagent-command.pure';
 
 /** An agent that a step handed work to. */

@@ -2,7 +2,7 @@
 
 import { Check, FileText, ImageOff, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { plural } from '@/common/text/title-case.pure';
 import { useKeptState } from '@/src/components/common/kept-state';
 import { openArtifact } from '@/src/components/files/artifact-open';

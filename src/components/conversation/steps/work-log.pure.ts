@@ -1,8 +1,5 @@
-import {
-  type ConversationMessage,
-  type ConversationStep,
-  isSettledStep,
-} from '@/common/steps/conversation-records';
+import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
+import { isSettledStep } from '@/common/steps/conversation-records';
 import { stepResource } from '@/common/steps/step-resource.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { stepFilePath } from './step-files.pure';

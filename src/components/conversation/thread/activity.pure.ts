@@ -1,4 +1,4 @@
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { displayStepTitle } from '@/src/components/conversation/steps/step-reading.pure';
 import { kindOfStep, type StepKind, stepUnderWay } from '@/src/components/conversation/steps/work-log.pure';
 

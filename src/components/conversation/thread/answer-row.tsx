@@ -5,7 +5,7 @@ import { memo, type ReactNode, useMemo } from 'react';
 import { dropAnsweredWaits } from '@/common/cards/agent-blocks.pure';
 import { withoutBlocks } from '@/common/cards/agent-text.pure';
 import { agentCloudIdentityFromMentions } from '@/common/mentions/mention-tokens.pure';
-import type { ConversationMessage } from '@/common/steps/conversation-records';
+import type { ConversationMessage } from '@/common/records/conversation';
 import { addresseeOf, textOf } from '@/common/steps/talk.pure';
 import type { Runner } from '@/src/components/composer/task-send';
 import { AiTaskCards } from '@/src/components/conversation/cards/task-cards';

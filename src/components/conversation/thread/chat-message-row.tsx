@@ -5,13 +5,14 @@ import { memo, type ReactNode, useMemo } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { readAgentText } from '@/common/cards/agent-text.pure';
 import { parseSystemContext } from '@/common/mentions/context-block.pure';
-import { type MessageMention, splitMentions } from '@/common/mentions/mention-tokens.pure';
+import { splitMentions } from '@/common/mentions/mention-tokens.pure';
 import {
   type PointedAt,
   parsePointedAt,
   selectionDetail,
   selectionLabel,
 } from '@/common/mentions/selection-context.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { initialsFor } from '@/common/text/title-case.pure';

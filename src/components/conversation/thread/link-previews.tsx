@@ -35,7 +35,8 @@ function LinkPreview({ link }: { link: string }) {
     if (known.has(link)) return;
     let gone = false;
     call<{ card: LinkCard | null }>({ path: '/unfurl', query: { url: link } }).then(({ ok, data }) => {
-      const found = (ok && data?.card?.url && data.card) || null;
+      if (!ok) return;
+      const found = data?.card?.url ? data.card : null;
       if (known.size >= MOST) known.delete(known.keys().next().value!);
       known.set(link, found);
       if (!gone) setCard(found);

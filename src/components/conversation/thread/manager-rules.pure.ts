@@ -1,4 +1,5 @@
-import { type ConversationStep, isSettledStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
+import { isSettledStep } from '@/common/steps/conversation-records';
 import type { Runner } from '@/src/components/composer/task-send';
 import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import type { ThreadSubtask } from './types';

@@ -4,7 +4,7 @@ import { Coins, ExternalLink, ImageOff } from 'lucide-react';
 import Link from 'next/link';
 import { useMemo, useState } from 'react';
 import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { plural } from '@/common/text/title-case.pure';
 import { useKeptState } from '@/src/components/common/kept-state';
 import {

@@ -4,9 +4,9 @@ import {
   isImageMention,
   isOpenable,
   isRemoteValue,
-  type MessageMention,
   mentionValueProper,
 } from '@/common/mentions/mention-tokens.pure';
+import type { MessageMention } from '@/common/records/mention';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import { mentionIcon } from '@/src/components/composer/mention/mention-look';
 import { LocalThumbnail } from '@/src/components/files/local-thumbnail';

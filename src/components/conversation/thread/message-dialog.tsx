@@ -1,6 +1,6 @@
 'use client';
 
-import type { ConversationMessage } from '@/common/steps/conversation-records';
+import type { ConversationMessage } from '@/common/records/conversation';
 import { isFromUser } from '@/common/steps/talk.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';

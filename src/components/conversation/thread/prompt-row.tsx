@@ -2,7 +2,7 @@
 
 import { memo, useMemo, useState } from 'react';
 import { withoutBlocks } from '@/common/cards/agent-text.pure';
-import type { ConversationMessage } from '@/common/steps/conversation-records';
+import type { ConversationMessage } from '@/common/records/conversation';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { type ChatMessage, ProjectChatMessageRow } from './chat-message-row';
 import { MessageDialog } from './message-dialog';

@@ -1,5 +1,5 @@
 import type { RefObject } from 'react';
-import type { ConversationMessage } from '@/common/steps/conversation-records';
+import type { ConversationMessage } from '@/common/records/conversation';
 import { type AskInMessage, isFromUser } from '@/common/steps/talk.pure';
 import type { TaskThreadHandle } from './types';
 

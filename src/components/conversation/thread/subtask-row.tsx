@@ -9,6 +9,7 @@ import { roleMeta } from '@/common/tasks/roles.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { subtaskCompletionSummary } from '@/src/components/common/summary-prose.pure';
+import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { TaskWorkLog } from '@/src/components/conversation/steps/task-work-log';
 import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import { isResult } from '@/src/components/files/deliverables.pure';
@@ -100,7 +101,11 @@ export const SubtaskRow = memo(function SubtaskRow({
           {role && runner.agentType ? <span aria-hidden="true">·</span> : null}
           <RunnerLine {...runner} planned={!subtask.startedAt && !running} />
         </div>
-        {subtask.summary ? <p className="max-w-[68ch] text-muted-foreground">{subtask.summary}</p> : null}
+        {subtask.summary ? (
+          <p className="max-w-[68ch] text-muted-foreground">
+            <InlineMarkdown text={subtask.summary} />
+          </p>
+        ) : null}
         <div className="mb-2 empty:hidden">{thread.renderSubtaskBrief?.(subtask)}</div>
         {running ? null : <ResultLine tone={said.tone} text={text} />}
         <TaskWorkLog

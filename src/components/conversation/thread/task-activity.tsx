@@ -14,11 +14,12 @@ import {
   X,
 } from 'lucide-react';
 import { useMemo } from 'react';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
+import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { Button, cn } from '@/src/components/kit';
 import { type ActivityKind, activityFrom, activityText, stallText } from './activity.pure';
 import { stalledFor } from './manager-rules.pure';
@@ -103,7 +104,9 @@ export function ResultLine({ tone, text }: SubtaskState) {
         <Check aria-hidden="true" className="mt-0.5 size-3.5 shrink-0 text-success" />
       ) : null}
       {tone === 'failed' ? <X aria-hidden="true" className="mt-0.5 size-3.5 shrink-0" /> : null}
-      <span className="min-w-0 break-words">{text}</span>
+      <span className="min-w-0 break-words">
+        <InlineMarkdown text={text} />
+      </span>
     </p>
   );
 }

@@ -2,7 +2,7 @@
 
 import { type Ref, useEffect, useMemo, useRef, useState } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { KeepsState } from '@/src/components/common/kept-state';
 import { refreshLocalMedia } from '@/src/components/files/local-media';
 import { TurnAnswer } from './answer-row';

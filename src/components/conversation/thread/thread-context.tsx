@@ -2,7 +2,7 @@
 
 import { createContext, type ReactNode, useCallback, useContext, useMemo, useRef } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import type { Runner } from '@/src/components/composer/task-send';
 import type { Openers } from '@/src/components/files/openers';

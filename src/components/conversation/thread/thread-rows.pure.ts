@@ -5,7 +5,7 @@ import type {
   ConversationArtifact,
   ConversationMessage,
   ConversationStep,
-} from '@/common/steps/conversation-records';
+} from '@/common/records/conversation';
 import { isNews, namedAsks, type Question, questionsIn } from '@/common/steps/talk.pure';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
 import { type AskHistoryEntry, askHistory } from '@/src/components/conversation/steps/ask-history.pure';
@@ -16,6 +16,7 @@ import {
   artifactsByTurn,
   asksOf,
   decisionAnchor,
+  failedChecks,
   groupIntoTurns,
   latestTurn,
   messagesOf,
@@ -85,6 +86,8 @@ const NONE: readonly never[] = [];
 /** What follows from the messages alone. It is kept while only steps arrive, as they do most of the time. */
 interface Talk {
   messages: readonly ConversationMessage[];
+  /** How many checks of the work had failed by then. */
+  failed: number;
   bySubtask: Map<string, ConversationMessage[]>;
   turns: Turn[];
   replyOf: ReturnType<typeof replyFinder>;
@@ -95,11 +98,12 @@ interface StepAsks extends Pick<ThreadRecords, 'messages' | 'subtasks'> {
   byStep: Map<string, AskHistoryEntry[]>;
 }
 
-function readTalk(messages: readonly ConversationMessage[]): Talk {
+function readTalk(messages: readonly ConversationMessage[], checksFailedAt: readonly number[]): Talk {
   const { conversation, bySubtask } = splitBySubtask(messages);
-  const turns = groupIntoTurns(conversation);
+  const turns = groupIntoTurns(conversation, undefined, checksFailedAt);
   return {
     messages,
+    failed: checksFailedAt.length,
     bySubtask,
     turns,
     replyOf: replyFinder(conversation.filter((message) => !isNews(message))),
@@ -118,7 +122,8 @@ export function createThreadLayout(): (records: ThreadRecords) => ThreadRow[] {
 
   return (records) => {
     const { messages, subtasks } = records;
-    if (talk?.messages !== messages) talk = readTalk(messages);
+    const failed = failedChecks(records.steps);
+    if (talk?.messages !== messages || talk.failed !== failed.length) talk = readTalk(messages, failed);
     if (asked?.messages !== messages || asked.subtasks !== subtasks) {
       const byStep = groupBy(stepAsks(messages, subtasks), ({ turnId }) => turnId);
       asked = { messages, subtasks, byStep };

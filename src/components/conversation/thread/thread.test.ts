@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { readAgentText } from '@/common/cards/agent-text.pure';
-import type { ConversationMessage, ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import { addresseeOf, asksIn, openAsks } from '@/common/steps/talk.pure';
 import {
   isLongSummary,
@@ -349,4 +349,18 @@ it('makes a card out of a closing message', () => {
     { text: 'Kept', sourceNoteId: null },
     null,
   ]);
+});
+
+it('what is said while the checks are put right replaces no answer, a question does', () => {
+  const talk = [
+    say('u', 'user', { created_at: at(1) }),
+    say('done', 'assistant', { created_at: at(2) }),
+    say('ok', 'assistant', { created_at: at(4) }),
+  ];
+  const answer = (messages: typeof talk) =>
+    groupIntoTurns(messages, undefined, [Date.parse(at(3))])[0]?.outcome?.id;
+  expect(answer(talk)).toBe('done');
+  const question = '```brimlet-ask\n{"kind":"choice","title":"Which price?"}\n```';
+  const asks = say('asks', 'assistant', { created_at: at(5), content: question });
+  expect(answer([...talk, asks])).toBe('asks');
 });

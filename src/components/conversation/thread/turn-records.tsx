@@ -1,5 +1,5 @@
 import { ArrowRight, Lightbulb, ListTodo, type LucideIcon, ScrollText, Store } from 'lucide-react';
-import type { ConversationStep } from '@/common/steps/conversation-records';
+import type { ConversationStep } from '@/common/records/conversation';
 import {
   businessActionSentence,
   stepBusinessAction,

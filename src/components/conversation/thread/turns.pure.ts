@@ -1,7 +1,11 @@
 import type { AgentCard } from '@/common/cards/agent-blocks.pure';
 import { withoutBlocks } from '@/common/cards/agent-text.pure';
-import type { RequestNotice } from '@/common/cards/message-type.pure';
-import type { ConversationArtifact, ConversationMessage } from '@/common/steps/conversation-records';
+import { type RequestNotice, requestNoticeFor } from '@/common/cards/message-type.pure';
+import type {
+  ConversationArtifact,
+  ConversationMessage,
+  ConversationStep,
+} from '@/common/records/conversation';
 import {
   type AskInMessage,
   asksIn,
@@ -12,9 +16,11 @@ import {
   questionsIn,
   textOf,
 } from '@/common/steps/talk.pure';
+import { PLANNER_ROLE } from '@/common/tasks/planning-request.pure';
 import type { Runner } from '@/src/components/composer/task-send';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
 import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
+import { isCheck } from '@/src/components/conversation/steps/step-outcome.pure';
 import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import type { ThreadSubtask } from './types';
 
@@ -48,10 +54,22 @@ export function splitBySubtask(messages: readonly ConversationMessage[]): {
 
 const speaks = (message: ConversationMessage) => message.role !== 'system';
 
+/** When a check of what was done in the talk itself failed, which sends its agent back to put that right. */
+export const failedChecks = (steps: readonly ConversationStep[]): number[] =>
+  steps.flatMap((step) =>
+    step.status === 'failed' && !step.subtask_id && isCheck(step) ? [timeOf(step)] : [],
+  );
+
 export function groupIntoTurns(
   messages: readonly ConversationMessage[],
   isOutcome: (message: ConversationMessage) => boolean = speaks,
+  checksFailedAt: readonly number[] = [],
 ): Turn[] {
+  /** What is said while the checks are put right replaces no answer, unless it asks the owner something. */
+  const isAside = (message: ConversationMessage, answer: ConversationMessage | null) =>
+    answer !== null &&
+    checksFailedAt.some((at) => timeOf(answer) <= at && at <= timeOf(message)) &&
+    !requestNoticeFor(message);
   const turns: Turn[] = [];
   let turn: Turn | undefined;
   for (const message of messages) {
@@ -66,7 +84,7 @@ export function groupIntoTurns(
       turns.push(turn);
       if (turn.prompt) continue;
     }
-    if (!isOutcome(message)) {
+    if (!isOutcome(message) || isAside(message, turn.outcome)) {
       turn.narration.push(message);
       continue;
     }
@@ -112,7 +130,7 @@ export function artifactsByTurn<A extends Pick<ConversationArtifact, 'created_at
 
 /** The manager's instructions, which go into the conversation as if a person had written them. */
 export const isBriefing = (text: string | null | undefined) =>
-  (text ?? '').trimStart().startsWith('You are the Project Manager for this project.');
+  (text ?? '').trimStart().startsWith(PLANNER_ROLE);
 
 /** The turn under which the plan waits for its approval. */
 export function decisionAnchor(turns: readonly Turn[], active: boolean): string | null {

@@ -4,7 +4,7 @@ import type {
   ConversationArtifact,
   ConversationMessage,
   ConversationStep,
-} from '@/common/steps/conversation-records';
+} from '@/common/records/conversation';
 import type { Runner } from '@/src/components/composer/task-send';
 import type { Wording } from '@/src/components/conversation/steps/work-log.pure';
 import type { Openers } from '@/src/components/files/openers';

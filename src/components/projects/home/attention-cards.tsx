@@ -6,6 +6,7 @@ import type { ReactNode } from 'react';
 import type { AttentionItem, ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
 import { attentionWords } from '@/common/tasks/attention-words.pure';
 import type { ProposalState } from '@/common/tasks/task-work';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import { projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { Button, cn, ErrorNote } from '@/src/components/kit';
@@ -149,7 +150,7 @@ function Frame({
         <span className="ml-auto shrink-0 text-faint">{code}</span>
       </p>
       <p className="mt-1.5 font-medium text-base">{title}</p>
-      {text ? <p className="line-clamp-2 text-muted-foreground">{text}</p> : null}
+      {text ? <p className="line-clamp-2 text-muted-foreground">{wordsOnly(text)}</p> : null}
       {error ? <ErrorNote compact className="mt-1.5" reason={error} /> : null}
       <div className="mt-auto flex items-center gap-1.5 pt-3">{children}</div>
     </li>

@@ -1,39 +1,36 @@
 'use client';
 
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { toast } from 'sonner';
 import type { ExtensionStatus } from '@/common/channels/desktop';
-import { Button, Mono, Spinner, StatusPill } from '@/src/components/kit';
+import { Button, ErrorNote, Mono, Spinner, StatusPill, useBusy } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
 
 /** Whether agents are let into the owner's own browser, and the way to end that. */
 export function BrowserTab() {
-  const [status, setStatus] = useState<ExtensionStatus | null>(null);
-  const [busy, setBusy] = useState(false);
+  const {
+    data: status,
+    error,
+    change,
+    reload,
+  } = useDesktopRead<ExtensionStatus>('browser extension', (desktop) => desktop.getBrowserExtension());
+  useEffect(() => desktopApi()?.onBrowserExtensionChanged(reload), [reload]);
 
-  useEffect(() => {
-    const stop = desktopApi()?.onBrowserExtensionChanged(setStatus);
-    desktopApi()
-      ?.getBrowserExtension()
-      .then(setStatus, (error) => toast.error(error.message));
-    return stop;
-  }, []);
-
-  if (!status) return <Spinner label="Loading..." />;
-  const { listening, connected, waiting } = status;
-
-  const run = async (work: () => Promise<ExtensionStatus> | undefined) => {
-    setBusy(true);
+  const [busy, run] = useBusy(async (work: () => Promise<ExtensionStatus> | undefined) => {
     try {
       const now = await work();
-      if (now) setStatus(now);
+      if (now) change(() => now);
     } catch (error) {
       toast.error((error as Error).message);
     }
-    setBusy(false);
-  };
+  });
+  if (!status && error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (!status) return <Spinner label="Loading..." />;
+  const { listening, connected, waiting } = status;
+
   const openShop = async (url: string) => {
     const outcome = await desktopApi()?.openExtensionShop(url);
     if (outcome?.success === false) toast.error(outcome.error);

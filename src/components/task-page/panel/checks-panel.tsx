@@ -1,8 +1,8 @@
 'use client';
 
 import { CircleCheck, CircleX, History } from 'lucide-react';
+import type { ConversationStep } from '@/common/records/conversation';
 import type { ProjectTask } from '@/common/records/project-task';
-import type { ConversationStep } from '@/common/steps/conversation-records';
 import { Skeleton } from '@/src/components/kit';
 import {
   attemptHistory,

@@ -1,7 +1,7 @@
 'use client';
 
 import { PackageOpen } from 'lucide-react';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import type { ArtifactOpeners } from '@/src/components/files/artifact-open';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';

@@ -1,10 +1,11 @@
 'use client';
 
 import { ListChecks } from 'lucide-react';
+import type { ConversationStep } from '@/common/records/conversation';
 import type { ProjectTask, TaskDetail, TaskRunner } from '@/common/records/project-task';
-import type { ConversationStep } from '@/common/steps/conversation-records';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { activityFrom, activityText } from '@/src/components/conversation/thread/activity.pure';
 import { isAtWork, workersAtWork } from '@/src/components/conversation/thread/manager-rules.pure';
@@ -117,7 +118,7 @@ export function SubtaskList({
                 onChange={runsOn.planned && onRunOn ? (runner) => onRunOn(subtask, runner) : undefined}
               />
               {subtask.summary ? (
-                <p className="mt-1 line-clamp-3 text-muted-foreground">{subtask.summary}</p>
+                <p className="mt-1 line-clamp-3 text-muted-foreground">{wordsOnly(subtask.summary)}</p>
               ) : null}
             </div>
           </li>

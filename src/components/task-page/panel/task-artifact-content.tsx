@@ -2,8 +2,8 @@
 
 import dynamic from 'next/dynamic';
 import type { ReactNode } from 'react';
+import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
-import type { ConversationArtifact, ConversationStep } from '@/common/steps/conversation-records';
 import { primaryApp } from '@/common/tasks/project-task';
 import { LocalPagePreview } from '@/src/components/apps/local-page-preview';
 import {

@@ -2,7 +2,7 @@
 
 import { Check } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';

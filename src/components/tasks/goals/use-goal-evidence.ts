@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { NO_WORK } from '@/common/records/task-work';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { Goal, GoalEvidence } from './goal-sentences.pure';

@@ -1,4 +1,5 @@
 import { type AiRequest, isLocalAskId } from '@/common/cards/ai-request';
+import { messageOf } from '@/common/text/error-message.pure';
 import {
   cancelAiRequest,
   getAiRequestById,
@@ -32,13 +33,17 @@ async function settle(
   id: string,
   action: 'respond' | 'cancel',
   body: object,
-  inCloud: () => Promise<AiRequest | null>,
+  inCloud: () => Promise<AiRequest>,
 ): Promise<RequestOutcome> {
   if (!isLocalAskId(id)) {
-    if (await inCloud().catch(() => null)) return { ok: true };
-    const request = await getAiRequestById(id).catch(() => null);
-    if (request && isSettled(request)) return SETTLED[request.status] ?? GONE;
-    return { ok: false, message: 'The answer couldn’t be sent. Try again.' };
+    try {
+      await inCloud();
+      return { ok: true };
+    } catch (error) {
+      const request = await getAiRequestById(id).catch(() => null);
+      if (request && isSettled(request)) return SETTLED[request.status] ?? GONE;
+      return { ok: false, message: `The answer couldn’t be sent. ${messageOf(error)}` };
+    }
   }
   const path = `/asks/${encodeURIComponent(id)}/${action}`;
   const reply = await call<{ answered?: boolean; cancelled?: boolean }>({ path, method: 'POST', body });

@@ -6,7 +6,7 @@ import { formatLabel } from '@/common/cards/agent-blocks.pure';
 import { isDeliverableFile } from '@/common/files/deliverable-files.pure';
 import { referenceMediaKind } from '@/common/files/file-reference.pure';
 import { fileNameOf, localArtifactPath } from '@/common/files/path-text.pure';
-import type { ConversationArtifact } from '@/common/steps/conversation-records';
+import type { ConversationArtifact } from '@/common/records/conversation';
 import { isOpenableUrl } from '@/src/components/common/open-links';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
 import { previewOf } from '@/src/components/files/artifact-content';

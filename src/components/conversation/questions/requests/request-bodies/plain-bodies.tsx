@@ -8,7 +8,7 @@ import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-
 import { GenUIActions, useCardState } from '@/src/components/conversation/cards/card-kit';
 import type { Reply } from '@/src/components/conversation/questions/requests/reply';
 import { choicesOf } from '@/src/components/conversation/questions/requests/request-options.pure';
-import { Button, ErrorNote, Input, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Textarea, useBusy } from '@/src/components/kit';
 import { AnswerButton, Choice, Note, toggled } from './body-parts';
 
 export interface BodyProps {
@@ -115,13 +115,11 @@ type GivenFile = {
 
 export function FileUploadBody({ request, reply }: BodyProps) {
   const chooser = useRef<HTMLInputElement>(null);
-  const [uploading, setUploading] = useState(false);
   const [failed, setFailed] = useState(false);
   const [stored, setStored] = useCardState<GivenFile | null>('stored', null);
 
-  const upload = async (file: File | undefined) => {
+  const [uploading, upload] = useBusy(async (file: File | undefined) => {
     if (!file) return;
-    setUploading(true);
     setFailed(false);
     try {
       const content = (await readAsDataUrl(file)).split(',')[1] ?? '';
@@ -136,8 +134,7 @@ export function FileUploadBody({ request, reply }: BodyProps) {
       console.error('Failed to upload file:', file.name, error);
       setFailed(true);
     }
-    setUploading(false);
-  };
+  });
   if (stored) {
     return (
       <div className="flex items-center gap-2">
@@ -164,18 +161,12 @@ export function FileUploadBody({ request, reply }: BodyProps) {
       />
       <Button
         variant="outline"
-        disabled={uploading}
         onClick={() => chooser.current?.click()}
+        loading={uploading}
+        icon={<Upload aria-hidden="true" />}
         className="w-full border-dashed"
       >
-        {uploading ? (
-          <Spinner label="Uploading..." />
-        ) : (
-          <>
-            <Upload aria-hidden="true" />
-            Choose file to upload
-          </>
-        )}
+        {uploading ? 'Uploading...' : 'Choose file to upload'}
       </Button>
       {failed ? <ErrorNote reason="The file couldn’t be uploaded. Choose it again." /> : null}
     </>

@@ -1,0 +1,27 @@
+/** What a line begins or ends with, or consists of: fences, headings, quotes, list items, tables and their rules. */
+const AROUND_LINES = [
+  /^[ \t]*(?:`{3,}|~{3,})[^`\n]*$/gm,
+  /^[ \t]*\|?[ \t]*:?-{2,}:?[ \t]*(?:\|[ \t]*:?-*:?[ \t]*)*$/gm,
+  /^[ \t>]*(?:#{1,6}[ \t]+|[-*+][ \t]+(?:\[[ x]\][ \t]+)?)?/gm,
+  /^\|[ \t]*|[ \t]*\|[ \t]*$/gm,
+];
+
+/** Marks stand close to their text, and underscores around whole words: "5 * 3" and "MAX_SIZE" have none. */
+const AROUND_WORDS =
+  /(`+)(.+?)\1|(\*{1,3}|~~)(?!\s)(.+?)(?<!\s)\3|(?<![\p{L}\p{N}_])(_{1,3})(?!\s)(.+?)(?<!\s)\5(?![\p{L}\p{N}_])|!?\[([^\]]*)\]\([^)\s]*\)/gsu;
+
+const unmarked = (text: string): string =>
+  text.replace(
+    AROUND_WORDS,
+    (_, _ticks, code, _stars, starred, _lines, underlined, link) =>
+      code ?? unmarked(starred ?? underlined ?? link),
+  );
+
+/** More than any place shows that has room for words only. */
+const MOST_READ = 1_000;
+
+/** A markdown text where there is room for its words only: in one line, without its marks. */
+export function wordsOnly(markdown: string): string {
+  const lines = AROUND_LINES.reduce((text, marks) => text.replace(marks, ''), markdown.slice(0, MOST_READ));
+  return unmarked(lines).replace(/\s+/g, ' ').trim();
+}

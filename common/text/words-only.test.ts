@@ -1,0 +1,12 @@
+import { expect, it } from 'vitest';
+import { wordsOnly } from './words-only.pure';
+
+it.each([
+  ['## Done\n\nThe **shop _is_ open**, see `a*b*c`.', 'Done The shop is open, see a*b*c.'],
+  ['- [x] Two *cakes*\n* [the menu](out/menu.md)\n> ~~old~~', 'Two cakes the menu old'],
+  ['5 * 3 = 15 * 1 with MAX_UPLOAD_SIZE and __init__', '5 * 3 = 15 * 1 with MAX_UPLOAD_SIZE and init'],
+  ['```c++\nint a;\n```\nafter', 'int a; after'],
+  ['| Name | Days |\n| --- | :-: |\n| Bob | 12 |', 'Name | Days Bob | 12'],
+])('%j has its words', (markdown, words) => {
+  expect(wordsOnly(markdown)).toEqual(words);
+});

@@ -1,0 +1,71 @@
+import type { InspectedNode } from '@/common/design/frame-messages';
+import { changeBetween, type ElementChange } from './edit-history.pure';
+
+export interface SentChange {
+  pageId: string;
+  nodeId: string;
+  /** `edit` is new, `step` moves through the history, `again` restores what a page held before it was loaded anew. */
+  kind: 'edit' | 'step' | 'again';
+  /** Known before the page answers, of a step. */
+  change?: ElementChange;
+}
+
+export interface ChangeMade {
+  kind: SentChange['kind'];
+  pageId: string;
+  /** The element as it is now. */
+  node: InspectedNode;
+  /** What the element was called before. */
+  label: string;
+  /** Undefined when the element is as it was. */
+  change: ElementChange | undefined;
+}
+
+/** The changes that pages were asked for and haven't made yet. Only what was sent can come back as done. */
+export class ChangesUnderway {
+  private sent: SentChange[] = [];
+  /** By page, every element as it was last told, to see what a change changed. */
+  private readonly told = new Map<string, Map<string, InspectedNode>>();
+
+  add(change: SentChange): void {
+    this.sent.push(change);
+  }
+
+  /** A page tells of an element that nobody has changed just now. */
+  tell(pageId: string, node: InspectedNode): void {
+    const nodes = this.told.get(pageId) ?? new Map<string, InspectedNode>();
+    this.told.set(pageId, nodes.set(node.id, node));
+  }
+
+  /** A page says that it has changed an element. Undefined when it wasn't asked to. */
+  finish(pageId: string, node: InspectedNode): ChangeMade | undefined {
+    const place = this.sent.findIndex((one) => one.pageId === pageId && one.nodeId === node.id);
+    if (place < 0) return undefined;
+    const [{ kind, change }] = this.sent.splice(place, 1) as [SentChange];
+    const before = this.told.get(pageId)?.get(node.id);
+    this.tell(pageId, node);
+    return {
+      kind,
+      pageId,
+      node,
+      label: (before ?? node).path.at(-1)?.label ?? node.tag,
+      change: kind === 'edit' ? before && changeBetween(pageId, before, node) : change,
+    };
+  }
+
+  /** What was typed last may still be on its way to its page and back. */
+  isChanging(pageId: string): boolean {
+    return this.sent.some((one) => one.pageId === pageId && one.kind !== 'again');
+  }
+
+  /** A page that is loaded anew knows nothing of what it was sent. */
+  forgetPage(pageId: string): void {
+    this.sent = this.sent.filter((one) => one.pageId !== pageId);
+    this.told.delete(pageId);
+  }
+
+  forgetAll(): void {
+    this.sent = [];
+    this.told.clear();
+  }
+}

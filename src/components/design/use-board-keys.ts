@@ -1,0 +1,72 @@
+'use client';
+
+import {
+  type FocusEvent,
+  type KeyboardEvent as ReactKeyboardEvent,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+} from 'react';
+import { actionOf, type KeyedBoard } from './board-keys';
+
+const FIELDS = 'input, textarea, select, [contenteditable], [role=dialog]';
+/** As long as one of them is held, every tool moves the board. */
+const HOLDING = [' ', 'Control', 'Meta'];
+
+/** Hears keys wherever one is on the board; gives what its outermost element has to listen to. */
+export function useBoardKeys(
+  frame: RefObject<HTMLElement | null>,
+  board: KeyedBoard,
+  { onHold, onSave }: { onHold: (held: boolean) => void; onSave: () => void },
+) {
+  const press = (event: KeyboardEvent) => {
+    const at = event.target as HTMLElement;
+    const { key } = event;
+    if ((event.ctrlKey || event.metaKey) && key.toLowerCase() === 's') {
+      event.preventDefault();
+      // A field tells what was typed when it is left. The next keys are for the board.
+      frame.current?.focus({ preventScroll: true });
+      return onSave();
+    }
+    if (at.matches(FIELDS) || at.closest('[role=dialog]')) return;
+    if (HOLDING.includes(key)) {
+      // Whoever came to a control by keyboard presses it.
+      if (key === ' ' && at !== frame.current && at.matches(':focus-visible')) return;
+      if (key === ' ') event.preventDefault();
+      return onHold(true);
+    }
+    const act = actionOf(event, board, at === frame.current);
+    if (!act) return;
+    event.preventDefault();
+    act();
+  };
+
+  const pressElsewhere = useEffectEvent(press);
+  useEffect(() => {
+    let isHere = false;
+    const notice = ({ target }: Event) => {
+      isHere = Boolean(frame.current?.parentElement?.contains(target as Node));
+    };
+    // What had the focus may be gone, such as a button that was needed once: the keys are still for the board.
+    const onKey = (event: KeyboardEvent) => {
+      if (!isHere || event.target !== document.body) return;
+      frame.current?.focus({ preventScroll: true });
+      pressElsewhere(event);
+    };
+    window.addEventListener('focusin', notice);
+    window.addEventListener('pointerdown', notice);
+    window.addEventListener('keydown', onKey);
+    return () => {
+      window.removeEventListener('focusin', notice);
+      window.removeEventListener('pointerdown', notice);
+      window.removeEventListener('keydown', onKey);
+    };
+  }, [frame]);
+
+  return {
+    onKeyDown: ({ nativeEvent }: ReactKeyboardEvent) => press(nativeEvent),
+    onKeyUp: ({ key }: ReactKeyboardEvent) => HOLDING.includes(key) && onHold(false),
+    onBlur: ({ currentTarget, relatedTarget }: FocusEvent) =>
+      !currentTarget.contains(relatedTarget) && onHold(false),
+  };
+}

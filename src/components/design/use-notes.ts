@@ -1,0 +1,54 @@
+'use client';
+
+import { type PointerEvent, type RefObject, useState } from 'react';
+import { toast } from 'sonner';
+import { type CanvasNote, MAX_NOTES, NOTE_SIZE } from '@/common/design/annotations.pure';
+import { useSteady } from '@/src/components/common/use-steady';
+import { wayOnBoard } from './board-view.pure';
+import { newMarkId, type Point, withMark, withoutMarks } from './canvasAnnotations.pure';
+import type { Board } from './use-board';
+import type { BoardView } from './use-board-view';
+import type { Pulling } from './use-pull';
+
+/** Sticky notes: they are put somewhere, written and moved. */
+export function useNotes(
+  { marks, mark }: Board,
+  view: BoardView,
+  { begin }: Pulling,
+  frame: RefObject<HTMLElement | null>,
+) {
+  /** The one that is being written. */
+  const [writing, setWriting] = useState<string | null>(null);
+  const [moving, setMoving] = useState<CanvasNote | null>(null);
+  const actions = useSteady({
+    add({ x, y }: Point) {
+      if (marks.notes.length >= MAX_NOTES) return void toast(`The board holds ${MAX_NOTES} notes at most.`);
+      const id = newMarkId('note');
+      mark(withMark('notes', { id, x: Math.round(x), y: Math.round(y), ...NOTE_SIZE, text: '' }));
+      setWriting(id);
+    },
+    write: (id: string) => setWriting(id),
+    finish(note: CanvasNote, text: string) {
+      setWriting((id) => (id === note.id ? null : id));
+      // The field goes, and with it the place where keys are heard.
+      if (document.activeElement?.matches('textarea')) frame.current?.focus({ preventScroll: true });
+      if (text !== note.text) mark(withMark('notes', { ...note, text }));
+    },
+    move(event: PointerEvent, note: CanvasNote) {
+      let at = note;
+      begin(event, {
+        onMove: (_, by) => {
+          const { x, y } = wayOnBoard(view.current(), by);
+          at = { ...note, x: Math.round(note.x + x), y: Math.round(note.y + y) };
+          setMoving(at);
+        },
+        onEnd: (_, by) => {
+          if (by) mark(withMark('notes', at));
+          setMoving(null);
+        },
+      });
+    },
+    remove: (id: string) => mark(withoutMarks('notes', [id])),
+  });
+  return { ...actions, writing, moving };
+}

@@ -1,0 +1,179 @@
+'use client';
+
+import { addEdge, type Connection, useEdgesState, useNodesState, useReactFlow } from '@xyflow/react';
+import { useMemo } from 'react';
+import { toast } from 'sonner';
+import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
+import type { CanvasEdge, CanvasNode } from './canvas-records';
+import type { NodeChanges } from './node-panel-host';
+import { ownTimeZone } from './trigger-schedule.pure';
+import { useWorkflowSave } from './use-workflow-save';
+import { renameReferences } from './variable-fields.pure';
+import {
+  deleteWorkflowTrigger,
+  getWorkflowById,
+  type NodeType,
+  type Workflow,
+  type WorkflowParameters,
+} from './workflow-daemon-client';
+import {
+  canvasEdge,
+  canvasNode,
+  changedNode,
+  firstNodes,
+  freeName,
+  freeOutput,
+  freePlace,
+  isConnected,
+  renamedOutput,
+  toCanvas,
+  triggerNodes,
+} from './workflow-graph.pure';
+
+/** Kinds of nodes that start a workflow: picking one makes a trigger, because only triggers are watched. */
+const NEW_TRIGGERS: Record<string, (workflowId: string) => object> = {
+  schedule: () => ({ schedule: { cron: '0 9 * * *', timezone: ownTimeZone() } }),
+  webhook: newWebhook,
+};
+
+/** A workflow as it is drawn. Every change shows at once, and is saved by itself. */
+export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
+  const { id: workflowId } = workflow;
+  const first = useMemo(() => toCanvas(workflow), [workflow]);
+  const [nodes, setNodes, showNodeChanges] = useNodesState<CanvasNode>(first.nodes);
+  const [edges, setEdges, onEdgesChange] = useEdgesState<CanvasEdge>(first.edges);
+  const { getEdges } = useReactFlow<CanvasNode, CanvasEdge>();
+  const saving = useWorkflowSave(workflow, projectId);
+  const { triggers } = saving;
+
+  const connect = ({ source, target, sourceHandle, targetHandle }: Connection) => {
+    const link = {
+      source,
+      target,
+      sourceHandle: sourceHandle ?? 'main',
+      targetHandle: targetHandle ?? 'main',
+    };
+    // Drawn twice it would be stored twice, and only one of them could be deleted.
+    if (isConnected(getEdges(), link)) return;
+    const id = `new-${crypto.randomUUID()}`;
+    saving.createConnection(id, source, target, link.sourceHandle, link.targetHandle);
+    const edge = canvasEdge({ id, ...link }, triggers.current.has(source));
+    setEdges((shown) => addEdge<CanvasEdge>(edge, shown));
+  };
+
+  const onNodesChange: typeof showNodeChanges = (changes) => {
+    showNodeChanges(changes);
+    // Also from the keyboard.
+    for (const { id, position, dragging } of changes.getByType('position'))
+      if (position && !dragging) saving.moveNode(id, position.x, position.y);
+  };
+
+  const readTriggers = async () => {
+    const { data: stored, error } = await getWorkflowById(workflowId);
+    if (error) return void toast.error(`The triggers couldn’t be read. ${error.message}`);
+    const { triggers: found = [] } = stored;
+    const added = found.filter(({ id }) => !triggers.current.has(id));
+    triggers.current = new Set(found.map(({ id }) => id));
+    // A new trigger starts what has nothing before it.
+    const starts = firstNodes(nodes, edges);
+    for (const { id: source } of added)
+      for (const { id: target } of starts)
+        connect({ source, target, sourceHandle: 'main', targetHandle: 'main' });
+    setNodes((shown) => {
+      const own = shown.filter(({ type }) => type === 'workflowNode');
+      return [...triggerNodes(found, own), ...own];
+    });
+  };
+
+  /** A way on from a node that got another name still leads where it led. */
+  const followOutputs = ({ id, data }: CanvasNode, parameters: WorkflowParameters) => {
+    const renamed = renamedOutput(data.nodeType, data.parameters, parameters);
+    const moved = edges.filter((edge) => edge.source === id && edge.sourceHandle === renamed?.from);
+    if (!renamed || moved.length === 0) return;
+    for (const edge of moved) saving.deleteConnection(edge.id);
+    setEdges((shown) => shown.filter((edge) => !moved.includes(edge)));
+    for (const { target, targetHandle = null } of moved)
+      connect({ source: id, target, sourceHandle: renamed.to, targetHandle });
+  };
+
+  /** References name nodes by their names. */
+  const followName = ({ data: { label } }: CanvasNode, name: string) => {
+    for (const { id, data } of nodes) {
+      const parameters = data.parameters && renameReferences(data.parameters, label, name);
+      if (parameters && parameters !== data.parameters) change(id, { parameters });
+    }
+  };
+
+  const change = (id: string, changes: NodeChanges) => {
+    const node = nodes.find((one) => one.id === id);
+    if (node && changes.parameters) followOutputs(node, changes.parameters);
+    if (node?.type === 'workflowNode' && changes.name) followName(node, changes.name);
+    setNodes((shown) => shown.map((one) => (one.id === id ? changedNode(one, changes) : one)));
+    saving.change(id, changes);
+  };
+
+  const addStart = async ({ name: type, display_name: name }: NodeType, configuration: object) => {
+    const added = await addTrigger(projectId, workflowId, { type, name, configuration });
+    if (!added.ok) return void toast.error(`The trigger couldn’t be added. ${added.error.message}`);
+    await readTriggers();
+    return added.data.id;
+  };
+
+  const addStep = ({ name: type, display_name: title }: NodeType, after?: CanvasNode) => {
+    const id = `new-${crypto.randomUUID()}`;
+    const name = freeName(title, nodes);
+    const { x, y } = freePlace(nodes, after);
+    saving.createNode(id, name, type, x, y);
+    const node = canvasNode({ id, name, node_type: type, position_x: x, position_y: y, parameters: {} });
+    setNodes((shown) => [...shown, node]);
+    const isFirst = nodes.every((one) => one.type === 'triggerNode');
+    for (const before of after ? [after] : isFirst ? nodes : [])
+      connect({
+        source: before.id,
+        target: id,
+        sourceHandle: freeOutput(before, edges),
+        targetHandle: 'main',
+      });
+    return id;
+  };
+
+  /** Nodes that are gone from the canvas go from the service, too. */
+  const forget = async (gone: readonly CanvasNode[]) => {
+    for (const { id, type } of gone) {
+      saving.forget(id);
+      if (type !== 'triggerNode') {
+        saving.deleteNode(id);
+        continue;
+      }
+      const { error } = await deleteWorkflowTrigger(id);
+      if (error) {
+        toast.error(`The trigger couldn’t be deleted. ${error.message}`);
+        await readTriggers();
+      } else syncSchedules(projectId);
+    }
+  };
+
+  return {
+    nodes,
+    edges,
+    onNodesChange,
+    onEdgesChange,
+    saving,
+    connect,
+    change,
+    forget,
+    readTriggers,
+    /** Answers its id, unless it couldn't be added. `after` leads on to it. */
+    async add(type: NodeType, after?: CanvasNode): Promise<string | undefined> {
+      const configuration = NEW_TRIGGERS[type.name]?.(workflowId);
+      return configuration ? addStart(type, configuration) : addStep(type, after);
+    },
+    async remove(node: CanvasNode) {
+      setNodes((shown) => shown.filter(({ id }) => id !== node.id));
+      setEdges((shown) => shown.filter(({ source, target }) => source !== node.id && target !== node.id));
+      await forget([node]);
+    },
+    /** Alone. */
+    select: (id: string) => setNodes((shown) => shown.map((node) => ({ ...node, selected: node.id === id }))),
+  };
+}
