@@ -3,7 +3,7 @@
 import { X } from 'lucide-react';
 import type { FormEvent } from 'react';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Input, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
