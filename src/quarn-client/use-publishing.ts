@@ -1,11 +1,11 @@
 'use client';
 
-import { type Deployment, DeploymentList } from '@/common/records/deployment';
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { toast } from 'sonner';
 import { isFinalStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment, ShipStatus } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
+import { type Deployment, DeploymentList } from '@/common/records/deployment';
 import { linesSince } from './log-lines.pure';
 import { unsavedHolder } from './unsaved';
 import { type LogLine, useDeployProgress, useLogStream } from './use-progress';

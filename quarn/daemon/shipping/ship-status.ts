@@ -1,4 +1,3 @@
-import { Deployment, DeploymentList } from '@/common/records/deployment';
 import { isPendingStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type {
   DeployedRef,
@@ -8,6 +7,7 @@ import type {
   ShipStatus,
 } from '@/common/apps/ship-status';
 import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
+import { Deployment, DeploymentList } from '@/common/records/deployment';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { markPublishStatus, readPublishRecord } from './publish-record';

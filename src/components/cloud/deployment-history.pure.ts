@@ -1,4 +1,3 @@
-import { type Deployment } from '@/common/records/deployment';
 import {
   isFailedStatus,
   isReadyStatus,
@@ -6,6 +5,7 @@ import {
   publishWord,
 } from '@/common/apps/deploy-status.pure';
 import type { DeployProgressEvent } from '@/common/channels/quarn';
+import type { Deployment } from '@/common/records/deployment';
 
 /** What each site of each app shows now, out of a list whose newest come first. */
 function currentDeployments(deployments: readonly Deployment[]): Deployment[] {

@@ -1,5 +1,5 @@
-import { type Deployment } from '@/common/records/deployment';
 import { expect, test } from 'vitest';
+import type { Deployment } from '@/common/records/deployment';
 import { historyRows, latestNews } from './deployment-history.pure';
 
 const row = (id: string, more: Partial<Deployment> = {}): Deployment => ({

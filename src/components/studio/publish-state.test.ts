@@ -1,6 +1,6 @@
-import { type Deployment } from '@/common/records/deployment';
 import { expect, test } from 'vitest';
 import type { ShipState, ShipStatus } from '@/common/apps/ship-status';
+import type { Deployment } from '@/common/records/deployment';
 import { readPublishState } from './publish-state.pure';
 
 const ship = (state: ShipState, local: object = {}): ShipStatus => ({

@@ -1,9 +1,9 @@
 'use client';
 
-import { type Deployment } from '@/common/records/deployment';
 import { useCallback, useEffect, useState } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
+import type { Deployment } from '@/common/records/deployment';
 import { previewOf, type VersionRow } from '@/src/components/apps/versions.pure';
 import type { Publishing } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';

@@ -1,6 +1,6 @@
-import { DeploymentList } from '@/common/records/deployment';
 import { ArrowUpRight, Cloud, Database, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { DeploymentList } from '@/common/records/deployment';
 import { deckToolCatalogue, quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
 import { SectionLabel } from '@/src/components/console/rows/marks';
 import { cn, IconButton } from '@/src/components/kit';
