@@ -1,7 +1,7 @@
 import { isFailedStatus, isFinalStatus, isPendingStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import type { LogProgressEvent } from '@/common/channels/quarn';
-import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
 import { DeploymentList } from '@/common/records/deployment';
 import { readAs } from '@/common/records/schema';
 import { upstreamPath } from '@/quarn/daemon/server/relay';

@@ -6,7 +6,6 @@ import type {
   PublishRecord,
   ShipStatus,
 } from '@/common/apps/ship-status';
-import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
 import { Deployment, DeploymentList } from '@/common/records/deployment';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';

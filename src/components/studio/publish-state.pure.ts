@@ -1,7 +1,7 @@
-import type { AppRecord } from '@/common/apps/app-record';
 import { statusBadge } from '@/common/apps/app-types.pure';
 import { isFailedStatus, isFinalStatus, isReadyStatus, toStage } from '@/common/apps/deploy-status.pure';
 import type { Environment, ShipStatus } from '@/common/apps/ship-status';
+import type { AppRecord } from '@/common/records/app';
 import type { Deployment } from '@/common/records/deployment';
 import type { Status } from '@/src/components/kit';
 import type { Publishing } from '@/src/quarn-client/use-publishing';
