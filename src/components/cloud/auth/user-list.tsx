@@ -1,4 +1,5 @@
 import { Ellipsis } from 'lucide-react';
+import type { EndUser } from '@/common/records/end-user';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
 import {
   Button,
@@ -9,7 +10,7 @@ import {
   MenuTrigger,
   StatusPill,
 } from '@/src/components/kit';
-import { type EndUser, initialOf, isVerified, trimmed } from './auth-text.pure';
+import { initialOf, isVerified, trimmed } from './auth-text.pure';
 
 export interface RowAction {
   label: string;
