@@ -161,7 +161,7 @@ async function list(call: Call): Promise<void> {
 
 async function link(call: Call): Promise<void> {
   const body = await sentFields(call);
-  if (body && (await passFolder(call, firstText(body.localPath)))) await relay(call);
+  if (await passFolder(call, firstText(body.localPath))) await relay(call);
 }
 
 /** Only forgets where the code lies; nothing on this computer is touched. */

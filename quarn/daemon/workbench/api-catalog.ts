@@ -1,6 +1,7 @@
 import type { ApiCatalogService, ApiEnvironments, ApiOperation } from '@/common/apps/api-calls';
-import { isStoredApi, readAppRecord } from '@/common/apps/app-record';
 import { firstText, isRecord, parseJson } from '@/common/daemon/json.pure';
+import { AppRecord, isStoredApi } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -81,7 +82,7 @@ async function findDocument(
           : 'The app code is not on this computer.',
       };
   }
-  const deployed = deploymentUrlsFor(readAppRecord(row));
+  const deployed = deploymentUrlsFor(readAs(AppRecord, row) ?? {});
   const bases = PLACES[environment ?? 'any'].flatMap((place) => deployed[place] ?? []);
   for (const base of bases) {
     const found = await fetchOpenApi(base);
