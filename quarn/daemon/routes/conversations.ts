@@ -12,7 +12,7 @@ import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
-import { ownProject, passScope } from './record-scope';
+import { ownProject, passScope, refuseAgent } from './record-scope';
 import { teamOf } from './turn-team';
 
 type Answer = (
@@ -28,27 +28,35 @@ const relayed =
   (request, response, context) =>
     relay(request, response, context, { query: names.length > 0 ? pickQuery(context.query, ...names) : {} });
 
+/** What is said here counts as the owner's word, and starts an agent as freely as they like. */
+const ownerOnly =
+  (what: string, answer: Answer): Answer =>
+  (request, response, context, id) =>
+    context.internal ? answer(request, response, context, id) : refuseAgent(response, what);
+
 /** What lies below one conversation, by method and path; "*" stands for an id. */
 const ROUTES: Readonly<Record<string, Answer>> = {
   GET: relayed(),
   PATCH: relayed(),
   DELETE: relayed(),
   'GET messages': relayed('limit', 'before', 'after'),
-  'POST messages': relayed(),
+  'POST messages': ownerOnly('write here', relayed()),
   'GET steps': answerSteps,
   'POST steps': relayed(),
   'GET steps/*': relayed(),
   'PATCH steps/*': relayed(),
   'GET interactions': relayed('status'),
   'POST interactions': relayed(),
-  'PATCH interactions/*': relayed(),
+  'PATCH interactions/*': ownerOnly('answer this question', relayed()),
   'GET artifacts': relayed('kind'),
   'POST artifacts': relayed(),
   'POST activate': activate,
   'GET agent-commands': (_, response, context) => listCommands(response, context),
-  'POST agent-commands/run': (request, response, _, id) => runCommand(request, response, id),
+  'POST agent-commands/run': ownerOnly('change the agent here', (request, response, _, id) =>
+    runCommand(request, response, id),
+  ),
   'GET turn': (_, response, __, id) => turnStatus(response, id),
-  'POST turn': startTurn,
+  'POST turn': ownerOnly('write here', startTurn),
   'POST turn/stop': (_, response, __, id) => stopTurn(response, id),
 };
 

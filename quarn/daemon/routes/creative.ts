@@ -95,11 +95,12 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
     else sendData(response, { url: null, error: result.error, detail: result.detail });
   },
 
-  'POST preview/stop': async (request, response) => {
+  'POST preview/stop': async (request, response, context) => {
     const { kind, workspacePath } = await readFields(request);
     if (!isWorkspaceKind(kind) || typeof workspacePath !== 'string') {
       return sendError(response, 'bad_request', 'A workspace is required.');
     }
+    if (!(await passFolder(response, context, workspacePath))) return;
     sendData(response, { stopped: await stopPreview(kind, workspacePath) });
   },
 };

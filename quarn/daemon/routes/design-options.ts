@@ -13,6 +13,7 @@ import { captureRoutes } from '@/quarn/daemon/workbench/page-check';
 import { writeWholeFileSync } from '@/system/whole-file';
 import { passAppHere } from './apps';
 import { textField } from './record-fields';
+import { refuseAgent } from './record-scope';
 
 const DOORS: ReadonlySet<string> = new Set(['GET', 'POST capture', 'PUT choice']);
 const NOT_HERE = "We do not have this app's code on this computer, so";
@@ -22,6 +23,7 @@ export const handleDesignOptions: RouteHandler = async (request, response, conte
   const [family, appId = '', part, ...more] = context.segments;
   const door = [context.method, ...more].join(' ');
   if (family !== 'apps' || part !== 'design-options' || !DOORS.has(door)) return false;
+  if (door === 'PUT choice' && !context.internal) return refuseAgent(response, 'choose a design');
   if (!(await passAppHere(response, context, appId))) return true;
 
   const folder = (await resolveAppFolder(context, appId)) ?? null;

@@ -11,6 +11,7 @@ import { summarizeSpend } from '@/quarn/daemon/runs/spend-ledger';
 import { relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { refuseAgent } from './record-scope';
 
 /**
  * The agent tools of this computer: how each stands with the account, how much of its plan is used, what
@@ -30,6 +31,8 @@ export const handleLocalAgents: RouteHandler = async (request, response, context
   else if (agent === 'usage' && part === undefined) await answer(() => installedUsage(force));
   else if (agent === 'spend' && part === undefined) await answer(() => ({ spend: summarizeSpend() }));
   else if (more !== undefined || !isAgent(agent)) notFound(response);
+  else if (!context.internal && (part === undefined || part === 'connect'))
+    refuseAgent(response, 'choose the agents of this computer');
   else {
     const id = toDetectorId(agent);
     const path = ['local-agents', toRoleAgent(agent)];

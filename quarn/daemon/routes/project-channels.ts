@@ -21,7 +21,7 @@ import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { appendAppMentions } from './conversation-turn';
-import { passScope } from './record-scope';
+import { passScope, refuseAgent } from './record-scope';
 import { meantProject } from './task-changes';
 import { appsMentioned } from './turn-folders';
 import { refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
@@ -48,6 +48,7 @@ export const handleProjectChannels: RouteHandler = async (request, response, con
 
   const key = projectChannelRunKey(channelId);
   if (verb === 'POST') {
+    if (!context.internal) return refuseAgent(response, 'ask the team here');
     return startTurnUnder(key, request, response, (body) => prepare(response, context, channelId, body));
   }
   if (verb === 'GET') sendData(response, { active: isRunActive(key), activeSubtaskIds: [] });

@@ -5,6 +5,7 @@ import { pickQuery, relay } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
 import { placeOf } from './question-place';
+import { refuseAgent } from './record-scope';
 
 /** What of a project the cloud answers by itself: the paths below it, "*" for any one part. */
 const RELAYED: Record<string, readonly string[]> = {
@@ -74,6 +75,8 @@ export const handleProjects: RouteHandler = async (request, response, context) =
     sendError(response, 'bad_request', `Unknown route: /v1/${context.segments.join('/')}`, 404);
     return true;
   }
+  if (path === 'auth/transfer-ownership' && !context.internal)
+    return refuseAgent(response, 'hand the accounts over');
   const gate = context.method === 'DELETE' ? GATED_DELETIONS[path] : undefined;
   if (gate) {
     const [action, what] = gate;

@@ -3,7 +3,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { ownProject, passScope } from './record-scope';
+import { passScope } from './record-scope';
 import { forwardChange, meantProject, taskIn } from './task-changes';
 
 /** Where the cloud answers a request, after `/project-subtasks`, and what of the query goes along; ":" stands for the id. */
@@ -38,7 +38,7 @@ export const handleSubtaskTrace: RouteHandler = async (request, response, contex
   }
   if (family === 'project-subtask-artifacts') {
     if (method !== 'PATCH' || area !== 'promotion') return false;
-    if (ownProject(context)) {
+    if (!context.internal) {
       const message =
         'What a task hands over is chosen in Brimlet. Add `--promote` when you record a result.';
       sendError(response, 'out_of_scope', message, 403);

@@ -12,7 +12,7 @@ import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { passFolder, passScope } from './record-scope';
+import { passFolder, passScope, refuseAgent } from './record-scope';
 import {
   existingFolder,
   folderForTurn,
@@ -36,6 +36,7 @@ export const handleTasks: RouteHandler = async (request, response, context) => {
   if (!(await passScope(response, context, taskIn(context, taskId)))) return true;
 
   if (verb === 'POST') {
+    if (!context.internal) return refuseAgent(response, 'start this work');
     return startTurnUnder(taskId, request, response, (body) => prepare(response, context, taskId, body));
   }
   if (verb === 'GET') {
