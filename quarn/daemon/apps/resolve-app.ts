@@ -7,7 +7,7 @@ import { PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers
 import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/server/known-apps';
 import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { RouteContext } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { isInside } from '@/system/safe-path';
 import { type AppFolderRow, appOfFolder, folderRowsOf } from './app-folder-rows.pure';
@@ -96,7 +96,7 @@ export const rememberRecords = (rows: readonly unknown[]): Promise<void> =>
 
 /** The project an app is in, which need not be the one that is open. That one stands in when nobody ever said. */
 export async function projectOfApp(
-  { upstream, host }: WithUpstream & Pick<RouteContext, 'host'>,
+  { upstream, host }: WithUpstream & Pick<Call, 'host'>,
   appId: string,
 ): Promise<string | undefined> {
   const app = await readAppSoon(upstream, appId);

@@ -5,6 +5,7 @@ import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { BUILD_PROFILE, type ExpoAppConfig } from '@/common/apps/builds';
 import type { WithUpstream } from '@/quarn/daemon/apps/resolve-app';
 import { readKnownApps } from '@/quarn/daemon/server/known-apps';
+import { Refusal } from '@/quarn/daemon/server/respond';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { updateJsonFile } from '@/system/json-file';
 import { resolveInside } from '@/system/safe-path';
@@ -26,12 +27,8 @@ import { getTestAppState } from './test-app-state';
  * is sure to be right.
  */
 
-/** A file of the app that is no JSON. It stays as it is. */
-export class UnreadableFile extends Error {
-  constructor(readonly file: 'app.json' | 'eas.json') {
-    super(`This app's ${file} isn't valid JSON.`);
-  }
-}
+/** For a file of the app that is no JSON. It stays as it is. */
+const unreadable = (file: 'app.json' | 'eas.json') => new Refusal(`This app's ${file} isn't valid JSON.`);
 
 export const hasAppJson = (cwd: string) => existsSync(join(cwd, 'app.json'));
 
@@ -39,7 +36,7 @@ export async function readAppJson(cwd: string): Promise<unknown> {
   try {
     return JSON.parse(await readFile(join(cwd, 'app.json'), 'utf8'));
   } catch {
-    throw new UnreadableFile('app.json');
+    throw unreadable('app.json');
   }
 }
 
@@ -55,7 +52,7 @@ const change = (cwd: string, file: 'app.json' | 'eas.json', edit: (document: unk
   updateJsonFile<unknown>(
     join(cwd, file),
     (document) => {
-      if (document === undefined) throw new UnreadableFile(file);
+      if (document === undefined) throw unreadable(file);
       return edit(document);
     },
     { trailingNewline: true },

@@ -4,7 +4,7 @@ import { firstText, isRecord, parseJson } from '@/common/daemon/json.pure';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { readHttp } from '@/system/http-read';
 import { readAppFile } from './app-file';
 import { deploymentUrlsFor } from './deployment-environments';
@@ -22,13 +22,15 @@ export async function readApiCatalog(
   upstream: UpstreamLike,
   projectId: string,
   { appId, environment }: { appId?: string; environment?: CatalogEnvironment },
-): Promise<ApiCatalogService[]> {
-  const { data } = await upstream.call({ path: '/apps', query: { project: projectId } });
-  const rows = Array.isArray(data) ? data.filter(isRecord) : [];
+): Promise<UpstreamResult<ApiCatalogService[]>> {
+  const listed = await upstream.call({ path: '/apps', query: { project: projectId } });
+  if (!listed.ok) return listed;
+  const rows = Array.isArray(listed.data) ? listed.data.filter(isRecord) : [];
   const services = rows.filter(
     ({ id, type }) => typeof id === 'string' && (!appId || id === appId) && isStoredApi(type),
   );
-  return Promise.all(services.map((row) => catalogFor(upstream, row, environment)));
+  const data = await Promise.all(services.map((row) => catalogFor(upstream, row, environment)));
+  return { ok: true, status: 200, data };
 }
 
 interface Found {

@@ -10,7 +10,7 @@ import {
   Field,
   Mono,
   Spinner,
-  useBusy,
+  useTry,
   ValueInput,
 } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
@@ -106,17 +106,15 @@ function CredentialForm({
 }) {
   const call = useQuarnAction();
   const [typed, setTyped] = useState<Record<string, string>>({});
-  const [error, setError] = useState<string | null>(null);
   const values = Object.fromEntries(
     Object.entries(typed).flatMap(([key, value]) => (value.trim() ? [[key, value.trim()]] : [])),
   );
   const complete = Object.keys(values).length > 0;
   useUnsaved('keys', complete);
-  const [saving, save] = useBusy(async () => {
-    setError(null);
+  const [saving, save, error] = useTry(async () => {
     const path = `${channelPath(appId, channelId)}/config`;
     const reply = await call({ path, method: 'PUT', body: { values } });
-    if (!reply.ok) return setError(reply.error.message || 'That couldn’t be saved. Try again.');
+    if (!reply.ok) return reply.error.message || 'That couldn’t be saved. Try again.';
     setTyped({});
     onSaved();
   });
@@ -190,15 +188,13 @@ function StepRow({
   onChanged,
 }: StepPlace & { step: SetupStep; number: number }) {
   const call = useQuarnAction();
-  const [problem, setProblem] = useState<string | null>(null);
   const done = step.status === 'done';
-  const [checking, check] = useBusy(async () => {
-    setProblem(null);
+  const [checking, check, problem] = useTry(async () => {
     const path = `${channelPath(appId, channelId)}/setup/${encodeURIComponent(step.id)}/verify`;
     const reply = await call<SetupStep>({ path, method: 'POST', body: { deployUrl } });
-    if (!reply.ok) return setProblem(reply.error.message || 'That couldn’t be checked. Try again.');
-    if (reply.data?.status === 'done') onChanged();
-    else setProblem('This isn’t done yet, as far as can be seen from here.');
+    if (!reply.ok) return reply.error.message || 'That couldn’t be checked. Try again.';
+    if (reply.data?.status !== 'done') return 'This isn’t done yet, as far as can be seen from here.';
+    onChanged();
   });
   return (
     <li className="flex items-start gap-2.5 text-sm">

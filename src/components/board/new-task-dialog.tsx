@@ -20,7 +20,7 @@ import {
   MenuSeparator,
   MenuTrigger,
   Modal,
-  useBusy,
+  useTry,
 } from '@/src/components/kit';
 import { type NewTask, useTaskActions } from '@/src/components/tasks/use-task-actions';
 
@@ -49,17 +49,15 @@ export function NewTaskDialog({
   const [category, setCategory] = useState<string | null>(null);
   /** In the order in which they were ticked: the first app is what the task is mainly about. */
   const [picked, setPicked] = useState<{ apps: string[]; infra: string[] }>({ apps: [], infra: [] });
-  const [error, setError] = useState<string | null>(null);
 
   const kind = categoryMeta(category);
   const targetCount = picked.apps.length + picked.infra.length;
   const own = apps.filter((app) => !app.projectId || app.projectId === projectId);
 
-  const [creating, submit] = useBusy(async (event: FormEvent) => {
+  const [creating, submit, error] = useTry(async (event: FormEvent) => {
     event.preventDefault();
     const wanted = title.trim();
     if (!wanted || creating) return;
-    setError(null);
     const targets: NewTask['targets'] = [
       ...picked.apps.map((appId, index) => ({ kind: 'app', appId, isPrimary: index === 0 })),
       ...picked.infra.map((ref) => ({ kind: 'infra', ref })),
@@ -70,7 +68,7 @@ export function NewTaskDialog({
       ...(category && { category }),
       ...(targets.length > 0 && { targets }),
     });
-    if (!reply.ok || !reply.data) return setError(reply.error?.message || 'Could not create the task.');
+    if (!reply.ok || !reply.data) return reply.error?.message || 'Could not create the task.';
     onCreated?.(reply.data);
     onClose();
   });

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type AiAutomation, createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
 import { changesTo } from '@/src/components/common/use-changes';
-import { Button, ErrorNote, Field, Input, Modal, Select, Textarea, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Modal, Select, Textarea, useTry } from '@/src/components/kit';
 
 const CATEGORIES = [
   ['computer', 'Computer', 'works on your connected computer'],
@@ -113,15 +113,13 @@ function AutomationForm({
   onClose: () => void;
   children?: React.ReactNode;
 }) {
-  const [error, setError] = useState<string | null>(null);
-  const [busy, submit] = useBusy(async () => {
-    setError(null);
+  const [busy, submit, error] = useTry(async () => {
     try {
       await onSubmit();
       onClose();
     } catch (failure) {
       console.error(`Failed to ${action.toLowerCase()} automation:`, failure);
-      setError(messageOf(failure));
+      return messageOf(failure);
     }
   });
   const ready = draft.name.trim() !== '' && !busy;

@@ -6,7 +6,7 @@ import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, ErrorNote, Spinner, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Spinner, useBusy, useTry } from '@/src/components/kit';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { isPosted, sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
 import type { ComposedMessage } from './send-target.pure';
@@ -60,9 +60,8 @@ export interface OpenQuestion {
 
 /** The owner put the plan off, and can have it back. */
 export function ParkedPlan({ filing, onApprove }: { filing: boolean; onApprove: () => Promise<unknown> }) {
-  const [error, setError] = useState<string | null>(null);
-  const [busy, approve] = useBusy(async () => {
-    setError(await onApprove().then(() => null, toMessage));
+  const [busy, approve, error] = useTry(async () => {
+    return onApprove().then(() => null, toMessage);
   });
   return (
     <div className="space-y-1.5 px-2 py-1">

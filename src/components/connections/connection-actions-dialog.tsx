@@ -22,6 +22,7 @@ import {
   Input,
   Modal,
   Mono,
+  SearchField,
   Select,
   Spinner,
   Textarea,
@@ -73,12 +74,11 @@ export function ConnectionActionsDialog({
       description="Available actions for this connection. Click on any action to test it."
       onClose={() => onOpenChange(false)}
     >
-      <Input
-        type="search"
-        aria-label="Search actions"
+      <SearchField
+        label="Search actions"
         placeholder="Search actions..."
         value={search}
-        onChange={(event) => setSearch(event.target.value)}
+        onChange={setSearch}
       />
       <div className="mt-3 min-h-40">
         {!shown && error ? (

@@ -8,7 +8,7 @@ import {
   type ImageBrand,
   promptWithBrand,
 } from '@/src/components/common/image-generation.pure';
-import { Button, Card, Checkbox, Textarea, useBusy } from '@/src/components/kit';
+import { Button, Card, Checkbox, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { Notice } from './notice';
 
@@ -18,7 +18,6 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
   const matchId = useId();
   const [prompt, setPrompt] = useState('');
   const [matching, setMatching] = useState(true);
-  const [error, setError] = useState<string | null>(null);
   const [note, setNote] = useState<string | null>(null);
   const [images, setImages] = useState<readonly GeneratedImage[]>([]);
   const [copied, setCopied] = useState<string | null>(null);
@@ -29,16 +28,15 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
   }, [copied]);
 
   const sent = matching ? promptWithBrand(prompt, brand) : prompt;
-  const [generating, generate] = useBusy(async (reference?: string) => {
+  const [generating, generate, error] = useTry(async (reference?: string) => {
     if (!prompt.trim()) return;
-    setError(null);
     setNote(null);
     const answer = await call<{ images?: GeneratedImage[]; texts?: string[] }>({
       path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
       method: 'POST',
       body: { prompt: sent, ...(reference && { referenceImageUrls: [reference] }) },
     });
-    if (!answer.ok) return setError(answer.error.message || "Couldn't generate that image.");
+    if (!answer.ok) return answer.error.message || "Couldn't generate that image.";
     const { images: made = [], texts = [] } = answer.data;
     setImages((before) => [...made, ...before]);
     setNote(

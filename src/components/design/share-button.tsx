@@ -13,7 +13,7 @@ import {
   PopoverContent,
   PopoverTrigger,
   Spinner,
-  useBusy,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -45,15 +45,13 @@ export function ShareButton({ projectId }: { projectId: string }) {
 function Shared({ projectId }: { projectId: string }) {
   const call = useQuarnAction();
   const { data, error, loading, reload } = useQuarnFetch<PublishedCanvas>(PATH, { query: { projectId } });
-  const [failure, setFailure] = useState<string | null>(null);
   const [result, setResult] = useState<PublishResult | null>(null);
 
-  const [busy, run] = useBusy(async (method: 'POST' | 'DELETE') => {
-    setFailure(null);
+  const [busy, run, failure] = useTry(async (method: 'POST' | 'DELETE') => {
     setResult(null);
     const request = method === 'POST' ? { body: { projectId } } : { query: { projectId } };
     const answer = await call<PublishResult>({ path: PATH, method, ...request });
-    if (!answer.ok) return setFailure(answer.error.message || 'The board couldn’t be shared. Try again.');
+    if (!answer.ok) return answer.error.message || 'The board couldn’t be shared. Try again.';
     if (method === 'POST') setResult(answer.data);
     reload();
   });

@@ -1,8 +1,9 @@
 'use client';
 
 import { X } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
-import { Button, ErrorNote, Input, Textarea, useBusy } from '@/src/components/kit';
+import type { FormEvent } from 'react';
+import { useEntered } from '@/src/components/common/use-entered';
+import { Button, ErrorNote, Input, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
@@ -12,6 +13,7 @@ const TEXTS = {
   consequences: 'Consequences (optional) — tradeoffs, follow-ups',
 };
 type TextField = keyof typeof TEXTS;
+const EMPTY = { title: '', context: '', decision: '', consequences: '' };
 
 /** Records a decision. What was recorded is never edited: a newer decision replaces it. */
 export function DecisionForm({
@@ -24,19 +26,13 @@ export function DecisionForm({
   onClose: () => void;
 }) {
   const call = useQuarnAction();
-  const [title, setTitle] = useState('');
-  const [texts, setTexts] = useState<Record<TextField, string>>({
-    context: '',
-    decision: '',
-    consequences: '',
-  });
-  const [error, setError] = useState<string | null>(null);
+  const [entry, setEntry] = useEntered(`new decision ${path}`, EMPTY);
+  const { title, ...texts } = entry;
   const complete = [title, texts.context, texts.decision].every((text) => text.trim());
 
-  const [sending, record] = useBusy(async (event: FormEvent) => {
+  const [sending, record, error] = useTry(async (event: FormEvent) => {
     event.preventDefault();
     if (!complete || sending) return;
-    setError(null);
     const consequences = texts.consequences.trim();
     const reply = await call({
       path,
@@ -48,9 +44,14 @@ export function DecisionForm({
         ...(consequences && { consequences }),
       },
     });
-    if (reply.ok) onRecorded();
-    else setError(reply.error?.message || "Couldn't record this decision.");
+    if (!reply.ok) return reply.error?.message || "Couldn't record this decision.";
+    setEntry(EMPTY);
+    onRecorded();
   });
+  const cancel = () => {
+    setEntry(EMPTY);
+    onClose();
+  };
   return (
     <form
       aria-label="Record a decision"
@@ -59,7 +60,7 @@ export function DecisionForm({
     >
       <div className="flex items-center justify-between">
         <h2 className="font-medium text-base">Record a decision</h2>
-        <Button variant="ghost" size="icon-xs" aria-label="Cancel" title="Cancel" onClick={onClose}>
+        <Button variant="ghost" size="icon-xs" aria-label="Cancel" title="Cancel" onClick={cancel}>
           <X aria-hidden="true" />
         </Button>
       </div>
@@ -70,7 +71,7 @@ export function DecisionForm({
         aria-label="Title"
         placeholder="What was decided (title)"
         value={title}
-        onChange={({ target }) => setTitle(target.value)}
+        onChange={({ target }) => setEntry({ ...entry, title: target.value })}
       />
       {(Object.keys(TEXTS) as TextField[]).map((field) => (
         <Textarea
@@ -81,7 +82,7 @@ export function DecisionForm({
           placeholder={TEXTS[field]}
           className="max-h-60"
           value={texts[field]}
-          onChange={({ target }) => setTexts({ ...texts, [field]: target.value })}
+          onChange={({ target }) => setEntry({ ...entry, [field]: target.value })}
         />
       ))}
       {error ? <ErrorNote compact reason={error} /> : null}

@@ -2,7 +2,7 @@
 
 import { ChevronDown, Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
-import { Button, Chip, cn, EmptyState, Input, labelChipStyle, Skeleton } from '@/src/components/kit';
+import { Button, Chip, cn, EmptyState, labelChipStyle, SearchField, Skeleton } from '@/src/components/kit';
 import { PAGE_SIZE, type RecordQuery } from './record-paging.pure';
 import type { useRecordList } from './use-record-list';
 import type { RecordTag } from './use-record-tags';
@@ -38,17 +38,14 @@ export function RecordListHeader({
         </Button>
       </div>
       <div className="flex items-center gap-3">
-        <div className="relative flex-1">
-          <Search aria-hidden="true" className="absolute top-2 left-2.5 size-4 text-faint" />
-          <Input
-            type="search"
-            aria-label={search.placeholder}
-            placeholder={search.placeholder}
-            className="pl-8"
-            value={search.text}
-            onChange={({ target }) => search.onChange(target.value)}
-          />
-        </div>
+        <SearchField
+          lens
+          label={search.placeholder}
+          placeholder={search.placeholder}
+          value={search.text}
+          onChange={search.onChange}
+          className="flex-1"
+        />
         <span role="status" className="text-faint text-xs tabular-nums">
           {count}
         </span>

@@ -14,6 +14,7 @@ import {
   Field,
   Input,
   Modal,
+  SearchField,
   Skeleton,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -63,14 +64,7 @@ export function AddSkillPicker({
         </Button>
       }
     >
-      <Input
-        autoFocus
-        type="search"
-        aria-label="Search"
-        placeholder="Search"
-        value={search}
-        onChange={({ target }) => setSearch(target.value)}
-      />
+      <SearchField autoFocus label="Search" placeholder="Search" value={search} onChange={setSearch} />
       <ul className="mt-2 h-72 overflow-y-auto">
         {shown.map((name) => {
           const has = taken.includes(name);

@@ -9,7 +9,7 @@ import {
   type NodeColors,
   nodeCategory,
 } from '@/src/components/connections/node-types';
-import { Button, cn, ErrorNote, IconRenderer, Input, Modal, Spinner } from '@/src/components/kit';
+import { Button, cn, ErrorNote, IconRenderer, Modal, SearchField, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { NodeType } from './workflow-daemon-client';
 
@@ -79,13 +79,7 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
       }
       onClose={onClose}
     >
-      <Input
-        type="search"
-        aria-label="Search nodes"
-        placeholder="Search nodes..."
-        value={search}
-        onChange={(event) => setSearch(event.target.value)}
-      />
+      <SearchField label="Search nodes" placeholder="Search nodes..." value={search} onChange={setSearch} />
       <div className="mt-3 h-[min(26rem,55vh)] overflow-y-auto">
         {loading ? (
           <Spinner className="w-full justify-center py-10" />

@@ -22,7 +22,7 @@ import {
   StatusPill,
   Switch,
   Textarea,
-  useBusy,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
@@ -231,19 +231,17 @@ function AddForm({
   const [method, setMethod] = useState('POST');
   const [path, setPath] = useState('');
   const [isPublic, setPublic] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   const cron = scheduleCron(choice);
   const ready = type !== 'schedule' || scheduleProblem(cron) === null;
 
-  const [busy, add] = useBusy(async () => {
+  const [busy, add, error] = useTry(async () => {
     const schedule = { cron, timezone: ownTimeZone() };
-    setError(null);
     const { error: refusal } = await addTrigger(projectId, workflowId, {
       type,
       name: name.trim() || (type === 'schedule' ? scheduleName(choice) : `Webhook (${method})`),
       configuration: type === 'schedule' ? { schedule } : newWebhook(workflowId, { method, path, isPublic }),
     });
-    if (refusal) return setError(`The trigger couldn’t be added. ${refusal.message}`);
+    if (refusal) return `The trigger couldn’t be added. ${refusal.message}`;
     onAdded();
     onClose();
   });
@@ -344,19 +342,17 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
   const changed = !written.savedOver && SCHEMAS.some(([key]) => text[key] !== stored[key]);
   // The panel makes room for others; what was written in it waits.
   useEffect(() => keepDraft(place, changed ? JSON.stringify(written.text) : ''), [place, changed, written]);
-  const [error, setError] = useState<string | null>(null);
 
-  const [saving, save] = useBusy(async () => {
-    setError(null);
+  const [saving, save, error] = useTry(async () => {
     const schemas: Record<string, unknown> = {};
     for (const [key, , refusal] of SCHEMAS) {
       if (text[key] === stored[key]) continue;
       schemas[key] = text[key].trim() ? parseJson(text[key]) : {};
-      if (schemas[key] === undefined) return setError(refusal);
+      if (schemas[key] === undefined) return refusal;
     }
     // Its path may have been changed on the canvas since this was read.
     const refusal = await saveSchemas(trigger, schemas);
-    if (refusal) return setError(`The schema couldn’t be saved. ${refusal}`);
+    if (refusal) return `The schema couldn’t be saved. ${refusal}`;
     setWritten((now) => (now === written ? { ...now, savedOver: before } : now));
     // The panel may be closed by now.
     if (readDraft(place) === JSON.stringify(written.text)) keepDraft(place, '');

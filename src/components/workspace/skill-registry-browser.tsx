@@ -13,7 +13,7 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { SkillAvatar } from '@/src/components/agents/registry-skills';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, EmptyState, ErrorNote, Input, Skeleton, StatusPill } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, SearchField, Skeleton, StatusPill } from '@/src/components/kit';
 import { SkillConfigurationDialog } from './skill-configuration-dialog';
 import { pageNumbers, skillSlug } from './skill-registry.pure';
 import { addVariables, installSkill, type SkillTarget } from './skill-target';
@@ -91,12 +91,11 @@ export function SkillRegistryBrowser({
     <section aria-label="Brimlet Skill Registry" className="space-y-3">
       <p className="text-muted-foreground">Curated and verified skills by the Brimlet team</p>
       {error ? <ErrorNote reason={error} /> : null}
-      <Input
-        type="search"
-        aria-label="Search the registry"
+      <SearchField
+        label="Search the registry"
         placeholder="Search skills, providers, descriptions..."
         value={search}
-        onChange={({ target: field }) => setSearch(field.value)}
+        onChange={setSearch}
       />
       <div className="flex flex-wrap gap-1.5">
         {[EVERY, ...(categories ?? [])].map((category) => (

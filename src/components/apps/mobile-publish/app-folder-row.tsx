@@ -1,8 +1,7 @@
 'use client';
 
 import { Code, FolderDown, FolderOpen } from 'lucide-react';
-import { useState } from 'react';
-import { Button, cn, Mono, useBusy } from '@/src/components/kit';
+import { Button, cn, Mono, useTry } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { shortPath } from './publishRoutes.pure';
 
@@ -22,10 +21,9 @@ export function AppFolderRow({
   onSetup?: () => void;
   className?: string;
 }) {
-  const [error, setError] = useState<string | null>(null);
-  const [busy, bring] = useBusy(async () => {
-    if (onSetup) return onSetup();
-    setError((await onSync?.()) ?? null);
+  const [busy, bring, error] = useTry(async () => {
+    if (!onSetup) return onSync?.();
+    onSetup();
   });
   if (path) {
     return (

@@ -2,9 +2,8 @@
 
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
-import { messageOf } from '@/common/text/error-message.pure';
 import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
-import { Button, ErrorNote, Field, Modal, Textarea, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** The owner says what the app is; what a store wants of an icon is added to it. */
@@ -24,23 +23,17 @@ export function DrawIcon({
   const call = useQuarnAction();
   const [open, setOpen] = useState(false);
   const [idea, setIdea] = useState('');
-  const [error, setError] = useState<string | null>(null);
-  const [busy, draw] = useBusy(async () => {
-    setError(null);
-    try {
-      const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
-        path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
-        method: 'POST',
-        body: { prompt: iconPrompt(idea, name) },
-      });
-      if (!answer.ok) throw new Error(answer.error.message || 'The icon couldn’t be drawn. Try again.');
-      const [image] = answer.data.images;
-      if (!image) throw new Error(answer.data.texts.join(' ') || 'No picture came back. Try other words.');
-      await onDrawn(await fetchPicture(image));
-      setOpen(false);
-    } catch (thrown) {
-      setError(messageOf(thrown));
-    }
+  const [busy, draw, error] = useTry(async () => {
+    const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
+      path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
+      method: 'POST',
+      body: { prompt: iconPrompt(idea, name) },
+    });
+    if (!answer.ok) return answer.error.message || 'The icon couldn’t be drawn. Try again.';
+    const [image] = answer.data.images;
+    if (!image) return answer.data.texts.join(' ') || 'No picture came back. Try other words.';
+    await onDrawn(await fetchPicture(image));
+    setOpen(false);
   });
   return (
     <>

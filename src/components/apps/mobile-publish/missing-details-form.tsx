@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import type { Platform } from '@/common/apps/builds';
-import { Button, ErrorNote, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, useTry } from '@/src/components/kit';
 import { LabelledField } from './publish-rows';
 
 interface Details {
@@ -62,7 +62,6 @@ export function MissingDetailsForm({
     version: '',
     bundleId: suggestedBundleId,
   });
-  const [error, setError] = useState<string | null>(null);
   const fields = asksFor(missing);
   const isFilled = fields.every(({ name }) => typed[name].trim());
   const [first] = fields;
@@ -72,10 +71,10 @@ export function MissingDetailsForm({
       : fields.some(({ name }) => name === 'bundleId')
         ? 'Give your app an ID first'
         : 'One detail first';
-  const [saving, save] = useBusy(async () => {
+  const [saving, save, error] = useTry(async () => {
     const details = Object.fromEntries(fields.map(({ name }) => [name, typed[name].trim()]));
     const answer = await onSave(details);
-    setError(answer.ok ? null : answer.error || "Couldn't save that.");
+    return answer.ok ? null : answer.error || "Couldn't save that.";
   });
   return (
     <form

@@ -20,7 +20,7 @@ import {
   Modal,
   Select,
   Textarea,
-  useBusy,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { CardFiles } from './card-files';
@@ -79,7 +79,6 @@ export function WorkItemDialog({
   const [owner, setOwner] = useState(item?.ownerHuman ?? '');
   const [agent, setAgent] = useState(item?.delegateAgentType || DEFAULT);
   const [deleting, setDeleting] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   const own = item && `${path}/${encodeURIComponent(item.id)}`;
 
   const change = async (known: WorkItemRow, written: Partial<Record<keyof WorkItemRow, unknown>>) => {
@@ -92,9 +91,9 @@ export function WorkItemDialog({
     }
     return call<WorkItemRow>({ path: own ?? '', method: 'PATCH', body });
   };
-  const [busy, save] = useBusy(async (handsOver = false) => {
+  const [busy, save, error] = useTry(async (handsOver?: boolean) => {
     if (busy) return;
-    if (!item && !description.trim()) return setError(NO_DESCRIPTION);
+    if (!item && !description.trim()) return NO_DESCRIPTION;
     // What a card no longer has is cleared; a new one goes without.
     const none = item ? null : undefined;
     const written = {
@@ -106,14 +105,13 @@ export function WorkItemDialog({
       ownerHuman: owner.trim() || none,
       delegateAgentType: agent === DEFAULT ? none : agent,
     };
-    setError(null);
     const saved = await (item ? change(item, written) : call({ path, method: 'POST', body: written }));
     // The agent reads the card as it is written here.
     const reply = saved.ok && handsOver ? await call({ path: `${own}/dispatch`, method: 'POST' }) : saved;
     if (saved.ok) onSaved();
-    if (reply.ok) return onClose();
+    if (reply.ok) return void onClose();
     const otherwise = own ? "Couldn't change this work item." : "Couldn't create this work item.";
-    setError(reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise));
+    return reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise);
   });
   const submit = (event: FormEvent) => {
     event.preventDefault();

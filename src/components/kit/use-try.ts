@@ -6,10 +6,10 @@ import { useBusy } from './use-busy';
 
 /**
  * Like `useBusy`, for what may fail: the work answers or throws why it did, which stands until it is tried again.
- * `const [saving, save, error] = useAttempt(async () => …)`
+ * `const [saving, save, error] = useTry(async () => …)`
  */
-export function useAttempt<A extends unknown[]>(
-  work: (...args: A) => Promise<string | null | undefined | undefined>,
+export function useTry<A extends unknown[]>(
+  work: (...args: A) => Promise<string | null | undefined>,
 ): [busy: boolean, run: (...args: A) => Promise<void>, error: string | null] {
   const [error, setError] = useState<string | null>(null);
   const [busy, run] = useBusy(async (...args: A) => {
