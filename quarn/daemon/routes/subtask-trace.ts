@@ -3,7 +3,6 @@ import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/r
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
-import { ownProject } from './record-scope';
 import { forwardChange, meantProject, passTask } from './task-changes';
 
 /**
