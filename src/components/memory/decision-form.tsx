@@ -2,7 +2,7 @@
 
 import { X } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { Button, ErrorNote, Input, Textarea, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, IconButton, Input, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
@@ -57,9 +57,9 @@ export function DecisionForm({
     >
       <div className="flex items-center justify-between">
         <h2 className="font-medium text-base">Record a decision</h2>
-        <Button variant="ghost" size="icon-xs" aria-label="Cancel" title="Cancel" onClick={onClose}>
+        <IconButton size="xs" label="Cancel" onClick={onClose}>
           <X aria-hidden="true" />
-        </Button>
+        </IconButton>
       </div>
       <Input
         autoFocus

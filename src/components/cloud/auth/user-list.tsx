@@ -1,7 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
 import {
-  Button,
+  IconButton,
   Menu,
   MenuContent,
   MenuItem,
@@ -31,9 +31,9 @@ function RowActionsMenu({
   return (
     <Menu>
       <MenuTrigger asChild>
-        <Button size="icon-sm" variant="ghost" disabled={busy} title="Actions" aria-label={`Actions: ${of}`}>
+        <IconButton size="sm" disabled={busy} title="Actions" label={`Actions: ${of}`}>
           <Ellipsis aria-hidden="true" />
-        </Button>
+        </IconButton>
       </MenuTrigger>
       <MenuContent align="end">
         {actions.map(({ label, isDestructive, onSelect }) => (
