@@ -1,4 +1,4 @@
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 
 /** What the cloud said last of each project's apps. While it is away or slow, what runs on this computer is reached by it. */
 

@@ -1,8 +1,8 @@
 'use client';
 
 import { useEffect, useMemo } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import { sortApps } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { recallApps, rememberApps } from './last-apps';
 import { useDeployProgress } from './use-progress';
 import { useQuarnAvailable, useQuarnFetch } from './use-quarn';

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import type { AppFolder } from '@/common/apps/app-folder';
-import { appRowsIn } from '@/common/apps/app-record';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
+import { appRowsIn } from '@/common/records/app';
 import { soon } from '@/quarn/daemon/server/known-apps';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { type AppFolderRow, folderRowsOf } from './app-folder-rows.pure';

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
-import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { textOf } from '@/common/daemon/json.pure';
+import { AppRecord, appRowsIn } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/server/known-apps';
 import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
@@ -86,7 +87,7 @@ export const rememberRecords = (rows: readonly unknown[]): Promise<void> =>
   rememberApps(
     new Map(
       rows.flatMap((row) => {
-        const { id, projectId, type, framework } = readAppRecord(row);
+        const { id, projectId, type, framework } = readAs(AppRecord, row) ?? {};
         return id && projectId
           ? [[id, { projectId, organizationId: orgOfRow(row), type, framework }] as const]
           : [];
@@ -100,7 +101,7 @@ export async function projectOfApp(
   appId: string,
 ): Promise<string | undefined> {
   const app = await readAppSoon(upstream, appId);
-  return (app.ok && readAppRecord(app.data).projectId) || host.getDefaultProjectId();
+  return readAs(AppRecord, app.data)?.projectId || host.getDefaultProjectId();
 }
 
 export interface AppOnDisk {

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { BUILD_PROFILE, type ExpoAppConfig } from '@/common/apps/builds';
+import { AppRecord, appRowsIn } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import type { WithUpstream } from '@/quarn/daemon/apps/resolve-app';
 import { readKnownApps } from '@/quarn/daemon/server/known-apps';
 import { Refusal } from '@/quarn/daemon/server/respond';
@@ -89,8 +90,8 @@ async function ownSlug({ appId, cwd, upstream }: PhoneApp): Promise<ExpoAppConfi
 /** As they stand in the folders of this computer, and as they follow from the names of apps that lie on others. */
 async function slugsOfOthers(upstream: UpstreamLike, appId: string): Promise<string[]> {
   const [known, listed] = await Promise.all([readKnownApps(), upstream.call({ path: '/apps' })]);
-  const named = (listed.ok ? (appRowsIn(listed.data) ?? []) : [])
-    .map(readAppRecord)
+  const named = (appRowsIn(listed.data) ?? [])
+    .flatMap((row) => readAs(AppRecord, row) ?? [])
     .filter(({ id, type }) => type === 'mobile' && id !== appId)
     .map(({ name }) => slugify(name));
   const here = [...known].flatMap(([id, { folder }]) => (folder && id !== appId ? [folder] : []));

@@ -42,5 +42,5 @@ async function answerMessage(call: Call): Promise<void> {
 }
 
 /** The test site before the live one: talking to customers' own agent by accident is worse than saying nothing. */
-const findAgent = async ({ upstream }: Call, appId: string) =>
-  resolveAgentTarget(appId, await publishedAddress(upstream, appId, 'preview'));
+const findAgent = ({ upstream }: Call, appId: string) =>
+  resolveAgentTarget(appId, () => publishedAddress(upstream, appId, 'preview'));

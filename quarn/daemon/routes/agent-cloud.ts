@@ -77,7 +77,7 @@ async function callForProject(call: Call, names: readonly string[] = []) {
   const { method, segments, upstream, query } = call;
   const sendsBody = method === 'POST' || method === 'PATCH';
   const body = sendsBody ? await sentFields(call) : {};
-  const project_id = body && pinProject(call, query.get('project_id') || body.project_id);
+  const project_id = pinProject(call, query.get('project_id') || body.project_id);
   if (!project_id) return undefined;
   const sent = sendsBody
     ? { body: { ...body, project_id } }

@@ -1,5 +1,5 @@
 import type { ApiCatalogAnswer } from '@/common/apps/api-calls';
-import { sendData } from '@/quarn/daemon/server/respond';
+import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import { type CatalogEnvironment, readApiCatalog } from '@/quarn/daemon/workbench/api-catalog';
 
@@ -8,10 +8,11 @@ const ENVIRONMENTS: readonly CatalogEnvironment[] = ['local', 'preview', 'live']
 /** What the services of a project can be asked for. */
 export const apiCatalogRoutes = routes({
   async 'GET /projects/:projectId/api-catalog'({ response, upstream, query, projectId }) {
-    const services = await readApiCatalog(upstream, projectId, {
+    const catalog = await readApiCatalog(upstream, projectId, {
       appId: query.get('appId') ?? undefined,
       environment: ENVIRONMENTS.find((one) => one === query.get('environment')),
     });
-    sendData(response, { projectId, services } satisfies ApiCatalogAnswer);
+    if (catalog.ok) sendData(response, { projectId, services: catalog.data } satisfies ApiCatalogAnswer);
+    else relayUpstream(response, catalog);
   },
 });

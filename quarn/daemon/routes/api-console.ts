@@ -1,5 +1,6 @@
 import type { SavedRequestsAnswer } from '@/common/apps/api-calls';
 import { appRoute } from '@/common/apps/app-route.pure';
+import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { sentFields } from '@/quarn/daemon/server/relay';
@@ -38,8 +39,11 @@ async function sendOne(call: Call<'appId'>): Promise<void> {
   if (!path) throw new Refusal('A request needs a path, relative to the service — like "/orders".');
   const { environment: wanted, projectId } = fields;
   const environment = wanted === 'preview' || wanted === 'production' ? wanted : 'local';
-  const environments = await environmentsFor(upstream, appId, textField(projectId));
-  const base = environments[environment];
+  // What runs here is called also while the cloud is away.
+  const base =
+    environment === 'local'
+      ? (await getLiveDevServer(appId))?.url
+      : (await environmentsFor(upstream, appId, textField(projectId)))[environment];
   if (!base) {
     const why =
       environment === 'local'

@@ -13,7 +13,7 @@ import { Refusal, relayUpstream, sendData, sendError } from '@/quarn/daemon/serv
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { fillAppFolder } from '@/quarn/daemon/shipping/tracked-sync';
-import { passApp } from './apps';
+import { passAppHere } from './apps';
 import { ownProject, passFolder, passScope } from './record-scope';
 
 /** Where projects, apps and agents lie on this computer, and how a new app's folder is made ready. */
@@ -155,13 +155,13 @@ async function list(call: Call): Promise<void> {
   const { project = ownProject(call), webAppId } = pickQuery(query, 'project', 'webAppId');
   // An app may be one of another project that the caller can reach.
   const isAppAlone = webAppId !== undefined && !query.has('project');
-  if (isAppAlone && !(await passApp({ ...call, appId: webAppId }))) return;
+  if (isAppAlone && !(await passAppHere({ ...call, appId: webAppId }))) return;
   relayUpstream(response, await listAppFolders(upstream, { webAppId, ...(!isAppAlone && { project }) }));
 }
 
 async function link(call: Call): Promise<void> {
   const body = await sentFields(call);
-  if (body && (await passFolder(call, firstText(body.localPath)))) await relay(call);
+  if (await passFolder(call, firstText(body.localPath))) await relay(call);
 }
 
 /** Only forgets where the code lies; nothing on this computer is touched. */

@@ -1,5 +1,6 @@
-import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { isRecord } from '@/common/daemon/json.pure';
+import { AppRecord, appRowsIn } from '@/common/records/app';
+import { listOf, readAs } from '@/common/records/schema';
 import { askForApp, readAppSoon, rememberRecords } from '@/quarn/daemon/apps/resolve-app';
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay, relayed } from '@/quarn/daemon/server/relay';
@@ -29,7 +30,7 @@ async function listApps(call: Call): Promise<void> {
   const answer = await upstream.call({ path: '/apps', query: asked });
   const rows = appRowsIn(answer.data);
   if (rows) await rememberRecords(rows);
-  relayUpstream(response, rows ? { ...answer, data: rows.map(readAppRecord) } : answer);
+  relayUpstream(response, rows ? { ...answer, data: readAs(listOf(AppRecord), rows) } : answer);
 }
 
 /** A shell that names no project means its own, not the one this computer is linked to. */
@@ -41,7 +42,7 @@ function createApp(call: Call) {
 async function answerApp(call: Call<'appId'>): Promise<void> {
   const app = await askForApp(call.upstream, call.appId);
   if (await refuseForeignApp(call, app))
-    relayUpstream(call.response, { ...app, data: readAppRecord(app.data) });
+    relayUpstream(call.response, { ...app, data: readAs(AppRecord, app.data) });
 }
 
 /** For what changes the record itself: it has to be there, whoever asks. */
@@ -71,7 +72,7 @@ async function refuseForeignApp(
     relayUpstream(response, app);
     return false;
   }
-  const { projectId: appProjectId } = readAppRecord(app.data);
+  const appProjectId = readAs(AppRecord, app.data)?.projectId;
   if (!appProjectId || appProjectId === (run?.projectId ?? scope.projectId)) return true;
   const scopeOrgId = await scopeOrg(scope, orgOf);
   if (!run && (!scopeOrgId || (await orgOf(appProjectId)) === scopeOrgId)) return true;

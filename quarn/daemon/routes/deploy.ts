@@ -1,5 +1,6 @@
-import { readAppRecord } from '@/common/apps/app-record';
 import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { AppRecord } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { consoleRunTaskId } from '@/quarn/daemon/console/console-payload';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
@@ -48,7 +49,7 @@ async function meantApp(call: Call<'projectId'>): Promise<Meant | undefined> {
     relayUpstream(response, app);
     return undefined;
   }
-  if (readAppRecord(app.data).projectId !== projectId) {
+  if (readAs(AppRecord, app.data)?.projectId !== projectId) {
     const message = 'That app belongs to another project. Name the project it is in, or an app of this one.';
     throw new Refusal(message, 403, 'out_of_scope');
   }

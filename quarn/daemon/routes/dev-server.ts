@@ -1,5 +1,6 @@
-import { readAppRecord } from '@/common/apps/app-record';
 import { firstText } from '@/common/daemon/json.pure';
+import { AppRecord } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import {
   devServerOutput,
   expectedAppPort,
@@ -124,8 +125,7 @@ async function installTunnel(call: Call): Promise<void> {
 
 /** Best effort: it decides which of two files is written, and which of two scripts is meant. */
 export async function readApp({ upstream }: Call, webAppId: string) {
-  const { ok, data } = await readAppSoon(upstream, webAppId);
-  return ok ? readAppRecord(data) : undefined;
+  return readAs(AppRecord, (await readAppSoon(upstream, webAppId)).data);
 }
 
 export const withoutFolder = () =>

@@ -16,8 +16,7 @@ export const mediaUnderstandingRoutes = routes({
 
 /** Passes a question about a picture, film or recording on once it says what it asks, and of what. */
 export async function relayQuestion(call: Call): Promise<void> {
-  const fields = await sentFields(call);
-  if (fields) await relay(call, { body: readQuestion(fields) });
+  await relay(call, { body: readQuestion(await sentFields(call)) });
 }
 
 const isBlank = (value: unknown) => typeof value !== 'string' || value.trim() === '';

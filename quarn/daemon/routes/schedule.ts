@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readAppRecord } from '@/common/apps/app-record';
 import type { LastRun, ScheduleAnswer } from '@/common/apps/schedule';
 import { firstText, isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { AppRecord } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { soon } from '@/quarn/daemon/server/known-apps';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -36,7 +37,7 @@ const PARTIAL =
 /** All of it is secondary: what can't be read soon is left out, and the real schedule still shows. */
 async function readCloudSide({ upstream, host, appId }: Call<'appId'>) {
   const app = await readAppSoon(upstream, appId);
-  const projectId = readAppRecord(app.data).projectId ?? host.getDefaultProjectId();
+  const projectId = readAs(AppRecord, app.data)?.projectId ?? host.getDefaultProjectId();
   const path = projectId && upstreamPath('projects', projectId, 'env', 'CRON_SCHEDULE');
   const setting = path ? await soon(upstream.call({ path, query: { webAppId: appId } })) : undefined;
   const configured = setting?.ok ? (firstText(recordOf(setting.data).value) ?? null) : null;

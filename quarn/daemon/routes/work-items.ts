@@ -56,8 +56,8 @@ export const workItemRoutes = routes({
     answer: attach,
   },
   async 'POST /projects/:projectId/work-items/:cardId/dispatch'(call) {
-    const fields = await sentFields(call);
-    if (fields) await dispatchWorkItem(call, await find(call), textField(fields.autonomy));
+    const { autonomy } = await sentFields(call);
+    await dispatchWorkItem(call, await find(call), textField(autonomy));
   },
 });
 

@@ -1,7 +1,9 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { PLAN_RULES } from '@/common/tasks/planning-rules.pure';
+import { CATEGORY_META } from '@/common/tasks/task-vocabulary.pure';
 import { inOneLine } from '@/common/text/text-clamp.pure';
+import { allOf } from '@/common/text/title-case.pure';
 
 /** What a turn in a project channel is called, and what its agent is told. */
 
@@ -74,7 +76,7 @@ WHEN IT IS WORK
 
 HOW WORK IS FILED
 - First the task: \`brimlet task create "<title>" --detail "<what is wanted>"\`, with \`--goal <id> --phase "<name>"\` when it belongs to a goal. It prints the id of the task.
-- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --scope <path> --estimate <size>\`. The kind is one of data_reports, web, mobile, service, automation, docs, design and incident. Whoever does it has not read this channel: the detail says everything they need.
+- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --scope <path> --estimate <size>\`. The kind is one of ${allOf(Object.keys(CATEGORY_META))}. Whoever does it has not read this channel: the detail says everything they need.
 
 HOW A PLAN LOOKS
 ${PLAN_RULES.map((rule) => `- ${rule}\n`).join('')}

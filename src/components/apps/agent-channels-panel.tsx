@@ -2,8 +2,8 @@
 
 import { ChevronDown, MessagesSquare, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { ChannelMark } from '@/src/components/connections/channel-mark';
 import {
   Button,

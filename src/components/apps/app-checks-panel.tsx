@@ -1,21 +1,34 @@
 'use client';
 
 import { ShieldCheck } from 'lucide-react';
-import { useState } from 'react';
+import { create } from 'zustand';
 import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
 import { VerifyResultView } from '@/src/components/conversation/steps/verify-result-view';
-import { Button, ErrorNote, PanelCaption, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, PanelCaption } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+
+interface Checking {
+  running: boolean;
+  found: VerifyView | null;
+  error: string | null;
+}
+
+const NOT_CHECKED: Checking = { running: false, found: null, error: null };
+/** They take minutes, and their owner looks at something else meanwhile. */
+const useCheckings = create<Record<string, Checking>>(() => ({}));
 
 /** The checks that an app's kind promises to pass, run when its owner wants to know. */
 export function AppChecksPanel({ appId, name }: { appId: string; name: string }) {
   const call = useQuarnAction();
-  const [found, setFound] = useState<VerifyView | null>(null);
-  const [running, verify, error] = useTry(async () => {
+  const { running, found, error } = useCheckings((all) => all[appId] ?? NOT_CHECKED);
+  const note = (checking: Partial<Checking>) =>
+    useCheckings.setState((all) => ({ [appId]: { ...(all[appId] ?? NOT_CHECKED), ...checking } }));
+  const verify = async () => {
+    note({ running: true, error: null });
     const reply = await call({ path: `/apps/${encodeURIComponent(appId)}/verify`, method: 'POST', body: {} });
-    if (!reply.ok) return reply.error.message || 'The checks couldn’t be run. Try again.';
-    setFound(verifyViewOf(reply.data));
-  });
+    if (reply.ok) note({ running: false, found: verifyViewOf(reply.data) });
+    else note({ running: false, error: reply.error.message || 'The checks couldn’t be run. Try again.' });
+  };
   return (
     <div className="max-w-2xl space-y-3">
       <div className="flex items-center gap-3">

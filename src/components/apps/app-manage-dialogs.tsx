@@ -2,8 +2,8 @@
 
 import { useId } from 'react';
 import { toast } from 'sonner';
-import type { AppRecord } from '@/common/apps/app-record';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { changesTo, useChanges } from '@/src/components/common/use-changes';
 import {
   ConfirmDialog,

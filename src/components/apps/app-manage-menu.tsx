@@ -15,8 +15,8 @@ import {
 import dynamic from 'next/dynamic';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import type { AppRecord } from '@/common/apps/app-record';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   IconButton,

@@ -2,7 +2,6 @@
 
 import { CircleCheck, Download, Hammer, Upload } from 'lucide-react';
 import { useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import {
   type DesktopBuildJob,
   type DesktopTarget,
@@ -10,6 +9,7 @@ import {
   INSTALLER_CONFIG_FILE,
   type PublishedInstaller,
 } from '@/common/apps/builds';
+import type { AppRecord } from '@/common/records/app';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote, PanelCaption, SegmentedTabs, Spinner } from '@/src/components/kit';

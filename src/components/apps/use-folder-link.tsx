@@ -2,9 +2,9 @@
 
 import { type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
-import type { AppRecord } from '@/common/apps/app-record';
 import { isRecord } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
+import type { AppRecord } from '@/common/records/app';
 import { ConfirmDialog } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';

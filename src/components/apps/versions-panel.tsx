@@ -3,11 +3,12 @@
 import { Check, GitCommitHorizontal, History, RotateCcw } from 'lucide-react';
 import { useEffect } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
+import type { Deployment } from '@/common/records/deployment';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Mono, Spinner, StatusPill } from '@/src/components/kit';
 import { useDeployProgress } from '@/src/quarn-client/use-progress';
-import { type DeploymentRow, useProjectDeployments } from '@/src/quarn-client/use-publishing';
+import { useProjectDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useMakeLive } from './published/use-make-live';
 import { previewOf, shortRef, type VersionRow, versionTitle, wasPublished } from './versions.pure';
@@ -92,11 +93,11 @@ function VersionEntry({
 }: {
   version: VersionRow;
   /** Its build on the test site. */
-  build?: DeploymentRow;
-  live?: DeploymentRow;
+  build?: Deployment;
+  live?: Deployment;
   /** The version whose release the owner is asked about. */
-  asking: DeploymentRow['version'];
-  onMakeLive: (build: DeploymentRow) => void;
+  asking: Deployment['version'];
+  onMakeLive: (build: Deployment) => void;
 }) {
   const { ref, branch, createdAt, url, deployed } = version;
   const isEarlier = Number(build?.version) < Number(live?.version);

@@ -1,5 +1,5 @@
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
-import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
+import type { Deployment } from '@/common/records/deployment';
 
 /** One saved version of an app's code. */
 export interface VersionRow {
@@ -15,7 +15,7 @@ export interface VersionRow {
 }
 
 /** The build that shows a version on the test site: only what was seen there can go live. */
-export const previewOf = ({ ref, url }: VersionRow, deployments: readonly DeploymentRow[]) =>
+export const previewOf = ({ ref, url }: VersionRow, deployments: readonly Deployment[]) =>
   deployments.find(
     (row) =>
       row.environment === 'preview' &&
@@ -24,14 +24,14 @@ export const previewOf = ({ ref, url }: VersionRow, deployments: readonly Deploy
   );
 
 /** An agent's turns save versions, too. Only some of them were ever put online. */
-export const wasPublished = (version: VersionRow, deployments: readonly DeploymentRow[]): boolean =>
+export const wasPublished = (version: VersionRow, deployments: readonly Deployment[]): boolean =>
   Boolean(version.deployed || version.url || previewOf(version, deployments));
 
 /** What the app itself writes when it saves a version to publish it. */
 const SAVED_TO_PUBLISH = /^Brimlet Quarn deploy\b/;
 
 /** What a version is called: what was written when it was saved, else its number, if it was ever published. */
-export function versionTitle({ message = '' }: VersionRow, build?: DeploymentRow): string {
+export function versionTitle({ message = '' }: VersionRow, build?: Deployment): string {
   const words = message.trim();
   if (!SAVED_TO_PUBLISH.test(words)) return words || '(no message)';
   return build?.version ? `Version ${build.version}` : 'Saved, not published';

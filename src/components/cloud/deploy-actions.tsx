@@ -1,7 +1,7 @@
 'use client';
 
 import { Rocket, Upload } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { Environment } from '@/common/apps/ship-status';
 import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
@@ -9,6 +9,7 @@ import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
 import { Button, Card } from '@/src/components/kit';
 import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
+import { useDeployProgress } from '@/src/quarn-client/use-progress';
 import { usePublish } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -33,6 +34,10 @@ export function DeployActions({
   const underWay = sending && !sending.error ? sending.environment : null;
   const [notice, setNotice] = useState<Notice | null>(null);
   const openApp = useOpenApp(projectId);
+  const hasEnded = useDeployProgress(projectId, webAppId)?.terminal ?? false;
+  useEffect(() => {
+    if (hasEnded) setNotice(null);
+  }, [hasEnded]);
 
   const deploy = async (environment: Environment) => {
     setNotice(null);

@@ -1,14 +1,15 @@
 'use client';
 
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import { toast } from 'sonner';
 import { contactSales } from '@/src/actions/contact';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, Card, Field, Input, Textarea, useBusy } from '@/src/components/kit';
 import { isEmailAddress } from './inquiry.pure';
 
 export function SupportForm() {
-  const [email, setEmail] = useState('');
-  const [message, setMessage] = useState('');
+  const [email, setEmail] = useEntered('support email', '');
+  const [message, setMessage] = useEntered('support message', '');
 
   const [sending, send] = useBusy(async (event: FormEvent) => {
     event.preventDefault();

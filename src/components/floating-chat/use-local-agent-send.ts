@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { useBusy } from '@/src/components/kit';

@@ -1,7 +1,8 @@
 'use client';
 
 import { X } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, IconButton, Input, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -12,6 +13,7 @@ const TEXTS = {
   consequences: 'Consequences (optional) — tradeoffs, follow-ups',
 };
 type TextField = keyof typeof TEXTS;
+const EMPTY = { title: '', context: '', decision: '', consequences: '' };
 
 /** Records a decision. What was recorded is never edited: a newer decision replaces it. */
 export function DecisionForm({
@@ -24,12 +26,8 @@ export function DecisionForm({
   onClose: () => void;
 }) {
   const call = useQuarnAction();
-  const [title, setTitle] = useState('');
-  const [texts, setTexts] = useState<Record<TextField, string>>({
-    context: '',
-    decision: '',
-    consequences: '',
-  });
+  const [entry, setEntry] = useEntered(`new decision ${path}`, EMPTY);
+  const { title, ...texts } = entry;
   const complete = [title, texts.context, texts.decision].every((text) => text.trim());
 
   const [sending, record, error] = useTry(async (event: FormEvent) => {
@@ -47,8 +45,13 @@ export function DecisionForm({
       },
     });
     if (!reply.ok) return reply.error?.message || "Couldn't record this decision.";
+    setEntry(EMPTY);
     onRecorded();
   });
+  const cancel = () => {
+    setEntry(EMPTY);
+    onClose();
+  };
   return (
     <form
       aria-label="Record a decision"
@@ -57,7 +60,7 @@ export function DecisionForm({
     >
       <div className="flex items-center justify-between">
         <h2 className="font-medium text-base">Record a decision</h2>
-        <IconButton size="xs" label="Cancel" onClick={onClose}>
+        <IconButton size="xs" label="Cancel" onClick={cancel}>
           <X aria-hidden="true" />
         </IconButton>
       </div>
@@ -68,7 +71,7 @@ export function DecisionForm({
         aria-label="Title"
         placeholder="What was decided (title)"
         value={title}
-        onChange={({ target }) => setTitle(target.value)}
+        onChange={({ target }) => setEntry({ ...entry, title: target.value })}
       />
       {(Object.keys(TEXTS) as TextField[]).map((field) => (
         <Textarea
@@ -79,7 +82,7 @@ export function DecisionForm({
           placeholder={TEXTS[field]}
           className="max-h-60"
           value={texts[field]}
-          onChange={({ target }) => setTexts({ ...texts, [field]: target.value })}
+          onChange={({ target }) => setEntry({ ...entry, [field]: target.value })}
         />
       ))}
       {error ? <ErrorNote compact reason={error} /> : null}

@@ -3,7 +3,7 @@
 import { AppWindow, Bot, Zap } from 'lucide-react';
 import Link from 'next/link';
 import type { ReactNode } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { getAiAutomationsByProjectId } from '@/src/actions/automations';

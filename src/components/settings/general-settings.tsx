@@ -1,10 +1,11 @@
 'use client';
 
 import Link from 'next/link';
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ApprovalSurface, DeckConfig } from '@/common/channels/shell';
 import { updateUser } from '@/src/actions/account';
+import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { Button, Input, SegmentedTabs, Switch, useBusy } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
@@ -47,7 +48,8 @@ export function GeneralSettings() {
 
 function Account() {
   const { full_name, email, updateUserStore } = useBrimletUserStore();
-  const [name, setName] = useState(full_name ?? '');
+  const [typed, setTyped] = useUnsavedEdits<string | null>('typed', 'account name', null);
+  const name = typed ?? full_name ?? '';
   const field = useRef<HTMLInputElement>(null);
   const changed = name.trim() !== '' && name.trim() !== (full_name ?? '');
 
@@ -57,6 +59,7 @@ function Account() {
     try {
       const user = await updateUser({ full_name: name.trim() });
       updateUserStore({ full_name: user.full_name });
+      setTyped(null);
       toast.success('Name saved');
       // The button goes, as there is nothing left to save.
       if (document.activeElement?.matches('body, :disabled')) field.current?.focus();
@@ -80,7 +83,7 @@ function Account() {
             className="w-60"
             maxLength={120}
             value={name}
-            onChange={(event) => setName(event.target.value)}
+            onChange={({ target }) => setTyped(target.value === full_name ? null : target.value)}
           />
         </form>
       </SettingsRow>

@@ -1,6 +1,6 @@
 'use client';
 
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { TaskComposer } from '@/src/components/composer/task-composer';

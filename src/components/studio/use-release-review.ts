@@ -3,8 +3,9 @@
 import { useCallback, useEffect, useState } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
+import type { Deployment } from '@/common/records/deployment';
 import { previewOf, type VersionRow } from '@/src/components/apps/versions.pure';
-import type { DeploymentRow, Publishing } from '@/src/quarn-client/use-publishing';
+import type { Publishing } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 export type ReleasePhase = 'idle' | 'dispatching' | 'running' | 'awaiting_approval' | 'succeeded' | 'failed';
@@ -36,7 +37,7 @@ export function useReleaseReview({
   const variables = useQuarnFetch<unknown[]>(`${app}/envs`);
 
   const { deployments, progress, send } = publishing;
-  const isReleased = ({ environment, status }: DeploymentRow, where: string) =>
+  const isReleased = ({ environment, status }: Deployment, where: string) =>
     environment === where && isReadyStatus(status);
   const [lastProduction, previousProduction] = (deployments ?? []).filter((row) =>
     isReleased(row, 'production'),
@@ -53,7 +54,7 @@ export function useReleaseReview({
 
   const [phase, setPhase] = useState<ReleasePhase>('idle');
   const [problem, setProblem] = useState<string>();
-  const [build, setBuild] = useState<Pick<DeploymentRow, 'id' | 'url'>>();
+  const [build, setBuild] = useState<Pick<Deployment, 'id' | 'url'>>();
   const [releasedAt, setReleasedAt] = useState<string>();
 
   const settle = useCallback(({ status, message }: { status: string; message?: string | null }) => {

@@ -2,7 +2,7 @@
 
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { answerTo, type ComposedMessage } from '@/src/components/composer/send-target.pure';
 import type { ComposerHandle } from '@/src/components/composer/task-composer';
 import { keepUnsent } from '@/src/components/composer/unsent';

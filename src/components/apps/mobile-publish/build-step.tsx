@@ -2,8 +2,8 @@
 
 import { CircleCheck, ExternalLink } from 'lucide-react';
 import { useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import type { MobileBuildJob, Platform, StartedJob } from '@/common/apps/builds';
+import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Card, ErrorNote } from '@/src/components/kit';
 import { ExpoConnectDialog, useExpoConnect } from './expo-connect-dialog';

@@ -2,8 +2,8 @@
 
 import { CircleCheck, ImageIcon } from 'lucide-react';
 import { useRef, useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import type { AppIcon, Platform } from '@/common/apps/builds';
+import type { AppRecord } from '@/common/records/app';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';

@@ -3,9 +3,9 @@
 import { CircleCheck, ExternalLink } from 'lucide-react';
 import { ToggleGroup } from 'radix-ui';
 import type { ReactNode } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import type { Platform } from '@/common/apps/builds';
 import { isAppVersion, isBundleId } from '@/common/apps/mobile-identifier.pure';
+import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Card, ErrorNote, PanelCaption, StatusDot } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';

@@ -2,7 +2,6 @@
 
 import { ExternalLink } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import {
   BUILD_PROFILE,
   type EasJob,
@@ -12,6 +11,7 @@ import {
   type UpdateReadiness,
 } from '@/common/apps/builds';
 import { suggestBundleId } from '@/common/apps/mobile-identifier.pure';
+import type { AppRecord } from '@/common/records/app';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Input, PanelCaption, Select, Spinner } from '@/src/components/kit';

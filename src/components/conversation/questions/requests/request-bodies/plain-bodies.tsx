@@ -5,7 +5,7 @@ import { type KeyboardEvent, useRef, useState } from 'react';
 import { type AiRequest, isLocalAskId } from '@/common/cards/ai-request';
 import { uploadFile } from '@/src/actions/storage';
 import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-upload';
-import { GenUIActions, useCardState } from '@/src/components/conversation/cards/card-kit';
+import { GenUIActions, useCardEntry, useCardState } from '@/src/components/conversation/cards/card-kit';
 import type { Reply } from '@/src/components/conversation/questions/requests/reply';
 import { choicesOf } from '@/src/components/conversation/questions/requests/request-options.pure';
 import { Button, ErrorNote, Input, Textarea, useBusy } from '@/src/components/kit';
@@ -17,7 +17,7 @@ export interface BodyProps {
 }
 
 export function ApprovalBody({ reply }: BodyProps) {
-  const [note, setNote] = useCardState('note', '');
+  const [note, setNote] = useCardEntry('note', '');
   const message = note.trim();
   const answer = (approved: boolean) => ({ approved, ...(message && { message }) });
   return (
@@ -48,7 +48,7 @@ export function ApprovalBody({ reply }: BodyProps) {
 }
 
 export function InputBody({ reply }: BodyProps) {
-  const [text, setText] = useCardState('text', '');
+  const [text, setText] = useCardEntry('text', '');
   const answer = { value: text.trim() };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
@@ -76,7 +76,7 @@ export function InputBody({ reply }: BodyProps) {
 }
 
 export function ChoiceBody({ request, reply }: BodyProps) {
-  const [selected, setSelected] = useCardState<readonly string[]>('selected', []);
+  const [selected, setSelected] = useCardEntry<readonly string[]>('selected', []);
   return (
     <>
       <div className="grid gap-1.5">
