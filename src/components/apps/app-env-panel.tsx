@@ -12,6 +12,7 @@ import {
   CopyButton,
   cn,
   ErrorNote,
+  IconButton,
   Input,
   Mono,
   PanelCaption,
@@ -284,25 +285,18 @@ function EnvVariableCard({
         <Chip>{isSecret ? 'Secret' : 'Plain'}</Chip>
         {modified ? <Chip tone="attention">Modified</Chip> : null}
         <span className="flex-1" />
-        <Button
-          size="icon-xs"
-          variant="ghost"
-          title={toggle}
-          aria-label={`${toggle} of ${key}`}
-          onClick={onReveal}
-          loading={busy}
-          icon={<Reveal aria-hidden="true" />}
-        />
-        <Button
-          size="icon-xs"
-          variant="ghost"
+        <IconButton size="xs" title={toggle} label={`${toggle} of ${key}`} onClick={onReveal} loading={busy}>
+          <Reveal aria-hidden="true" />
+        </IconButton>
+        <IconButton
+          size="xs"
           disabled={busy}
           title="Delete variable"
-          aria-label={`Delete ${key}`}
+          label={`Delete ${key}`}
           onClick={onRemove}
         >
           <Trash2 aria-hidden="true" />
-        </Button>
+        </IconButton>
       </div>
       <div className={cn('mt-1 space-y-2 pl-6', revealed && 'mt-2')}>
         {field('Production', 'value', masked)}
