@@ -20,11 +20,10 @@ export type CatalogEnvironment = 'local' | 'preview' | 'live';
 
 export async function readApiCatalog(
   upstream: UpstreamLike,
-  projectId: string,
+  apps: unknown,
   { appId, environment }: { appId?: string; environment?: CatalogEnvironment },
 ): Promise<ApiCatalogService[]> {
-  const { data } = await upstream.call({ path: '/apps', query: { project: projectId } });
-  const rows = Array.isArray(data) ? data.filter(isRecord) : [];
+  const rows = Array.isArray(apps) ? apps.filter(isRecord) : [];
   const services = rows.filter(
     ({ id, type }) => typeof id === 'string' && (!appId || id === appId) && isStoredApi(type),
   );
