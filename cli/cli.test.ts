@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
+import { ROUTES } from '@/quarn/daemon/routes';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
-import { pickQuery, relay } from '@/quarn/daemon/server/relay';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { relayed } from '@/quarn/daemon/server/relay';
+import { routes } from '@/quarn/daemon/server/route';
 import { readVerifyToolResult } from '@/quarn/daemon/workbench/verify-tool-result';
 import { startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
@@ -17,8 +17,7 @@ import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 const home = mkdtempSync(join(tmpdir(), 'brimlet-tool-'));
 const script = join(home, 'brimlet.js');
 /** Most routes hand a request on as it is; so does this one for all that no route of the daemon claims. */
-const handOn: RouteHandler = (request, response, context) =>
-  relay(request, response, context, { query: pickQuery(context.query) });
+const handOn = routes({ '* /*': relayed('*') });
 let cloud: Awaited<ReturnType<typeof startCloud>>;
 let account: TestAccount;
 let daemon: TestDaemon;
@@ -37,7 +36,7 @@ beforeAll(async () => {
   daemon = await startTestDaemon({
     cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
     projectId: account.project,
-    hooks: { routeHandlers: [...ROUTE_HANDLERS, handOn] },
+    hooks: { routes: [...ROUTES, handOn] },
   });
   mkdirSync(join(home, '.brimlet'));
   writeFileSync(join(home, '.brimlet', 'session.json'), JSON.stringify(daemon.daemon.getSession()));

@@ -76,17 +76,21 @@ export interface Group {
   commands: Command[];
 }
 
-type Row<T> = Omit<Command, 'run' | 'print' | 'exitCode'> & {
+type Row<T, Answer> = Omit<Command, 'run' | 'print' | 'exitCode'> & {
+  run(input: Input, desk: Desk): Promise<Answer>;
   print(data: T): string;
   exitCode?(data: T): number;
-} & (
-    | { reads?: undefined; run(input: Input, desk: Desk): Promise<T> }
-    /** What printing goes by; `--json` hands on the answer as it came. */
-    | { reads: Schema<T>; run(input: Input, desk: Desk): Promise<unknown> }
-  );
+};
 
-/** Ties the answer of a row to its printing. */
-export function command<T>({ reads, print, exitCode, ...row }: Row<T>): Command {
+/** Ties the answer of a row to its printing. With `reads`, printing goes by that; `--json` hands on the answer as it came. */
+export function command<T>(row: Row<T, unknown> & { reads: Schema<T> }): Command;
+export function command<T>(row: Row<T, T>): Command;
+export function command<T>({
+  reads,
+  print,
+  exitCode,
+  ...row
+}: Row<T, unknown> & { reads?: Schema<T> }): Command {
   const read = (data: unknown) => (reads ? understood(reads, data) : (data as T));
   return {
     ...row,

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { isInside } from '@/system/safe-path';
 
 const ON_X11 = '--ozone-platform=x11';
 
@@ -10,7 +11,7 @@ type Start = Pick<NodeJS.Process, 'execPath' | 'argv'> & { env: NodeJS.Dict<stri
 /** Where this program lies while it runs from an AppImage. What others of them left in a terminal doesn't count. */
 function ownFolder({ env, execPath }: Start): string | undefined {
   const { APPIMAGE: program, APPDIR: folder } = env;
-  return program && folder && execPath.startsWith(folder) ? folder : undefined;
+  return program && folder && isInside(folder, execPath) ? folder : undefined;
 }
 
 /**
@@ -23,7 +24,7 @@ export function keepAppImageToItself(start: Start = process): void {
   const { env } = start;
   delete env.ARGV0;
   for (const name of LISTS) {
-    const others = (env[name] ?? '').split(':').filter((path) => path && !path.startsWith(folder));
+    const others = (env[name] ?? '').split(':').filter((path) => path && !isInside(folder, path));
     if (others.length > 0) env[name] = others.join(':');
     else delete env[name];
   }

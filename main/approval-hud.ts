@@ -40,10 +40,13 @@ export function registerApprovalHudChannels(): void {
   handle('approval:setSurface', async (_page, wish) => {
     if (!isSurface(wish)) return approvalSurface();
     surface = wish;
-    // The pages first: an open question is never out of sight.
+    // The pages first, which draw it while this is saved: an open question is never out of sight.
     pageChannels().broadcast('approval:surfaceChanged', surface);
-    if (surface === 'in-app') hideApprovalHud();
-    await configManager.updateConfig({ approvalSurface: surface });
+    try {
+      await configManager.updateConfig({ approvalSurface: surface });
+    } finally {
+      if (surface === 'in-app') hideApprovalHud();
+    }
     return surface;
   });
   handle('approval:resize', (_page, height) => resizeApprovalHud(height));

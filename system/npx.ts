@@ -26,6 +26,13 @@ export function startNpx(args: readonly string[], { fetch, ...options }: StartOp
   return startProcess(command, [...first, ...npxArguments(args, fetch)], options);
 }
 
+/** How npm tells that it reached nobody. */
+const OFFLINE =
+  /^npm (?:error|ERR!) code (?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|ERR_SOCKET_TIMEOUT)\s*$/im;
+
+/** Whether a package couldn't be fetched for want of a network, by what was printed without colours. */
+export const wasOffline = (output: string): boolean => OFFLINE.test(output);
+
 const npxArguments = (args: readonly string[], fetch = false) => (fetch ? args : ['--no-install', ...args]);
 
 /** On Windows `npx` is a batch file, which would read arguments as commands: the script behind it runs in its place. */

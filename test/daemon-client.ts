@@ -3,7 +3,7 @@ import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { SessionHandshake } from '@/common/daemon/session';
-import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
+import { ROUTES } from '@/quarn/daemon/routes';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { DaemonHooks } from '@/quarn/daemon/server/types';
 
@@ -103,7 +103,7 @@ export async function startTestDaemon(options: TestDaemonOptions = {}): Promise<
       getWorkspaceId: () => projectId,
       getDefaultProjectId: () => projectId,
     },
-    { routeHandlers: ROUTE_HANDLERS, ...hooks },
+    { routes: ROUTES, ...hooks },
   );
   const before = process.env.BRIMLET_QUARN_SOCKET;
   process.env.BRIMLET_QUARN_SOCKET = join(folder, 'quarn.sock');

@@ -132,8 +132,12 @@ test('a run is kept with what came of it, and a job that was switched off or del
   await saveCronJob('p', { ...news, name: 'Late news' });
   const kept = await getCronJob('p', 'news');
   expect([kept?.name, kept?.lastRunAt]).toEqual(['Late news', kept?.runHistory[0]?.startedAt]);
-  const failed = { status: 'failed', taskId: null, error: 'Failed to create agent task' };
-  expect(kept?.runHistory).toMatchObject([failed, failed, { status: 'success', taskId: 'task-1' }]);
+  const failed = (why: RegExp) => ({ status: 'failed', taskId: null, error: expect.stringMatching(why) });
+  expect(kept?.runHistory).toMatchObject([
+    failed(/^Failed to create agent task\. .* signed out/),
+    failed(/^Failed to create agent task\. ./),
+    { status: 'success', taskId: 'task-1' },
+  ]);
 
   authToken = 'bridge';
   scheduler.scheduleJob({ ...news, enabled: false });

@@ -10,9 +10,9 @@ import type {
   WorkspacePushes,
 } from '@/common/channels/workspace';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
-import { recordOf, textOf } from '@/common/daemon/json.pure';
+import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
-import { messageOf } from '@/common/text/error-message.pure';
+import { failureInWords, messageOf } from '@/common/text/error-message.pure';
 import { dividesEvenly, intervalMs, intervalToCron } from '@/common/text/interval-cron.pure';
 import * as store from './schedule-store';
 
@@ -26,6 +26,8 @@ interface CloudSignIn {
   authToken?: string;
   bridgeDeviceId?: string;
 }
+
+type Created = { task: Record<string, unknown>; refusal?: undefined } | { task?: undefined; refusal: string };
 
 export interface SchedulePorts {
   signIn(): Promise<CloudSignIn>;
@@ -150,14 +152,15 @@ export class CronScheduler {
     console.log(`${TAG} Executing job:`, job.name);
     const startedAt = new Date().toISOString();
     const taskText = `[Cron Job] ${job.name}\n\n${job.agentMessage}`;
-    const task = await this.createAgentTask({ projectId: job.projectId, prompt: taskText, model: job.model });
+    const { projectId, model } = job;
+    const { task, refusal } = await this.createAgentTask({ projectId, prompt: taskText, model });
     const run: CronJobRun = {
       id: randomUUID(),
       startedAt,
       completedAt: new Date().toISOString(),
       status: task ? 'success' : 'failed',
       taskId: textOf(task?.id) ?? null,
-      error: task ? null : 'Failed to create agent task',
+      error: refusal ? `Failed to create agent task. ${refusal}` : null,
     };
     await store.recordRun(job, run);
     this.ports.emitToRenderers('workspace:cronJobRun', { jobId: job.id, run });
@@ -180,13 +183,18 @@ export class CronScheduler {
       '',
       'Continue working toward this goal. Report progress and take next steps.',
     ].join('\n');
-    const task = await this.createAgentTask({ projectId, prompt: taskText, model, primaryTaskId });
+    const { task, refusal } = await this.createAgentTask({
+      projectId,
+      prompt: taskText,
+      model,
+      primaryTaskId,
+    });
     const heartbeat: GoalHeartbeat = {
       id: randomUUID(),
       timestamp,
       taskId: textOf(task?.id) ?? null,
       status: task ? 'success' : 'failed',
-      summary: task ? null : 'Failed to create follow-up task',
+      summary: refusal ? `Failed to create follow-up task. ${refusal}` : null,
     };
     await store.recordHeartbeat({ ...goal, projectId }, heartbeat);
     this.ports.emitToRenderers('workspace:goalHeartbeat', { goalId: id, heartbeat });
@@ -201,14 +209,11 @@ export class CronScheduler {
   private runOf = (taskId: string) =>
     this.ports.daemon({ path: `/tasks/${encodeURIComponent(taskId)}/run`, method: 'GET' });
 
-  /** The created task, or null for whatever went wrong: the next turn tries again. */
-  async createAgentTask(request: AiTaskRequest): Promise<Record<string, unknown> | null> {
+  /** The created task, or why there is none: the next turn tries again. */
+  async createAgentTask(request: AiTaskRequest): Promise<Created> {
     try {
       const { coreApiUrl, authToken, bridgeDeviceId } = await this.ports.signIn();
-      if (!authToken) {
-        console.error(`${TAG} No auth token available for API call`);
-        return null;
-      }
+      if (!authToken) return { refusal: 'This computer is signed out of Brimlet. Sign in again.' };
       const send = (method: string, path: string, body: object) =>
         fetch(`${coreApiUrl}/v1/ai-agent-tasks${path}`, {
           method,
@@ -218,19 +223,21 @@ export class CronScheduler {
         });
       const answer = await send('POST', '', aiTaskRecord({ ...request, deviceId: bridgeDeviceId }));
       if (!answer.ok) {
-        console.error(`${TAG} API error:`, answer.status, (await answer.text()).slice(0, 500));
-        return null;
+        const said = await answer.text();
+        console.error(`${TAG} API error:`, answer.status, said.slice(0, 500));
+        return { refusal: failureInWords(textOf(parseRecord(said)?.message) ?? said) };
       }
       const task = recordOf(await answer.json());
       const id = textOf(task?.id);
       const refusal = id && isLocalAgentModel(request.model) ? await this.runHere(id, request) : undefined;
-      if (!refusal) return task;
+      if (!refusal) return { task };
       console.error(`${TAG} The agent didn’t start:`, refusal);
       await send('PUT', `/${encodeURIComponent(id!)}`, { status: 'failed', error_message: refusal });
+      return { refusal };
     } catch (error) {
       console.error(`${TAG} Failed to create agent task:`, messageOf(error));
+      return { refusal: 'Brimlet’s cloud can’t be reached right now. Check your connection.' };
     }
-    return null;
   }
 
   /** Has an agent of this computer begin. Answers why it didn't. */

@@ -1,34 +1,26 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { to } from '@/cli/client';
-import { command, type Desk, type Group, type Input, misuse } from '@/cli/command';
+import { command, type Desk, type Group, type Input, misuse, understood } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { refuseToShip } from '@/cli/role-limits';
 import { isFailedStatus, isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { withoutAddress } from '@/common/apps/without-address.pure';
+import type { AppRecord } from '@/common/records/app';
+import { AppVersion } from '@/common/records/app-version';
+import { Deployment } from '@/common/records/deployment';
+import { flag, listOf, optional, type Read, readAs, text, withMore } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
-import { type App, needProject } from './project';
+import { needProject } from './project';
 
-interface Deployment {
-  id: string;
-  status: string;
-  environment?: string;
-  version?: number;
-  url?: string | null;
-  web_app_id?: string;
-  webAppName?: string;
-  /** Why it failed. */
-  message?: string | null;
-  created_at?: string;
-}
-
-interface Published extends Deployment {
-  warn?: string;
-  skipped?: boolean;
+const Published = withMore(Deployment, {
+  warn: optional(text()),
+  skipped: flag(),
   /** The end of its build log, when the build failed. */
-  log?: string;
+  log: optional(text()),
   /** Where the app reaches its people, when it has no address. */
-  note?: string;
-}
+  note: optional(text()),
+});
+type Published = Read<typeof Published>;
 
 interface BuildLog {
   status: string;
@@ -40,8 +32,9 @@ const APP = { '--app <id>': "another app than this folder's" };
 const deploymentsOf = ({ place }: Desk, ...more: string[]) =>
   to('projects', needProject(place), 'deployments', ...more);
 
+/** As they came. */
 const listed = async (desk: Desk, webAppId?: string, environment?: string) =>
-  (await desk.get<{ deployments: Deployment[] }>(deploymentsOf(desk), { webAppId, environment })).deployments;
+  (await desk.get<{ deployments: unknown[] }>(deploymentsOf(desk), { webAppId, environment })).deployments;
 
 const LOOK_MS = 3_000;
 /** The shells of most agents end a command after two minutes. */
@@ -49,16 +42,17 @@ const PATIENCE_MS = 100_000;
 const LAST_LINES = 20;
 
 /** Waits until the build is over, or until it takes too long to wait for. */
-async function follow(desk: Desk, sent: Published, until: number): Promise<Published> {
+async function follow(desk: Desk, sent: object, until: number): Promise<object> {
+  const { id } = understood(Published, sent);
   for (;;) {
     // The app publishes on, also while it can't be asked.
-    const log = await desk.get<BuildLog>(deploymentsOf(desk, sent.id, 'logs')).catch(() => undefined);
+    const log = await desk.get<BuildLog>(deploymentsOf(desk, id, 'logs')).catch(() => undefined);
     if (log && isFinalStatus(log.status)) {
-      const seen = (await listed(desk)).find(({ id }) => id === sent.id);
+      const seen = (await listed(desk)).find((one) => readAs(Deployment, one)?.id === id);
       const last = log.events.slice(-LAST_LINES).map(({ text }) => text);
       return {
         ...sent,
-        ...seen,
+        ...(seen as object),
         status: log.status,
         ...(isFailedStatus(log.status) && { log: lines(...last) }),
       };
@@ -69,10 +63,10 @@ async function follow(desk: Desk, sent: Published, until: number): Promise<Publi
 }
 
 /** That a build went well doesn't tell that nobody can open it. */
-async function noteOn({ place, get }: Desk, { status, url, web_app_id: id = place.appId }: Published) {
+async function noteOn({ place, get }: Desk, { status, url, web_app_id }: Published) {
   if (url || !isReadyStatus(status)) return undefined;
-  const apps = await get<App[]>('/apps', { project: needProject(place) }).catch(() => []);
-  return withoutAddress(apps.find((app) => app.id === id)?.type).words;
+  const apps = await get<AppRecord[]>('/apps', { project: needProject(place) }).catch(() => []);
+  return withoutAddress(apps.find(({ id }) => id === (web_app_id ?? place.appId))?.type).words;
 }
 
 /** What an agent puts on the test site is a result that the owner wants to see. */
@@ -90,7 +84,7 @@ committed before. An app can be published once a minute.
 \`brimlet deploy --prod\` makes what the test site shows live for customers. That is the owner's decision: the owner is
 asked, and it exits with 5 when the owner has not allowed it.`,
   commands: [
-    command<Published>({
+    command({
       usage: 'deploy',
       about: 'Publish the app of this folder to the test site and print its address',
       options: {
@@ -98,20 +92,22 @@ asked, and it exits with 5 when the owner has not allowed it.`,
         '--watch': 'wait for the end of the build however long it takes, not only a minute or two',
         ...APP,
       },
+      reads: Published,
       async run(input, desk) {
         const { appId, cwd } = desk.place;
         const prod = input.has('prod');
         if (prod) refuseToShip(desk.place);
-        const sent = await desk.post<Published>(to('projects', needProject(desk.place), 'deploy'), {
+        const sent = await desk.post<object>(to('projects', needProject(desk.place), 'deploy'), {
           prod,
           cwd,
           webAppId: input.text('app') ?? appId,
         });
         const patience = input.has('watch') ? Number.POSITIVE_INFINITY : PATIENCE_MS;
-        const published = await follow(desk, sent, Date.now() + patience);
+        const answer = await follow(desk, sent, Date.now() + patience);
+        const published = understood(Published, answer);
         if (!prod) await handOver(desk, published);
         const note = await noteOn(desk, published);
-        return { ...published, ...(note && { note }) };
+        return { ...answer, ...(note && { note }) };
       },
       print: ({ status, url, note, message, log, skipped, warn }) =>
         lines(
@@ -132,13 +128,13 @@ asked, and it exits with 5 when the owner has not allowed it.`,
 export async function meantApp(input: Input, { place, get }: Desk): Promise<string> {
   const named = input.text('app') ?? place.appId;
   if (named) return named;
-  const [only, ...more] = await get<App[]>('/apps', { project: needProject(place) });
+  const [only, ...more] = await get<AppRecord[]>('/apps', { project: needProject(place) });
   if (only && more.length === 0) return only.id;
   throw misuse('Name the app with --app <id>, or go to its folder.');
 }
 
 const makeLive = (desk: Desk, webAppId: string, version?: string) =>
-  desk.post<Deployment>(deploymentsOf(desk, 'promote'), { webAppId, version });
+  desk.post(deploymentsOf(desk, 'promote'), { webAppId, version });
 
 const printLive = ({ version }: Deployment) =>
   `Version ${version} is going live. \`brimlet deployments\` tells when it is online.`;
@@ -147,10 +143,11 @@ export const deployments: Group = {
   name: 'deployments',
   about: 'what was published, and how it went',
   commands: [
-    command<Deployment[]>({
+    command({
       usage: 'deployments',
       about: 'What was published lately, to which site, and where it can be seen',
       options: APP,
+      reads: listOf(Deployment),
       run: (input, desk) => listed(desk, input.text('app') ?? desk.place.appId),
       print: (all) =>
         table(
@@ -172,26 +169,27 @@ export const deployments: Group = {
       run: (input, desk) => desk.get(deploymentsOf(desk, input.need('id'), 'logs')),
       print: ({ events, status }) => lines(...events.map(({ text }) => text), `It is now: ${status}.`),
     }),
-    command<Deployment>({
+    command({
       usage: 'deployments promote [version]',
       about: 'Make a version of the test site live, the newest unless named, once the owner allows it',
       options: APP,
+      reads: Deployment,
       async run(input, desk) {
         refuseToShip(desk.place);
         return makeLive(desk, await meantApp(input, desk), input.text('version'));
       },
       print: printLive,
     }),
-    command<Deployment>({
+    command({
       usage: 'deployments rollback',
       about: 'Go back to the version that was live before, once the owner allows it',
       options: APP,
+      reads: Deployment,
       async run(input, desk) {
         refuseToShip(desk.place);
         const webAppId = await meantApp(input, desk);
-        const online = (await listed(desk, webAppId, 'production')).filter(({ status }) =>
-          isReadyStatus(status),
-        );
+        const live = understood(listOf(Deployment), await listed(desk, webAppId, 'production'));
+        const online = live.filter(({ status }) => isReadyStatus(status));
         const before = online.find(({ version }) => version !== online[0]?.version);
         if (!before) throw misuse('No other version was live before this one.');
         return makeLive(desk, webAppId, String(before.version));
@@ -201,22 +199,15 @@ export const deployments: Group = {
   ],
 };
 
-interface Version {
-  ref: string;
-  message?: string;
-  createdAt?: string;
-  url?: string | null;
-  deployed?: boolean;
-}
-
 export const versions: Group = {
   name: 'versions',
   about: "the saved versions of an app's code, as the owner sees them",
   commands: [
-    command<Version[]>({
+    command({
       usage: 'versions',
       about: "The saved versions of the app's code, the newest first, and which one is live",
       options: APP,
+      reads: listOf(AppVersion),
       run: (input, { get, place }) =>
         get(to('projects', needProject(place), 'versions'), { webAppId: input.text('app') ?? place.appId }),
       print: (all) =>

@@ -3,7 +3,9 @@ import { resolve } from 'node:path';
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
-import { summarizeAnswer } from '@/common/cards/ai-request';
+import { MADE_KINDS } from '@/common/apps/app-kinds';
+import { ASK_TYPES, summarizeAnswer } from '@/common/cards/ai-request';
+import { oneOf } from '@/common/text/title-case.pure';
 
 /** What an agent reports onto its own run: results it hands over and questions it asks. */
 
@@ -131,10 +133,10 @@ to run, in words of somebody who does not read code.
       usage: 'ask <question...>',
       about: 'Ask the owner and wait for the answer',
       options: {
-        '--type <type>': 'approval, input, choice, file_upload, confirmation, create_app or information',
+        '--type <type>': oneOf(ASK_TYPES),
         '--title <text>': 'a heading of its own',
         '--option <text>...': 'an answer to choose from',
-        '--app-type <type>': 'for create_app: web, mobile, api-hono or api-python',
+        '--app-type <type>': `for create_app: ${oneOf(MADE_KINDS)}`,
         '--app-name <name>': 'for create_app: what the app is called',
         '--priority <word>': 'low, normal or high',
         '--timeout <seconds>': 'how long to wait, 600 unless named, 3600 at most',

@@ -5,6 +5,8 @@ import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { ROLE_IDS } from '@/common/tasks/roles.pure';
+import { CATEGORY_META } from '@/common/tasks/task-vocabulary.pure';
+import { oneOf } from '@/common/text/title-case.pure';
 import { needProject } from './project';
 
 interface Started {
@@ -92,7 +94,7 @@ const given = (values: string[]) => (values.length > 0 ? values : undefined);
 
 const WORK_OPTIONS = {
   '--detail <text>': 'what is wanted, for somebody who has not read the conversation',
-  '--kind <word>': 'data_reports, web, mobile, service, automation, docs, design or incident',
+  '--kind <word>': oneOf(Object.keys(CATEGORY_META)),
   '--app <id>...': 'the app it changes',
   '--estimate <size>': '10m, 30m, 45m, 1h or 1h+',
   '--ref <path or address>...': 'a file or link to read first',

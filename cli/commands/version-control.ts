@@ -29,7 +29,7 @@ const sync = (usage: string, about: string, verb: string) =>
     about,
     options: APP,
     run: (input: Input, { place, post }: Desk) =>
-      post(to('projects', needProject(place), 'git', verb), {
+      post<SyncAnswer>(to('projects', needProject(place), 'git', verb), {
         cwd: place.cwd,
         webAppId: input.text('app') ?? place.appId,
         branch: input.text('branch'),

@@ -312,6 +312,9 @@ export type AppRecordType = (typeof APP_TYPE_META)[AppTypeKey]['type'];
 
 export const APP_TYPE_KEYS = Object.keys(APP_TYPE_META) as AppTypeKey[];
 
+/** Those that Brimlet makes, by the names under which agents ask for them. */
+export const MADE_KINDS = APP_TYPE_KEYS.filter((key) => APP_TYPE_META[key].made);
+
 /** The kind that goes by this name, without a guess. */
 export const kindNamed = (name: string | null | undefined): AppKind | undefined =>
   name && Object.hasOwn(APP_TYPE_META, name) ? APP_TYPE_META[name as AppTypeKey] : undefined;

@@ -112,8 +112,12 @@ const typeOfElement = new Map(
   Object.entries(CONTEXT_ELEMENTS).map(([type, element]) => [element as string, type as ContextTagType]),
 );
 
+/** How the voice assistant marks what it was asked for. */
+const SPOKEN = /^\[voice_agent\] (?:\[directory: [^\]]*\] )?/;
+
 /** Reads a stored prompt back into its tags and the user's own words. */
-export function parseSystemContext(text: string): ParsedContext {
+export function parseSystemContext(prompt: string): ParsedContext {
+  const text = prompt.replace(SPOKEN, '');
   const start = text.indexOf(OPEN);
   const end = start < 0 ? -1 : text.indexOf(CLOSE, start);
   if (end >= 0) {
@@ -157,12 +161,9 @@ export const readMentionElements = (text: string) =>
     }),
   );
 
-/** How the voice assistant marks what it was asked for. */
-const SPOKEN = /^\[voice_agent\] (?:\[directory: [^\]]*\] )?/;
-
 /** What a stored prompt asks for, in plain words. */
 export const wordsOfPrompt = (prompt: string) =>
-  stripMentions(readMentionElements(parseSystemContext(prompt).userText.replace(SPOKEN, '')));
+  stripMentions(readMentionElements(parseSystemContext(prompt).userText));
 
 /** The icons that the mentions of a text carry, by label; nothing when there are none. */
 export function mentionIcons(text: string): Record<string, string> | undefined {

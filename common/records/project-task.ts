@@ -69,48 +69,49 @@ const brief = {
 export type TaskBrief = keyof typeof brief;
 
 /** A task as it arrives: the parent of a step may be called its task, and what was chosen for it stands in three fields. */
-const TaskRow = record({
-  ...brief,
-  id: id(),
-  /** Short and fixed, for people: "ABC-12". */
-  key: text(),
-  projectId: text(),
-  parentTaskId: text(),
-  taskId: text(),
-  conversationId: text(),
-  status: textOr(''),
-  approvalState: oneOf('awaiting', 'approved', 'declined'),
-  /** What it ran on; `plannedRunner` is what it would run on now. */
-  agentType: text(),
-  agentModel: text(),
-  agentEffort: text(),
-  agentOverride: text(),
-  agentModelOverride: text(),
-  agentEffortOverride: text(),
-  plannedRunner: maybe(TaskRunner),
-  /** An agent's last words as people and other agents read them; the cards and questions in them show in its messages. */
-  resultSummary: shaped(text(), (reply) => readAgentText(reply).words || null),
-  /** Who filed it: "owner", "agent" or "system". */
-  createdByKind: text(),
-  /** What goes on with it now; its status alone doesn't say. */
-  work: withDefault(TaskWork, NO_WORK),
-  subtaskTotal: count(),
-  subtaskDone: count(),
-  approvedAt: text(),
-  stoppedAt: text(),
-  startedAt: text(),
-  endedAt: text(),
-  acceptedAt: text(),
-  createdAt: text(),
-  updatedAt: text(),
-});
+const TaskRow = record(
+  {
+    ...brief,
+    id: id(),
+    /** Short and fixed, for people: "ABC-12". */
+    key: text(),
+    projectId: text(),
+    parentTaskId: text(),
+    conversationId: text(),
+    status: textOr(''),
+    approvalState: oneOf('awaiting', 'approved', 'declined'),
+    /** What it ran on; `plannedRunner` is what it would run on now. */
+    agentType: text(),
+    agentModel: text(),
+    agentEffort: text(),
+    agentOverride: text(),
+    agentModelOverride: text(),
+    agentEffortOverride: text(),
+    plannedRunner: maybe(TaskRunner),
+    /** An agent's last words as people and other agents read them; the cards and questions in them show in its messages. */
+    resultSummary: shaped(text(), (reply) => readAgentText(reply).words || null),
+    /** Who filed it: "owner", "agent" or "system". */
+    createdByKind: text(),
+    /** What goes on with it now; its status alone doesn't say. */
+    work: withDefault(TaskWork, NO_WORK),
+    subtaskTotal: count(),
+    subtaskDone: count(),
+    approvedAt: text(),
+    stoppedAt: text(),
+    startedAt: text(),
+    endedAt: text(),
+    acceptedAt: text(),
+    createdAt: text(),
+    updatedAt: text(),
+  },
+  { parentTaskId: 'taskId' },
+);
 
 /** A task of a project, or a step of its plan: both are rows of one kind, a step names its task as parent. */
 export const ProjectTask = shaped(
   TaskRow,
-  ({ taskId, agentOverride, agentModelOverride, agentEffortOverride, ...task }) => ({
+  ({ agentOverride, agentModelOverride, agentEffortOverride, ...task }) => ({
     ...task,
-    parentTaskId: task.parentTaskId ?? taskId,
     /** Chosen for this step alone, each by itself; it outranks what the team is set to. */
     override: {
       agentType: agentOverride?.trim() || null,

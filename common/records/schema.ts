@@ -35,14 +35,24 @@ export const textOr = (fallback: string) => v.fallback(v.pipe(v.string(), v.nonE
 /** Without it a record is none. */
 export const id = () => v.pipe(v.string(), v.nonEmpty());
 
+/** One of these words, and for any other the first. */
+export const wordOf = <const W extends string>(usual: W, ...words: W[]) =>
+  v.fallback(v.picklist([usual, ...words]), usual);
+
 /** One of these words, or null for any other. */
 export const oneOf = <const W extends string>(...words: W[]) =>
   v.fallback(v.nullable(v.picklist(words)), null);
+
+/** A number, or a name in place of one. */
+export const numberOrText = () => v.fallback(v.optional(v.union([v.number(), v.string()])), undefined);
 
 export const number = () => v.fallback(v.nullable(v.pipe(v.number(), v.finite())), null);
 
 /** How many there are. */
 export const count = () => v.fallback(v.pipe(v.number(), v.finite()), 0);
+
+/** Yes, no, or not known. */
+export const flagOrNull = () => v.fallback(v.nullable(v.boolean()), null);
 
 export const flag = () => v.fallback(v.boolean(), false);
 
@@ -109,15 +119,22 @@ export const shaped = <T, U>(schema: Schema<T>, shape: (value: T) => U): Schema<
 type Fields = Record<string, v.GenericSchema<unknown>>;
 type Values<F extends Fields> = v.InferOutput<v.ObjectSchema<F, undefined>>;
 
-/** An object with these fields. Each may arrive in camelCase as well as in snake_case, and is read into the name it has here. */
-export function record<const F extends Fields>(fields: F): Schema<Values<F>> {
-  const spellings = Object.keys(fields).flatMap((name) => {
-    const other = otherSpelling(name);
-    return other === name ? [] : [[name, other] as const];
-  });
-  const inOneSpelling = (row: Record<string, unknown>) => {
+/**
+ * An object with these fields. Each may arrive in camelCase as well as in snake_case, or under another name that is told
+ * here, and is read into its own.
+ */
+export function record<const F extends Fields>(
+  fields: F,
+  otherNames: { [Name in keyof F]?: string } = {},
+): Schema<Values<F>> {
+  const names = Object.keys(fields).flatMap((name) =>
+    [name, otherNames[name] ?? name]
+      .flatMap((word) => [word, otherSpelling(word)])
+      .flatMap((other) => (other === name ? [] : [[name, other] as const])),
+  );
+  const underOwnNames = (row: Record<string, unknown>) => {
     const one = { ...row };
-    for (const [name, other] of spellings) {
+    for (const [name, other] of names) {
       if (!(other in one)) continue;
       one[name] ??= one[other];
       delete one[other];
@@ -126,7 +143,7 @@ export function record<const F extends Fields>(fields: F): Schema<Values<F>> {
   };
   return v.pipe(
     v.custom<Record<string, unknown>>(isRecord),
-    v.transform(inOneSpelling),
+    v.transform(underOwnNames),
     v.looseObject(fields),
   ) as Schema<Values<F>>;
 }

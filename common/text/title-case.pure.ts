@@ -9,6 +9,13 @@ export const titleCase = (text: string) =>
 export const plural = (count: number, one: string, many = `${one}s`) =>
   `${count} ${count === 1 ? one : many}`;
 
+/** "web, mobile or desktop" */
+export const oneOf = (words: readonly string[]) =>
+  new Intl.ListFormat('en-GB', { type: 'disjunction' }).format(words);
+
+/** "web, mobile and desktop" */
+export const allOf = (words: readonly string[]) => new Intl.ListFormat('en-GB').format(words);
+
 /** One or two letters that stand for a person, out of a name or an email address. */
 export function initialsFor(name: string | null | undefined): string {
   const words = (name ?? '')

@@ -1,7 +1,8 @@
 import type { McpConnection, RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
+import type { AgentAdapter } from '@/quarn/daemon/agents/adapter-types';
+import { getAdapter } from '@/quarn/daemon/agents/agent-adapters';
 import { type McpWiring, mergeOpencodeConfig, wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
-import { lookingOnly } from '@/quarn/daemon/agents/opencode-plan';
 import { agentGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import { withBrimletPathAsync } from './brimlet-path';
 import { cliSupportsFlag } from './cli-flags';
@@ -78,7 +79,7 @@ export async function runRole(
 
     const run = await runAgentTool(spawn.command, spawn.args, {
       cwd: options.cwd,
-      env: await environment(wiring, readOnly === true && agent === 'opencode'),
+      env: await environment(wiring, readOnly ? getAdapter(agent) : undefined),
       input: rolePromptFromStdin(agent) ? prompt : undefined,
       timeoutMs,
       signal,
@@ -103,16 +104,17 @@ export function enabledMcp(role: { mcp?: readonly McpConnection[] }): McpConnect
 
 async function environment(
   wiring: McpWiring | undefined,
-  holdsOpencode: boolean,
+  /** What may only look. */
+  held: AgentAdapter | undefined,
 ): Promise<NodeJS.Dict<string>> {
   const env: NodeJS.Dict<string> = {
     ...agentGitEnv(await withBrimletPathAsync()),
     ...PLAIN_OUTPUT_ENV,
     ...wiring?.env,
   };
-  const merged = mergeOpencodeConfig(env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);
-  const config = holdsOpencode ? await lookingOnly(merged, false) : merged;
-  return config === undefined ? env : { ...env, OPENCODE_CONFIG_CONTENT: config };
+  const config = mergeOpencodeConfig(env.OPENCODE_CONFIG_CONTENT, wiring?.configJson);
+  if (config !== undefined) env.OPENCODE_CONFIG_CONTENT = config;
+  return (await held?.lookingOnly?.(env, false)) ?? env;
 }
 
 /** Some tools answer in JSON; what counts is the text in it. */

@@ -1,19 +1,12 @@
 import { getBridgeClient } from '@/bridge/bridge-ipc';
 import { grantFileForRead } from '@/collab/read-grants';
 import { appServesAPage } from '@/common/apps/app-types.pure';
-import type { DevServer } from '@/common/apps/dev-server';
 import { app } from '@/main/desktop';
 import { openPageWindow } from '@/main/page-windows';
 import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
-import {
-  devServerOutput,
-  getDevServer,
-  listDevServers,
-  resolveAppPort,
-} from '@/quarn/daemon/apps/dev-servers';
+import { getDevServer, resolveAppPort } from '@/quarn/daemon/apps/dev-servers';
 import { onProjectFolder } from '@/quarn/daemon/apps/project-folder';
-import { setRunningServers } from '@/quarn/daemon/console/console-payload';
 import { startHealthWatch } from '@/quarn/daemon/console/health-watch';
 import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
 import { managerBriefing } from '@/quarn/daemon/context/manager-briefing';
@@ -21,9 +14,8 @@ import { stopAllPreviewRoots } from '@/quarn/daemon/design/preview-server';
 import { latestDecisionForConversation } from '@/quarn/daemon/memory/memory-store';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
-import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
+import { ROUTES } from '@/quarn/daemon/routes';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
-import { setArtifactReadGrant } from '@/quarn/daemon/runs/artifact-location';
 import { provideTurnServices } from '@/quarn/daemon/runs/turn-services';
 import type { DaemonHooks, DaemonPorts } from '@/quarn/daemon/server/types';
 import { getUpstream, upstreamUntil } from '@/quarn/daemon/server/upstream';
@@ -32,7 +24,7 @@ import { checkTurnPage, verifyTurn } from '@/quarn/daemon/workbench/turn-checks'
 
 /** What the daemon's server calls of the areas above it, one line each. */
 export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
-  routeHandlers: ROUTE_HANDLERS,
+  routes: ROUTES,
   getActiveRun,
   flushPendingSettlements,
   startHealthWatch,
@@ -46,12 +38,11 @@ export const desktopPorts = (): DaemonPorts => ({
   userDataPath: app.getPath('userData'),
   openPageWindow,
   toolEngine: getBridgeClient,
+  grantFile: grantFileForRead,
 });
 
 /** Hands the areas of the daemon what they use of each other and of the desktop. */
 export function connectAreas(): void {
-  // What an agent made can be opened from the page that names it.
-  setArtifactReadGrant(grantFileForRead);
   // An agent that has hit its limit is left alone for a while.
   provideTurnServices({
     noteAgentRun,
@@ -71,17 +62,9 @@ export function connectAreas(): void {
     verify: verifyTurn,
     checkPage: checkTurnPage,
   });
-  setRunningServers(() => new Map(listDevServers().map((server) => [server.webAppId, shownServer(server)])));
   // A project's agents are taught the commands of this version. A new team also gets its default skills, while the
   // first work is already under way.
   onProjectFolder((folder, isNew) => {
     void writeProjectSkills(folder).then(() => (isNew ? startPackInstall(folder) : undefined));
   });
 }
-
-/** A server as the command center shows it. */
-const shownServer = ({ adopted = false, ...server }: DevServer) => ({
-  ...server,
-  adopted,
-  output: devServerOutput(server.webAppId),
-});

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads';
-import { ROUTE_HANDLERS } from '@/quarn/daemon/routes';
+import { ROUTES } from '@/quarn/daemon/routes';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 
 /** One measured figure and what it may be at most. */
@@ -126,7 +126,7 @@ async function serve({ part, socketPath, cloudPort }: Role): Promise<number> {
       getWorkspaceId: () => undefined,
       getDefaultProjectId: () => undefined,
     };
-    return new QuarnDaemon(host, { routeHandlers: ROUTE_HANDLERS }).start();
+    return new QuarnDaemon(host, { routes: ROUTES }).start();
   }
   const server = createServer((call, response) => {
     if (part === 'cloud') reply(response, ANSWER);

@@ -5,29 +5,11 @@ import { toast } from 'sonner';
 import { isFinalStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment, ShipStatus } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
+import { type Deployment, DeploymentList } from '@/common/records/deployment';
 import { linesSince } from './log-lines.pure';
 import { unsavedHolder } from './unsaved';
 import { type LogLine, useDeployProgress, useLogStream } from './use-progress';
 import { useQuarnAction, useQuarnFetch } from './use-quarn';
-
-/** One build of an app for the test site or the live one, as the cloud lists it. */
-export interface DeploymentRow {
-  id: string;
-  environment: Environment;
-  status: string;
-  version?: number | string;
-  url?: string | null;
-  git_sha?: string | null;
-  /** Why it failed. */
-  message?: string | null;
-  created_at?: string;
-  updated_at?: string;
-  web_app_id?: string | null;
-  webAppName?: string | null;
-  /** What began it, and who. */
-  trigger_type?: string | null;
-  triggered_by?: string | null;
-}
 
 /** A publish from this page, until the cloud has a build of it. */
 interface Sending {
@@ -46,10 +28,6 @@ const LISTED = 30;
 /** Long enough for what says how another computer's work is kept. */
 const WARNING_MS = 60_000;
 
-interface DeploymentList {
-  deployments: DeploymentRow[];
-}
-
 const howOften = (list: DeploymentList | null) =>
   list?.deployments.some(({ status }) => !isFinalStatus(status)) ? BUILDING_MS : RESTING_MS;
 
@@ -57,7 +35,8 @@ const projectPath = (projectId: string) => `/projects/${encodeURIComponent(proje
 
 /** What was published of an app lately, the newest first. */
 export function useDeployments(projectId: string, webAppId: string | null | undefined) {
-  return useQuarnFetch<DeploymentList>(webAppId ? `${projectPath(projectId)}/deployments` : null, {
+  return useQuarnFetch(webAppId ? `${projectPath(projectId)}/deployments` : null, {
+    reads: DeploymentList,
     query: { webAppId, limit: LISTED },
     refreshMs: howOften,
   });
@@ -68,7 +47,8 @@ export function useProjectDeployments(
   projectId: string | null,
   { webAppId, environment }: { webAppId?: string; environment?: Environment } = {},
 ) {
-  const list = useQuarnFetch<DeploymentList>(projectId ? `${projectPath(projectId)}/deployments` : null, {
+  const list = useQuarnFetch(projectId ? `${projectPath(projectId)}/deployments` : null, {
+    reads: DeploymentList,
     query: { webAppId, environment, limit: LISTED },
     refreshMs: howOften,
   });
@@ -92,7 +72,7 @@ interface StoredLog {
 export function useBuildLog(
   projectId: string,
   webAppId: string | null | undefined,
-  build: Pick<DeploymentRow, 'id' | 'environment' | 'status' | 'created_at'> | null | undefined,
+  build: Pick<Deployment, 'id' | 'environment' | 'status' | 'created_at'> | null | undefined,
 ): LogLine[] {
   const { id = null, environment, created_at: begun } = build ?? {};
   const running = id !== null && !isFinalStatus(build?.status);
@@ -165,14 +145,14 @@ export function usePublish(
 
   /** Answers what came of it, or nothing when it was called off while it waited. */
   const send = useCallback(
-    async (environment: Environment): Promise<ApiFetchResult<DeploymentRow> | undefined> => {
+    async (environment: Environment): Promise<ApiFetchResult<Deployment> | undefined> => {
       if (!webAppId) return undefined;
       const prod = environment === 'production';
       const body = { prod, webAppId, ...(!prod && cwd && { cwd }) };
       for (;;) {
         const asked: Sending = { environment };
         show(webAppId, asked);
-        const reply = await call<DeploymentRow & { warn?: string }>({
+        const reply = await call<Deployment & { warn?: string }>({
           path: `${projectPath(projectId)}/deploy`,
           method: 'POST',
           body,

@@ -3,6 +3,7 @@ import { type Account, loadAccount } from '@/src/actions/account';
 import { CloudError } from '@/src/actions/cloud-error';
 import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { forgetApps } from '@/src/quarn-client/last-apps';
 import { clearSharedReads } from '@/src/quarn-client/reads';
 import { enterOrganization, useBrimletOrganizationStore } from './organization';
 import { pinProject, useProjectStore } from './project';
@@ -66,6 +67,7 @@ export const useBootstrapStore = create<BootstrapState>()((set, get) => ({
   reset() {
     running = null;
     forgetAccount();
+    forgetApps();
     useBrimletUserStore.getState().clearUserStore();
     useBrimletOrganizationStore.getState().clearOrganizationStore();
     useProjectStore.getState().clearProjectStore();

@@ -12,7 +12,7 @@ import { FileStore } from './file-store';
 import { listenLocally } from './listen';
 import { Repositories } from './repositories';
 import { RequestLog } from './request-log';
-import { router } from './router';
+import { cloudRouter } from './router';
 import { families } from './routes';
 import { cloudServer } from './server';
 import { Store } from './store';
@@ -79,7 +79,7 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
     testing: options.testing ?? env.BRIMLET_CLOUD_TEST === '1',
   };
   closeInterruptedWork(cloud);
-  const find = router(families(cloud));
+  const find = cloudRouter(families(cloud));
   const servers: Server[] = [];
   const close = async () => {
     cloud.bridge.stop();

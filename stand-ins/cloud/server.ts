@@ -10,7 +10,7 @@ import type { Match, Route } from './router';
 
 const JSON_LIMIT = 10 * 1024 * 1024;
 
-type Find = (method: string, path: string) => Match | null;
+type Find = (method: string, path: string) => Match | undefined;
 
 /** Pages may call with their own tokens from any address; no cookie stands for a person here. */
 function allowPages(request: IncomingMessage, response: ServerResponse): void {

@@ -2,11 +2,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
-import { sender } from '@/stand-ins/cloud/test-account';
+import { sender, type TestAccount } from '@/stand-ins/cloud/test-account';
 import type { App } from '@/test/app-driver';
 import { fakeAgents, hang, pause, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 import { processesOf } from '@/test/processes';
+
+declare const desktopApi: import('@/common/channels/window-api').DesktopApi;
 
 interface WindowApis {
   quarnApi: { fetch(request: ApiFetchRequest): Promise<ApiFetchResult> };
@@ -47,6 +49,42 @@ test('the command strip shows a turn as soon as it runs, and ends it', async () 
   await app.page.getByRole('button', { name: /^stop/i }).first().click();
   await expect.poll(() => strip.textContent()).not.toContain('Make the page blue');
   await app.screenshot('strip-stopped');
+  await expect.poll(() => lastWord(call, id)).toMatch(/^Stopped/);
+  await app.quit();
+  agents.remove();
+});
+
+test('who signs in next finds none of the first owner’s agents at work, and nothing that they allowed', async () => {
+  const agents = fakeAgents({ only: ['claude'] });
+  const app = await launchApp({ path: [agents.bin] });
+  const { page, desktop } = app;
+  const ada = await app.signUp();
+  await page.getByRole('button', { name: 'Skip for now' }).click();
+  const call = daemonOf(app);
+  const bridge = () => page.evaluate(() => desktopApi.bridgeGetStatus());
+  const command = async ({ user, page: cloud }: TestAccount) => {
+    await expect.poll(bridge).toMatchObject({ state: 'connected', userId: user });
+    const asked = { capability: 'tool', action: 'runCommand', params: { command: 'whoami' } };
+    return cloud(`POST /bridge/devices/${(await bridge())!.deviceId}/commands`, asked);
+  };
+  const allowed = command(ada);
+  await desktop.answerDialog({ button: 'Allow Always' });
+  expect(await allowed).toMatchObject({ status: 'success' });
+  agents.turn('claude', [hang()]);
+  const { id } = (await call({ path: 'conversations', body: {} })).data as { id: string };
+  await call({ path: `conversations/${id}/turn`, body: { prompt: 'Bake bread', cwd: app.home } });
+  const atWork = async () => ((await call({ path: 'activity' })).data as { runs: object[] }).runs.length;
+  await expect.poll(atWork).toBe(1);
+
+  await page.getByRole('button', { name: 'Account', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Log out' }).click();
+  await expect.poll(bridge).toMatchObject({ isLoggedIn: false });
+  const refused = command(await app.signUp('grace@example.com'));
+  await desktop.answerDialog({ button: 'Deny' });
+  expect(await refused).toMatchObject({ status: 'denied' });
+  expect(await atWork()).toBe(0);
+  await app.signIn('ada@example.com');
+  await expect.poll(bridge).toMatchObject({ state: 'connected', userId: ada.user });
   await expect.poll(() => lastWord(call, id)).toMatch(/^Stopped/);
   await app.quit();
   agents.remove();

@@ -14,7 +14,7 @@ afterAll(() => {
   agents.remove();
 });
 
-test('a talk comes back when the line drops, goes on muted, and is over when it ends', async () => {
+test('a talk comes back when the line drops, goes on muted, and is over when it or its page ends', async () => {
   const app = await launchApp({ env: service.env });
   const { project, computer } = await app.signUp();
   const { page } = app;
@@ -41,6 +41,13 @@ test('a talk comes back when the line drops, goes on muted, and is over when it 
     return kept.map(({ status }) => status);
   };
   await expect.poll(talks).toEqual(['ended', 'ended']);
+
+  await press('Start voice conversation');
+  (await service.nextTalk()).user('One more thing');
+  await expect.poll(talks).toEqual(['active', 'ended', 'ended']);
+  await page.reload();
+  await expect.poll(talks).toEqual(['ended', 'ended', 'ended']);
+  await press('Talk');
   await press('Earlier conversations');
   await page.getByRole('button', { name: 'Are you there?' }).waitFor();
   await app.screenshot('voice-earlier');

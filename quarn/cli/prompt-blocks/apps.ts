@@ -1,3 +1,5 @@
+import { MADE_KINDS } from '@/common/apps/app-kinds';
+
 /** What kinds of apps ask of the agent that works in them. */
 
 const contract = (what: string, file: string, rest: string) =>
@@ -28,4 +30,4 @@ export function appContract(appType?: string, framework?: string): string | unde
 
 export const EXPO_SDK = `Mobile: run \`npx expo install --fix\` once in a fresh clone, before the first \`npm install\` or \`expo start\`. The template may name an SDK older than the app on the owner's phone accepts, and this command is the fix, not a version changed by hand.`;
 
-export const NEW_APPS = `New apps, scheduled work and Python: you can't create an app; the owner's answer does. Ask with \`brimlet ask "<why they need it>" --type create_app --app-type <web|mobile|api-hono|api-python> --app-name "<name>"\`. Scheduled or background work is not a new app, so never ask for one: it is a route in the API app with an entry under \`crons\` in its \`vercel.json\`, guarded by \`CRON_SECRET\`, or, for long jobs in several steps, the Workflow Development Kit, which is a library. Reports, data analysis, charts and made pictures are a FastAPI service (an \`api-python\` app) that the other apps call through its configured base URL.`;
+export const NEW_APPS = `New apps, scheduled work and Python: you can't create an app; the owner's answer does. Ask with \`brimlet ask "<why they need it>" --type create_app --app-type <${MADE_KINDS.join('|')}> --app-name "<name>"\`. Scheduled or background work is not a new app, so never ask for one: it is a route in the API app with an entry under \`crons\` in its \`vercel.json\`, guarded by \`CRON_SECRET\`, or, for long jobs in several steps, the Workflow Development Kit, which is a library. Reports, data analysis, charts and made pictures are a FastAPI service (an \`api-python\` app) that the other apps call through its configured base URL.`;

@@ -17,6 +17,8 @@ import {
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
+import { findOpencode } from './opencode-bin';
+import { lookingOnly } from './opencode-plan';
 import { describeFileAction, describeToolName } from './step-language.pure';
 
 /**
@@ -29,6 +31,11 @@ export const opencodeAdapter: AgentAdapter = {
   setsSessionIdUpFront: false,
   promptTransport: 'stdin',
   requiresModel: true,
+  findProgram: findOpencode,
+  lookingOnly: async (env, reports) => ({
+    ...env,
+    OPENCODE_CONFIG_CONTENT: await lookingOnly(env.OPENCODE_CONFIG_CONTENT, reports),
+  }),
   buildArgs,
   parseEvent,
   commands: COMMON_COMMANDS,

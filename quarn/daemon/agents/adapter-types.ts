@@ -22,6 +22,13 @@ export interface AgentAdapter {
   readonly newSessionId?: () => string;
   /** Without a model the tool waits for ever instead of failing. */
   readonly requiresModel?: true;
+  /** Where the program lies, for a tool that the app may bring along. */
+  readonly findProgram?: () => Promise<{ path: string } | null>;
+  /**
+   * The environment in which it may only look, for a tool that its arguments alone don't hold. One with a part in the
+   * project `reports` through `brimlet`.
+   */
+  readonly lookingOnly?: (env: NodeJS.Dict<string>, reports: boolean) => Promise<NodeJS.Dict<string>>;
   /** Arguments of one headless turn. Reads which flags the tool knows: await `ensureCliFlags` first. */
   buildArgs(prompt: string, options: BuildArgsOptions): string[];
   /** The meaning of one decoded output line. Never fails, whatever it is given. */

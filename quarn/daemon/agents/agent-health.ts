@@ -87,8 +87,8 @@ type Reached = (stage: HealthStage['stage'], ok: boolean) => unknown;
 const adapterOf = (id: string) => getAdapter(offeredAgent(id) ?? id);
 
 /** The program a turn of this agent would start. */
-async function programOf(adapter: AgentAdapter): Promise<string> {
-  return adapter.requiresModel ? ((await findOpencode())?.path ?? adapter.binary) : adapter.binary;
+async function programOf({ findProgram, binary }: AgentAdapter): Promise<string> {
+  return (await findProgram?.())?.path ?? binary;
 }
 
 async function check(id: string, timeoutMs: number, reached: Reached): Promise<Outcome> {

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import type { AppFolder } from '@/common/apps/app-folder';
-import { appRowsIn } from '@/common/apps/app-record';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
+import { appRowsIn } from '@/common/records/app';
 import { soon } from '@/quarn/daemon/server/known-apps';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { type AppFolderRow, folderRowsOf } from './app-folder-rows.pure';
@@ -28,10 +28,19 @@ export async function listAppFolders(upstream: UpstreamLike, filter: FolderFilte
   return { ...answer, data: withLocalState(links) };
 }
 
+/** Plans wait for it before they start. */
+const LINK_LIMIT_MS = 10_000;
+
 export const linkAppFolder = (
   upstream: UpstreamLike,
   body: { projectId: string; webAppId: string; localPath: string },
-): Promise<UpstreamResult> => upstream.call({ path: '/app-folders', method: 'PUT', body });
+): Promise<UpstreamResult> =>
+  upstream.call({
+    path: '/app-folders',
+    method: 'PUT',
+    body,
+    signal: AbortSignal.timeout(LINK_LIMIT_MS),
+  });
 
 function withLocalState(rows: readonly AppFolderRow[]): AppFolder[] {
   return rows.map((row) => {

@@ -1,13 +1,14 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
-import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { textOf } from '@/common/daemon/json.pure';
+import { AppRecord, appRowsIn } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/server/known-apps';
 import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { RouteContext } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { isInside } from '@/system/safe-path';
 import { type AppFolderRow, appOfFolder, folderRowsOf } from './app-folder-rows.pure';
@@ -86,7 +87,7 @@ export const rememberRecords = (rows: readonly unknown[]): Promise<void> =>
   rememberApps(
     new Map(
       rows.flatMap((row) => {
-        const { id, projectId, type, framework } = readAppRecord(row);
+        const { id, projectId, type, framework } = readAs(AppRecord, row) ?? {};
         return id && projectId
           ? [[id, { projectId, organizationId: orgOfRow(row), type, framework }] as const]
           : [];
@@ -96,11 +97,11 @@ export const rememberRecords = (rows: readonly unknown[]): Promise<void> =>
 
 /** The project an app is in, which need not be the one that is open. That one stands in when nobody ever said. */
 export async function projectOfApp(
-  { upstream, host }: WithUpstream & Pick<RouteContext, 'host'>,
+  { upstream, host }: WithUpstream & Pick<Call, 'host'>,
   appId: string,
 ): Promise<string | undefined> {
   const app = await readAppSoon(upstream, appId);
-  return (app.ok && readAppRecord(app.data).projectId) || host.getDefaultProjectId();
+  return readAs(AppRecord, app.data)?.projectId || host.getDefaultProjectId();
 }
 
 export interface AppOnDisk {

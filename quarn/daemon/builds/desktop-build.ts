@@ -2,12 +2,14 @@ import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type DesktopBuildJob, type DesktopTarget, INSTALLER_CONFIG_FILE } from '@/common/apps/builds';
+import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
 import { createJobStore } from '@/system/child-job';
-import { startNpx } from '@/system/npx';
+import { startNpx, wasOffline } from '@/system/npx';
+import { notDownloaded } from './eas-cli';
 import { MAX_OUTPUT, shownJob } from './shown-job';
 
 /** Installers of the owner's desktop apps, made and signed on this computer with the owner's own certificate. */
@@ -130,7 +132,11 @@ function noteWritten(text: string, job: Details, cwd: string): void {
 }
 
 async function judge(job: DesktopBuildJob & { exitCode: number | null }, cwd: string) {
-  if (job.exitCode !== 0) return `${PACKAGER} exited with code ${job.exitCode ?? 'unknown'}`;
+  if (job.exitCode !== 0) {
+    return wasOffline(stripAnsi(job.output))
+      ? notDownloaded('The tool that makes installers')
+      : `${PACKAGER} exited with code ${job.exitCode ?? 'unknown'}`;
+  }
   const installer = await findInstaller(cwd, job.target, Date.parse(job.startedAt));
   job.artifactPath = installer?.path;
   job.artifactBytes = installer?.bytes;

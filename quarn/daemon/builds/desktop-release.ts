@@ -10,7 +10,7 @@ import type {
 } from '@/common/apps/builds';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import type { RouteContext } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { appDataFile } from './app-data-file';
 
 /**
@@ -58,7 +58,7 @@ export async function releaseState(
 
 /** Whoever asks again while it is on its way waits for the same upload. */
 export function publishDesktopBuild(
-  upstream: RouteContext['upstream'],
+  upstream: Call['upstream'],
   projectId: string | undefined,
   job: DesktopBuildJob,
 ): Promise<PublishedBuild> {
@@ -71,7 +71,7 @@ export function publishDesktopBuild(
 }
 
 async function publish(
-  upstream: RouteContext['upstream'],
+  upstream: Call['upstream'],
   projectId: string | undefined,
   { id, appId, status, startedAt, artifactPath, target }: DesktopBuildJob,
 ): Promise<PublishedBuild> {
@@ -121,12 +121,7 @@ async function publish(
  * An app that can't update itself is still an app: no failure here undoes the release. A file that an earlier build left
  * would offer that one's version.
  */
-async function publishManifest(
-  upstream: RouteContext['upstream'],
-  path: string,
-  since: number,
-  prefix: string,
-) {
+async function publishManifest(upstream: Call['upstream'], path: string, since: number, prefix: string) {
   try {
     if ((await stat(path)).mtimeMs < since) return undefined;
     const signed = await signUpload(upstream, path, prefix);
@@ -138,7 +133,7 @@ async function publishManifest(
 
 const contentTypeFor = (path: string) => CONTENT_TYPES[extname(path)] ?? 'application/octet-stream';
 
-async function signUpload(upstream: RouteContext['upstream'], path: string, prefix: string) {
+async function signUpload(upstream: Call['upstream'], path: string, prefix: string) {
   const body = { filename: basename(path), content_type: contentTypeFor(path), prefix };
   const answer = await upstream.callAbsolute('/storage/presigned-upload', { method: 'POST', body });
   const { uploadUrl, publicUrl } = recordOf(answer.ok && answer.data);

@@ -4,7 +4,7 @@ import { isRecord, parseJson, parseRecord, recordOf, textOf } from '@/common/dae
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
-import { runNpx } from '@/system/npx';
+import { runNpx, wasOffline } from '@/system/npx';
 import { ttlCache } from '@/system/ttl-cache';
 
 /** Expo's own tool, which builds and updates phone apps on the owner's account: how it is called and what it says. */
@@ -71,9 +71,6 @@ const COLOUR = /\x1b\[[\d;]*m/g;
 const PROGRESS = /^[✔✖⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏]/;
 /** Where npm keeps its own log. */
 const NPM_LOG = /^npm (error|ERR!) A complete log of this run/i;
-/** How npm tells that it reached nobody. */
-const OFFLINE =
-  /^npm (?:error|ERR!) code (?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|ERR_SOCKET_TIMEOUT)$/i;
 /** Names the command that failed, not why. */
 const TRAILER = /^Error: [\w:-]+ command failed\.?$/i;
 
@@ -83,11 +80,13 @@ const saidLines = (output: string) =>
     .map((line) => line.replace(COLOUR, '').trim())
     .filter((line) => line && !PROGRESS.test(line));
 
+export const notDownloaded = (what: string) =>
+  `${what} couldn’t be downloaded. Check your internet connection, then try again.`;
+
 /** The line that tells why the tool gave up, or that it never came: `what` was to be loaded down then. */
 export function lastMeaningfulLine(output: string, what = 'Expo’s build tool'): string | undefined {
   const lines = saidLines(output).filter((line) => !NPM_LOG.test(line));
-  if (lines.some((line) => OFFLINE.test(line)))
-    return `${what} couldn’t be downloaded. Check your internet connection, then try again.`;
+  if (wasOffline(lines.join('\n'))) return notDownloaded(what);
   return (lines.findLast((line) => !TRAILER.test(line)) ?? lines.at(-1))?.slice(0, 400);
 }
 

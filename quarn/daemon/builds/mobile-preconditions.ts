@@ -1,10 +1,12 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { appRowsIn, readAppRecord } from '@/common/apps/app-record';
 import { BUILD_PROFILE, type ExpoAppConfig } from '@/common/apps/builds';
+import { AppRecord, appRowsIn } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import type { WithUpstream } from '@/quarn/daemon/apps/resolve-app';
 import { readKnownApps } from '@/quarn/daemon/server/known-apps';
+import { Refusal } from '@/quarn/daemon/server/respond';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { updateJsonFile } from '@/system/json-file';
 import { resolveInside } from '@/system/safe-path';
@@ -26,12 +28,8 @@ import { getTestAppState } from './test-app-state';
  * is sure to be right.
  */
 
-/** A file of the app that is no JSON. It stays as it is. */
-export class UnreadableFile extends Error {
-  constructor(readonly file: 'app.json' | 'eas.json') {
-    super(`This app's ${file} isn't valid JSON.`);
-  }
-}
+/** For a file of the app that is no JSON. It stays as it is. */
+const unreadable = (file: 'app.json' | 'eas.json') => new Refusal(`This app's ${file} isn't valid JSON.`);
 
 export const hasAppJson = (cwd: string) => existsSync(join(cwd, 'app.json'));
 
@@ -39,7 +37,7 @@ export async function readAppJson(cwd: string): Promise<unknown> {
   try {
     return JSON.parse(await readFile(join(cwd, 'app.json'), 'utf8'));
   } catch {
-    throw new UnreadableFile('app.json');
+    throw unreadable('app.json');
   }
 }
 
@@ -55,7 +53,7 @@ const change = (cwd: string, file: 'app.json' | 'eas.json', edit: (document: unk
   updateJsonFile<unknown>(
     join(cwd, file),
     (document) => {
-      if (document === undefined) throw new UnreadableFile(file);
+      if (document === undefined) throw unreadable(file);
       return edit(document);
     },
     { trailingNewline: true },
@@ -92,8 +90,8 @@ async function ownSlug({ appId, cwd, upstream }: PhoneApp): Promise<ExpoAppConfi
 /** As they stand in the folders of this computer, and as they follow from the names of apps that lie on others. */
 async function slugsOfOthers(upstream: UpstreamLike, appId: string): Promise<string[]> {
   const [known, listed] = await Promise.all([readKnownApps(), upstream.call({ path: '/apps' })]);
-  const named = (listed.ok ? (appRowsIn(listed.data) ?? []) : [])
-    .map(readAppRecord)
+  const named = (appRowsIn(listed.data) ?? [])
+    .flatMap((row) => readAs(AppRecord, row) ?? [])
     .filter(({ id, type }) => type === 'mobile' && id !== appId)
     .map(({ name }) => slugify(name));
   const here = [...known].flatMap(([id, { folder }]) => (folder && id !== appId ? [folder] : []));

@@ -1,4 +1,5 @@
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
+import type { DevServer } from '@/common/apps/dev-server';
 import type {
   ConsoleAgent,
   ConsoleApp,
@@ -9,6 +10,7 @@ import type {
 import { isRecord } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
+import { devServerOutput, listDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { readWorkRecords, type WorkRecords, workOf } from '@/quarn/daemon/planning/task-work';
 import { type ActiveRunSummary, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks, type PendingAsk } from '@/quarn/daemon/runs/agent-asks';
@@ -52,12 +54,6 @@ interface TaskName {
 type ServerOfApp = NonNullable<ConsoleApp['server']>;
 
 const kept = new Map<string, CloudPart>();
-let runningServers: () => ReadonlyMap<string, ServerOfApp> = () => new Map();
-
-/** Whatever runs dev servers says here how to list them, by app id. */
-export function setRunningServers(list: typeof runningServers): void {
-  runningServers = list;
-}
 
 /** Another project or another account: what the cloud said before counts no more. */
 export function forgetConsoles(): void {
@@ -151,6 +147,12 @@ const taskName = (row: BoardRow): TaskName => ({
   channelId: textIn(row, 'channel_id', 'channelId'),
 });
 
+const serverCard = ({ adopted = false, ...server }: DevServer): ServerOfApp => ({
+  ...server,
+  adopted,
+  output: devServerOutput(server.webAppId),
+});
+
 /** Everything this process knows is read here, in one go. */
 function join(projectId: string, part: CloudPart): ConsolePayload {
   const runs = runsOf(projectId);
@@ -158,7 +160,7 @@ function join(projectId: string, part: CloudPart): ConsolePayload {
     const task = readAs(ProjectTask, row);
     return task ? { ...row, work: workOf(task, part.work) } : row;
   });
-  const servers = runningServers();
+  const servers = new Map(listDevServers().map((server) => [server.webAppId, serverCard(server)]));
   const cards = runs.map((run) => ({ run, card: agentCard(run, part) }));
   const onApp = new Map(cards.flatMap((entry) => (entry.run.webAppId ? [[entry.run.webAppId, entry]] : [])));
   const apps = part.apps.map((row) => {

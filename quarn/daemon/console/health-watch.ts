@@ -1,5 +1,5 @@
-import { appRowsIn } from '@/common/apps/app-record';
 import type { DaemonDiagnostics } from '@/common/channels/quarn';
+import { appRowsIn } from '@/common/records/app';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { closeIncident, openIncident } from '@/quarn/daemon/shipping/incidents';
 import {

@@ -3,6 +3,7 @@ import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { isLeftAlone, statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
+import { inOneLine } from '@/common/text/text-clamp.pure';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
 /**
@@ -114,4 +115,4 @@ function appLine(app: Row): string {
   return `  - ${textOf(app.name) || '(unnamed app)'}${type && ` (${type})`} — ${where}`;
 }
 
-const textOf = (value: unknown) => firstText(value) ?? '';
+const textOf = (value: unknown) => inOneLine(firstText(value) ?? '');

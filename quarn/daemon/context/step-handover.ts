@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { type DocKind, docKindLabel, SHAPE_KINDS } from '@/common/memory/doc-kinds';
+import { inOneLine } from '@/common/text/text-clamp.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import { markdownOf } from '@/quarn/daemon/memory/docs-store';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -130,4 +131,4 @@ async function readRows(upstream: UpstreamLike, request: UpstreamRequest): Promi
 }
 
 const compare = (a: string, b: string) => (a < b ? -1 : Number(a > b));
-const textOf = (value: unknown) => firstText(value) ?? '';
+const textOf = (value: unknown) => inOneLine(firstText(value) ?? '');

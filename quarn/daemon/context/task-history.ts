@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { clamp } from '@/common/text/text-clamp.pure';
+import { clamp, inOneLine } from '@/common/text/text-clamp.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Upstream } from '@/quarn/daemon/server/upstream';
 
@@ -59,7 +59,7 @@ export function renderTaskHistory(entries: readonly Entry[]): string | undefined
     const said = steps
       .filter(({ type, name }) => type === 'ai-message' || name === 'Message' || name === 'Reasoning')
       .map(({ name, description }) => ['You', clamp(description || name, MAX_CHARS_PER_ENTRY)]);
-    const made = (artifacts ?? []).flatMap(({ name }) => name?.trim() || []).join(', ');
+    const made = (artifacts ?? []).flatMap(({ name }) => inOneLine(name ?? '') || []).join(', ');
     return [['User', clamp(task?.task, MAX_CHARS_PER_ENTRY)], ...said, ['Produced', made]]
       .filter(([, text]) => text)
       .map(([who, text]) => `${who}: ${text}`);

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, type Stats, statSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { Refusal } from '@/quarn/daemon/server/respond';
 import { resolveInsideSync } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
 
@@ -8,13 +9,10 @@ import { writeWholeFileSync } from '@/system/whole-file';
  * beside them at any time; each is read, changed and written in one step, so that no two requests get in between.
  */
 
-/** What can't be done with a design, in a sentence for its owner. */
-export class DesignRefusal extends Error {}
-
 /** The path if it lies in the project, its links followed: a project's file may name anything. */
 export function placeInside(project: string, path: string): string {
   const place = resolveInsideSync(project, path);
-  if (!place) throw new DesignRefusal('That file cannot be written there.');
+  if (!place) throw new Refusal('That file cannot be written there.');
   return place;
 }
 

@@ -5,8 +5,9 @@ import type { DesignEdit } from '@/common/design/frame-messages';
 import { MOST_PICTURE_BYTES, PICTURE_TOO_LARGE } from '@/common/design/picture-limit';
 import { extensionOf, leafOf } from '@/common/files/extensions.pure';
 import { toSlashes } from '@/common/files/path-text.pure';
+import { Refusal } from '@/quarn/daemon/server/respond';
 import { writeWholeFileSync } from '@/system/whole-file';
-import { DesignRefusal, placeInside } from './board-files';
+import { placeInside } from './board-files';
 import { applyEdits } from './design-edits.pure';
 
 // Changes
@@ -40,11 +41,11 @@ export function saveDesignAsset(
   { name, dataBase64 }: { name: string; dataBase64: string },
 ): SavedAsset {
   const encoded = dataBase64.startsWith('data:') ? dataBase64.slice(dataBase64.indexOf(',') + 1) : dataBase64;
-  if (!encoded) throw new DesignRefusal('There was nothing in that file.');
-  if (encoded.length > MAX_ENCODED) throw new DesignRefusal(PICTURE_TOO_LARGE);
+  if (!encoded) throw new Refusal('There was nothing in that file.');
+  if (encoded.length > MAX_ENCODED) throw new Refusal(PICTURE_TOO_LARGE);
   const bytes = Buffer.from(encoded, 'base64');
-  if (bytes.length === 0) throw new DesignRefusal('That file could not be read.');
-  if (bytes.length > MOST_PICTURE_BYTES) throw new DesignRefusal(PICTURE_TOO_LARGE);
+  if (bytes.length === 0) throw new Refusal('That file could not be read.');
+  if (bytes.length > MOST_PICTURE_BYTES) throw new Refusal(PICTURE_TOO_LARGE);
 
   const folder = placeInside(project, join(dirname(page.path), ASSET_DIR));
   const free = freeName(folder, assetFileName(name));
@@ -59,7 +60,7 @@ function assetFileName(name: string, fallback = 'image'): string {
   const extension = extensionOf(name);
   if (!ALLOWED.has(extension)) {
     const what = extension ? `.${extension}` : 'file with no extension';
-    throw new DesignRefusal(`A design can hold a picture, not a ${what}.`);
+    throw new Refusal(`A design can hold a picture, not a ${what}.`);
   }
   const stem = leafOf(name)
     .slice(0, -extension.length - 1)
@@ -76,5 +77,5 @@ function freeName(folder: string, name: string): string {
     const free = n === 1 ? name : `${name.slice(0, dot)}-${n}${name.slice(dot)}`;
     if (!existsSync(join(folder, free))) return free;
   }
-  throw new DesignRefusal('There are too many pictures of that name beside this page. Give it another name.');
+  throw new Refusal('There are too many pictures of that name beside this page. Give it another name.');
 }

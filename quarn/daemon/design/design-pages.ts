@@ -17,16 +17,10 @@ import type {
 import { toSlashes } from '@/common/files/path-text.pure';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { segment } from '@/quarn/daemon/apps/folder-names.pure';
+import { Refusal } from '@/quarn/daemon/server/respond';
 import { resolveInsideSync } from '@/system/safe-path';
 import { blankPage } from './blank-page.pure';
-import {
-  DesignRefusal,
-  examine,
-  placeInside,
-  readText,
-  removeBoardFile,
-  writeBoardFile,
-} from './board-files';
+import { examine, placeInside, readText, removeBoardFile, writeBoardFile } from './board-files';
 import { byName, designKindOf, MAX_FILES, scanDesignFiles } from './design-walk';
 import { isShot, shotPathFor } from './shot-signature';
 
@@ -265,7 +259,7 @@ export function createBlankPage(project: string, name: string, appId?: string): 
 /** Only the title is the person's: links, other manifests and the history know the page by its file. */
 export function renamePage(project: string, id: string, name: string): PageRenamed {
   const title = label(name, MAX_TITLE);
-  if (!title) throw new DesignRefusal('Give the page a title.');
+  if (!title) throw new Refusal('Give the page a title.');
   const { pages } = readPages(project);
   const renamed = { ...findPage(pages, id), title };
   writePages(
@@ -299,6 +293,6 @@ export function deletePage(project: string, id: string): PageDeleted {
 
 function findPage(pages: readonly DesignPage[], id: string): DesignPage {
   const page = pages.find((one) => one.id === id);
-  if (!page) throw new DesignRefusal('That page is not on this canvas.');
+  if (!page) throw new Refusal('That page is not on this canvas.');
   return page;
 }

@@ -11,8 +11,8 @@ import type {
 } from '@/common/design/design-records';
 import { extensionOf } from '@/common/files/extensions.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { Refusal } from '@/quarn/daemon/server/respond';
 import type { Upstream } from '@/quarn/daemon/server/upstream';
-import { DesignRefusal } from './board-files';
 import { readCanvas } from './design-canvas-file';
 import { isEditablePage } from './design-edits.pure';
 import { readPages } from './design-pages';
@@ -86,7 +86,7 @@ export async function publishDesignCanvas(
     };
     const body = { manifest, deviceLabel };
     const answer = await upstream.callAbsolute(canvasPath(projectId), { method: 'PUT', body });
-    if (!answer.ok) throw new DesignRefusal(answer.errorMessage || 'Could not publish the canvas.');
+    if (!answer.ok) throw new Refusal(answer.errorMessage || 'Could not publish the canvas.');
     const shareId = isRecord(answer.data) ? textOf(answer.data.shareId) : undefined;
     const { links, notes, ink } = annotations;
     return {
@@ -145,8 +145,7 @@ async function uploadMissing(
     const { bytes, contentType, page } = picture;
     const body = { path: page.file, sha256, contentType, dataBase64: bytes.toString('base64') };
     const sent = await post('files', body);
-    if (!sent.ok)
-      throw new DesignRefusal(sent.errorMessage || `Could not upload the picture for ${page.title}.`);
+    if (!sent.ok) throw new Refusal(sent.errorMessage || `Could not upload the picture for ${page.title}.`);
     uploaded += 1;
   }
   return uploaded;

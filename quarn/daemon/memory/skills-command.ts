@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { SkillCommandResult } from '@/common/channels/workspace';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
-import { runNpx } from '@/system/npx';
+import { runNpx, wasOffline } from '@/system/npx';
 import type { RunResult } from '@/system/run-process';
 import { isSkillName } from './skill-index';
 
@@ -68,10 +68,6 @@ export async function hasNpx(): Promise<boolean> {
   return ok || timedOut;
 }
 
-/** What npm says when it can't fetch the `skills` command itself. */
-const OFFLINE =
-  /^npm (?:error|ERR!) code (?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ENETUNREACH|ETIMEDOUT)$/m;
-
 const refuse = (error: string): SkillCommandResult => ({ success: false, output: '', error });
 
 /** An app that was started from the desktop finds `npx` only on the path of the user's own shell. */
@@ -84,7 +80,7 @@ function resultOf(run: RunResult, words: { late: string; failed: string }): Skil
   const output = stripAnsi(`${run.stdout}\n${run.stderr}`).trim();
   if (run.ok) return { success: true, output };
   const interrupted = !run.timedOut && (run.signal !== null || (run.code ?? 0) > 128);
-  const unreachable = OFFLINE.test(output);
+  const unreachable = wasOffline(output);
   return {
     success: false,
     output,
@@ -97,7 +93,7 @@ function resultOf(run: RunResult, words: { late: string; failed: string }): Skil
 function reasonOf({ timedOut, error }: RunResult, output: string, words: { late: string; failed: string }) {
   if (timedOut) return words.late;
   if (error?.code === 'ENOENT') return 'npx could not be started. Install Node.js, then try again.';
-  if (OFFLINE.test(output)) return 'The internet can’t be reached from here. Connect, then try again.';
+  if (wasOffline(output)) return 'The internet can’t be reached from here. Connect, then try again.';
   // The command marks what went wrong; npm tells codes first, when it couldn't fetch the command.
   const reason = /^(?:■|npm (?:error|ERR!)(?! code| errno| syscall))\s+(.+)$/m.exec(output)?.[1];
   return error?.message ?? reason ?? words.failed;

@@ -1,25 +1,24 @@
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
 import { sendData } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { routes } from '@/quarn/daemon/server/route';
 import { ownRows } from './record-scope';
 
 /** What runs on this computer, and who of it waits for the owner. What is asked stands where it is answered. */
-export const handleActivity: RouteHandler = async (_, response, context) => {
-  const { method, segments } = context;
-  if (method !== 'GET' || segments[0] !== 'activity' || segments.length > 1) return false;
-  const asks = listAsks({ all: true }).map(
-    ({ id, runKey, taskId, conversationId, projectId, type, title, createdAt }) => ({
-      id,
-      runKey,
-      taskId,
-      conversationId,
-      projectId,
-      type,
-      title,
-      createdAt,
-    }),
-  );
-  sendData(response, { runs: ownRows(context, listActiveRuns()), asks: ownRows(context, asks) });
-  return true;
-};
+export const activityRoutes = routes({
+  'GET /activity': (call) => {
+    const asks = listAsks({ all: true }).map(
+      ({ id, runKey, taskId, conversationId, projectId, type, title, createdAt }) => ({
+        id,
+        runKey,
+        taskId,
+        conversationId,
+        projectId,
+        type,
+        title,
+        createdAt,
+      }),
+    );
+    sendData(call.response, { runs: ownRows(call, listActiveRuns()), asks: ownRows(call, asks) });
+  },
+});

@@ -1,7 +1,8 @@
 import { firstText } from '@/common/daemon/json.pure';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import {
   type AgentHealth,
   checkAgentHealth,
@@ -14,35 +15,32 @@ import { passAppHere } from './apps';
 const NOWHERE = "This agent isn't running here and hasn't been published";
 
 /** An owner tries out their own agent. What goes wrong with the agent is an answer, and never a broken page. */
-export const handleAgentChat: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  if (segments[0] !== 'agent-chat') return false;
-  const call = [method, ...segments.slice(1)].join(' ');
-  if (call !== 'GET health' && call !== 'POST') return false;
+export const agentChatRoutes = routes({
+  'GET /agent-chat/health': answerHealth,
+  'POST /agent-chat': answerMessage,
+});
 
-  const fields = method === 'GET' ? { webAppId: query.get('webAppId') } : await readFields(request);
-  const [webAppId, message] = [firstText(fields.webAppId), firstText(fields.message)];
-  if (!webAppId || (method === 'POST' && !message)) {
-    const missing = method === 'GET' ? 'webAppId is required.' : 'webAppId and message are required.';
-    sendError(response, 'bad_request', missing);
-    return true;
-  }
-  if (!(await passAppHere(response, context, webAppId))) return true;
+async function answerHealth(call: Call): Promise<void> {
+  const { response, query } = call;
+  const appId = firstText(query.get('webAppId'));
+  if (!appId) throw new Refusal('webAppId is required.');
+  if (!(await passAppHere({ ...call, appId }))) return;
+  const target = await findAgent(call, appId);
+  const health: AgentHealth = target ? await checkAgentHealth(target) : { ok: false, message: `${NOWHERE}.` };
+  sendData(response, { target, health });
+}
 
-  const target = await findAgent(context, webAppId);
-  if (!message) {
-    const health: AgentHealth = target
-      ? await checkAgentHealth(target)
-      : { ok: false, message: `${NOWHERE}.` };
-    sendData(response, { target, health });
-  } else if (!target) {
-    sendError(response, 'bad_request', `${NOWHERE} — run it first.`, 409);
-  } else {
-    sendData(response, { ...(await sendAgentMessage(target, message)), where: target.where });
-  }
-  return true;
-};
+async function answerMessage(call: Call): Promise<void> {
+  const { request, response } = call;
+  const fields = await readFields(request);
+  const [appId, message] = [firstText(fields.webAppId), firstText(fields.message)];
+  if (!appId || !message) throw new Refusal('webAppId and message are required.');
+  if (!(await passAppHere({ ...call, appId }))) return;
+  const target = await findAgent(call, appId);
+  if (!target) throw new Refusal(`${NOWHERE} — run it first.`, 409);
+  sendData(response, { ...(await sendAgentMessage(target, message)), where: target.where });
+}
 
 /** The test site before the live one: talking to customers' own agent by accident is worse than saying nothing. */
-const findAgent = async ({ upstream }: RouteContext, webAppId: string) =>
-  resolveAgentTarget(webAppId, await publishedAddress(upstream, webAppId, 'preview'));
+const findAgent = ({ upstream }: Call, appId: string) =>
+  resolveAgentTarget(appId, () => publishedAddress(upstream, appId, 'preview'));

@@ -1,14 +1,13 @@
 import { once } from 'node:events';
-import type { ServerResponse } from 'node:http';
 import { recordCreditRefusal } from '@/quarn/daemon/runs/credit-refusal';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
+import { pickQuery, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError, untilGone } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
+import type { Answer, Call, Routes } from '@/quarn/daemon/server/types';
 import { ownProject } from './record-scope';
 
 /** What an owner sets up of a hosted agent. */
-const CONFIGURABLE = new Set([
+const CONFIGURABLE = [
   'skills',
   'tools',
   'mcp-servers',
@@ -18,99 +17,81 @@ const CONFIGURABLE = new Set([
   'subagents',
   'workflows',
   'triggers',
-]);
-const AGENT_READS = new Set(['versions', 'sandbox-templates', 'test-runs', 'artifacts', 'trigger-events']);
-const AGENT_ACTIONS = new Set(['runs', 'publish', 'rollback', 'test-runs', 'duplicate']);
-
-/** What a project has of hosted agents as a whole, with the parameters that go along. None is an agent's id. */
-const PROJECT_READS = new Map<string, readonly string[]>([
-  ['access', []],
-  ['usage', ['group_by', 'from']],
-  ['approvals', []],
-  ['artifacts', []],
-  ['runs', ['limit']],
-]);
-const CATALOGUES = new Set(['catalog', 'channels']);
+];
+const READS = ['versions', 'sandbox-templates', 'test-runs', 'artifacts', 'trigger-events'];
+const ACTIONS = ['publish', 'rollback', 'test-runs', 'duplicate'];
 
 /**
  * The account's hosted agents. Only what is listed here is passed on, and each call is made for exactly one project,
- * whichever other its query or body may name.
+ * whichever other its query or body may name. Only its owner takes an agent away.
  */
-export const handleAgentCloud: RouteHandler = async (request, response, context) => {
-  const { method, segments, upstream, query } = context;
-  const [family, ...parts] = segments;
-  const call = family === 'agent-cloud' ? recognise(method, parts) : undefined;
-  if (!call) return false;
-  const path = upstreamPath(...segments);
-  if (call.catalogue) {
-    relayUpstream(response, await upstream.call({ path }));
-    return true;
-  }
+export const agentCloudRoutes = {
+  ...guarded(anyone, {
+    'GET /agent-cloud/catalog/:name': relayed(),
+    'GET /agent-cloud/channels': relayed(),
 
-  const sendsBody = method === 'POST' || method === 'PATCH';
-  if (sendsBody && (await refuseUnreadableBody(request, response))) return true;
-  const body = sendsBody ? await readFields(request) : undefined;
-  const runId = parts[0] === 'runs' ? parts[1] : undefined;
-  if (runId && !(await passRun(response, context, runId))) return true;
-  if (call.events) return relayEvents(response, context, runId ?? '');
+    'GET /agent-cloud/access': pinned(),
+    'GET /agent-cloud/approvals': pinned(),
+    'GET /agent-cloud/artifacts': pinned(),
+    'GET /agent-cloud/usage': pinned('group_by', 'from'),
+    'GET /agent-cloud/runs': pinned('limit'),
+    'GET /agent-cloud/runs/:runId': { guard: passRun, answer: pinned() },
+    'GET /agent-cloud/runs/:runId/artifacts': { guard: passRun, answer: pinned() },
+    'GET /agent-cloud/runs/:runId/events': { guard: passRun, answer: relayEvents },
 
-  const project_id = pinProject(response, context, query.get('project_id') || body?.project_id);
-  if (!project_id) return true;
-  const result = await upstream.call({
-    path,
-    method,
-    ...(body
-      ? { body: { ...body, project_id } }
-      : { query: { project_id, ...(call.query?.length && pickQuery(query, ...call.query)) } }),
-  });
-  if (method === 'POST' && parts[1] === 'runs') recordCreditRefusal(context.run?.id, project_id, result);
-  relayUpstream(response, result);
-  return true;
+    'GET /agent-cloud': pinned(),
+    'POST /agent-cloud': pinned(),
+    'GET /agent-cloud/:agentId': pinned(),
+    'PATCH /agent-cloud/:agentId': pinned(),
+    'POST /agent-cloud/:agentId/runs': startRun,
+    'GET /agent-cloud/:agentId/triggers/:triggerId/setup': pinned(),
+  }),
+  ...partsOfAgent([...CONFIGURABLE, ...READS], 'GET'),
+  ...partsOfAgent([...CONFIGURABLE, ...ACTIONS], 'POST'),
+  ...partsOfAgent(CONFIGURABLE, 'PATCH', '/:itemId'),
+  ...partsOfAgent(CONFIGURABLE, 'DELETE', '/:itemId'),
 };
 
-interface Recognised {
-  /** The same for everybody. */
-  catalogue?: true;
-  events?: true;
-  query?: readonly string[];
+function partsOfAgent(parts: readonly string[], method: string, item = ''): Routes {
+  const lines = parts.map((part) => [`${method} /agent-cloud/:agentId/${part}${item}`, pinned()]);
+  return guarded(anyone, Object.fromEntries(lines));
 }
 
-function recognise(method: string, parts: readonly string[]): Recognised | undefined {
-  const [first, second, third, fourth, fifth] = parts;
-  const isGet = method === 'GET';
-  if (first === undefined) return isGet || method === 'POST' ? {} : undefined;
-  if (CATALOGUES.has(first)) {
-    const isOne = first === 'catalog' ? parts.length === 2 : parts.length === 1;
-    return isGet && isOne ? { catalogue: true } : undefined;
-  }
-  const projectRead = PROJECT_READS.get(first);
-  if (projectRead) {
-    if (!isGet) return undefined;
-    if (second === undefined) return { query: projectRead };
-    if (first !== 'runs' || fourth !== undefined) return undefined;
-    if (third === 'events') return { events: true };
-    return third === undefined || third === 'artifacts' ? {} : undefined;
-  }
+/** The cloud answers it, for one project. The named parameters of the query go along. */
+function pinned(...names: string[]): Answer {
+  return async (call) => {
+    const made = await callForProject(call, names);
+    if (made) relayUpstream(call.response, made.result);
+  };
+}
 
-  // Only its owner takes an agent away.
-  if (second === undefined) return isGet || method === 'PATCH' ? {} : undefined;
-  if (fifth !== undefined) return undefined;
-  const isAllowed =
-    third === undefined
-      ? (isGet && (CONFIGURABLE.has(second) || AGENT_READS.has(second))) ||
-        (method === 'POST' && (CONFIGURABLE.has(second) || AGENT_ACTIONS.has(second)))
-      : fourth === undefined
-        ? (method === 'PATCH' || method === 'DELETE') && CONFIGURABLE.has(second)
-        : isGet && second === 'triggers' && fourth === 'setup';
-  return isAllowed ? {} : undefined;
+async function startRun(call: Call): Promise<void> {
+  const made = await callForProject(call);
+  if (!made) return;
+  recordCreditRefusal(call.run?.id, made.project_id, made.result);
+  relayUpstream(call.response, made.result);
+}
+
+/** When it gives nothing, the request has been answered. */
+async function callForProject(call: Call, names: readonly string[] = []) {
+  const { method, segments, upstream, query } = call;
+  const sendsBody = method === 'POST' || method === 'PATCH';
+  const body = sendsBody ? await sentFields(call) : {};
+  const project_id = pinProject(call, query.get('project_id') || body.project_id);
+  if (!project_id) return undefined;
+  const sent = sendsBody
+    ? { body: { ...body, project_id } }
+    : { query: { project_id, ...(names.length > 0 && pickQuery(query, ...names)) } };
+  return { project_id, result: await upstream.call({ path: upstreamPath(...segments), method, ...sent }) };
 }
 
 /**
  * The project a call is made for: the one the caller works in, else the one it asks for. To ask for another one is
  * refused, not corrected: it would act on one project and believe it acts on the other.
  */
-function pinProject(response: ServerResponse, context: RouteContext, asked: unknown): string | undefined {
-  const own = ownProject(context);
+function pinProject(call: Call, asked: unknown): string | undefined {
+  const { response } = call;
+  const own = ownProject(call);
   const requested = typeof asked === 'string' && asked !== '' ? asked : undefined;
   if (own && requested && requested !== own) {
     const message = `You are working on project ${own}, and this asks for ${requested}. Do it from that project's folder.`;
@@ -123,31 +104,25 @@ function pinProject(response: ServerResponse, context: RouteContext, asked: unkn
 }
 
 /** Whoever works on one project reaches that project's runs only, whichever id they name. */
-async function passRun(response: ServerResponse, context: RouteContext, runId: string): Promise<boolean> {
-  const project_id = ownProject(context);
+async function passRun(call: Call<'runId'>): Promise<boolean> {
+  const { response, upstream, runId } = call;
+  const project_id = ownProject(call);
   if (!project_id) return true;
   const path = upstreamPath('agent-cloud', 'runs', runId);
-  const run = await context.upstream.call<{ project_id?: string }>({ path, query: { project_id } });
-  if (run.ok) return pinProject(response, context, run.data?.project_id) !== undefined;
+  const run = await upstream.call<{ project_id?: string }>({ path, query: { project_id } });
+  if (run.ok) return pinProject(call, run.data?.project_id) !== undefined;
   relayUpstream(response, run);
   return false;
 }
 
 /** Hands a run's events on as they come, no faster than they are read, and for no longer than somebody reads them. */
-async function relayEvents(
-  response: ServerResponse,
-  { upstream, query }: RouteContext,
-  runId: string,
-): Promise<true> {
+async function relayEvents({ response, upstream, query, runId }: Call<'runId'>): Promise<void> {
   const gone = untilGone(response);
   const events = await upstream.stream(`/v1${upstreamPath('runs', runId, 'events')}`, {
     query: pickQuery(query, 'after_seq'),
     signal: gone,
   });
-  if (!events.ok) {
-    sendError(response, 'upstream_error', events.message, events.status);
-    return true;
-  }
+  if (!events.ok) return sendError(response, 'upstream_error', events.message, events.status);
   response.writeHead(200, {
     'content-type': 'text/event-stream',
     'cache-control': 'no-cache, no-transform',
@@ -164,5 +139,4 @@ async function relayEvents(
     // The run's end, a lost connection and a reader who left look alike from here.
   }
   response.end();
-  return true;
 }

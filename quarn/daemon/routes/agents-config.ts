@@ -1,4 +1,3 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import {
   defaultMainAgent,
   isRoleAgent,
@@ -7,7 +6,6 @@ import {
   toDetectorId,
 } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
-import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import type { RoleRunOptions } from '@/quarn/cli/role-runner';
@@ -25,71 +23,48 @@ import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { delegate } from '@/quarn/daemon/runs/delegation';
 import { surfaceOf } from '@/quarn/daemon/runs/turn-briefing';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { pickQuery, relay, sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
-import { ownProject, refuseAgent } from './record-scope';
+import { ownProject } from './record-scope';
 import { existingFolder, folderForTurn } from './turn-start';
 import { readTeam } from './turn-team';
 
 /** A project's team: how it is set up, who of it can work on this computer, and a piece of work for one of them. */
-export const handleAgentsConfig: RouteHandler = async (request, response, context) => {
-  const { method, segments, upstream, query } = context;
-  const projectId = query.get('projectId') ?? undefined;
-  switch (`${method} ${segments.join('/')}`) {
-    case 'GET agent-config': {
-      const answer = await readTeam(upstream, projectId);
-      relayUpstream(response, answer.ok ? { ...answer, data: normalizeConfig(answer.data) } : answer);
-      return true;
-    }
-    case 'PUT agent-config':
-      if (!context.internal) return refuseAgent(response, 'change who does what in the team');
-      return saveTeam(request, response, context, projectId);
-    case 'GET agents':
-      return answerAgents(response, context, projectId);
-    case 'POST agents/run':
-      return handOut(request, response, context, chooseTeammate);
-    case 'POST agents/spawn':
-      return handOut(request, response, context, chooseLookout);
-    default:
-      return false;
-  }
-};
+export const agentConfigRoutes = routes({
+  'GET /agent-config': answerTeam,
+  'PUT /agent-config': { ownerOnly: 'change who does what in the team', answer: saveTeam },
+  'GET /agents': answerAgents,
+  'POST /agents/run': (call) => handOut(call, chooseTeammate),
+  'POST /agents/spawn': (call) => handOut(call, chooseLookout),
+});
+
+const storedTeam = ({ upstream, query }: Call) => readTeam(upstream, query.get('projectId') ?? undefined);
+
+async function answerTeam(call: Call): Promise<void> {
+  const answer = await storedTeam(call);
+  relayUpstream(call.response, answer.ok ? { ...answer, data: normalizeConfig(answer.data) } : answer);
+}
 
 /** Saves a team as a page shows it. Tools and models that this version can't use are kept for those that can. */
-async function saveTeam(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  projectId: string | undefined,
-): Promise<true> {
-  const stored = await readTeam(context.upstream, projectId);
-  if (stored.ok) {
-    const body = (saved: unknown) => withStoredValues(stored.data, recordOf(saved));
-    return relay(request, response, context, { query: pickQuery(context.query, 'projectId'), body });
-  }
-  relayUpstream(response, stored);
-  return true;
+async function saveTeam(call: Call): Promise<void> {
+  const stored = await storedTeam(call);
+  if (!stored.ok) return relayUpstream(call.response, stored);
+  const body = (saved: unknown) => withStoredValues(stored.data, recordOf(saved));
+  await relay(call, { query: pickQuery(call.query, 'projectId'), body });
 }
 
 /** The team together with what this computer has: which agent really drives the work here. */
-async function answerAgents(
-  response: ServerResponse,
-  { upstream }: RouteContext,
-  projectId: string | undefined,
-): Promise<true> {
-  const [answer, detected] = await Promise.all([readTeam(upstream, projectId), detectAgents()]);
-  if (!answer.ok) {
-    relayUpstream(response, answer);
-    return true;
-  }
+async function answerAgents(call: Call): Promise<void> {
+  const [answer, detected] = await Promise.all([storedTeam(call), detectAgents()]);
+  if (!answer.ok) return relayUpstream(call.response, answer);
   const team = normalizeConfig(answer.data);
   const installed = (agent: RoleAgent) => statusFor(agent, detected).installed;
   const manager = whoRuns(team, { installed, resting: () => false });
   const { agentType = null, model = null, effort = null } = manager.ok ? manager.runner : {};
-  sendData(response, {
+  sendData(call.response, {
     ...team,
     // Where nobody chose, whoever is here works.
     effectiveMainAgent: resolveEffectiveMain(team, installed) ?? defaultMainAgent(detected),
@@ -97,7 +72,6 @@ async function answerAgents(
     detected,
     statuses: Object.fromEntries(ROLE_AGENTS.map((agent) => [agent, statusFor(agent, detected)])),
   });
-  return true;
 }
 
 /** A sign-in that could not be found out stays unknown: it must not read as signed out. */
@@ -106,38 +80,24 @@ function statusFor(agent: string, detected: readonly AgentDetection[]) {
   return { installed: found?.installed ?? false, authed: found?.authed ?? ('unknown' as const) };
 }
 
-/** Who does a piece of work, or why nobody does. */
-type Choice =
-  | (Pick<RoleRunOptions, 'agent' | 'model' | 'effort' | 'readOnly'> & {
-      teammate: Parameters<typeof delegate>[1];
-    })
-  | { refused: string; status?: number; code?: QuarnErrorCode };
+/** Who does a piece of work. */
+type Choice = Pick<RoleRunOptions, 'agent' | 'model' | 'effort' | 'readOnly'> & {
+  teammate: Parameters<typeof delegate>[1];
+};
 
 type Choose = (body: Record<string, unknown>, team: () => Promise<UpstreamResult>) => Promise<Choice>;
 
 /** Has somebody do a piece of work and answers with what came of it; a run that failed is an answer too. */
-async function handOut(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  choose: Choose,
-): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
-  const body = await readFields(request);
+async function handOut(call: Call, choose: Choose): Promise<void> {
+  const { response, upstream } = call;
+  const body = await sentFields(call);
   const task = textOf(body.task)?.trim() ?? '';
-  const projectId = textOf(body.projectId) ?? ownProject(context);
-  const choice = task
-    ? await choose(body, () => readTeam(context.upstream, projectId))
-    : { refused: 'Say in `task` what is to be done.' };
-  if ('refused' in choice) {
-    sendError(response, choice.code ?? 'bad_request', choice.refused, choice.status);
-    return true;
-  }
-  const caller = callingRun(context, projectId);
+  const projectId = textOf(body.projectId) ?? ownProject(call);
+  if (!task) throw new Refusal('Say in `task` what is to be done.');
+  const { teammate, ...options } = await choose(body, () => readTeam(upstream, projectId));
+  const caller = callingRun(call, projectId);
   const named = textOf(body.cwd) ?? (caller?.cwd || undefined);
-  const cwd = existingFolder(response, await folderForTurn(context, { cwd: named, projectId }));
-  if (!cwd) return true;
-  const { teammate, ...options } = choice;
+  const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
   const prompt = {
     ...(teammate.role ? surfaceOf({ role: teammate.role }) : FOR_A_LOOK),
     phases: false,
@@ -149,14 +109,13 @@ async function handOut(
   const ok = result.exitCode === 0;
   const error = ok ? undefined : result.stderr || `exit ${result.exitCode}`;
   sendData(response, { ok, agent: options.agent, ...result, error });
-  return true;
 }
 
 /** Whoever changes nothing needn't learn how it is done. */
 const FOR_A_LOOK = { changesFiles: false, designTokens: false, payments: false, computerUse: false };
 
 /** The run that hands work out: the one that says so, else the only one there is, if it works on the same project. */
-function callingRun({ run }: RouteContext, projectId: string | undefined): ActiveRun | undefined {
+function callingRun({ run }: Call, projectId: string | undefined): ActiveRun | undefined {
   if (run) return getActiveRun(run.id);
   const sole = getSoleActiveRun()?.run;
   return sole && (!projectId || sole.projectId === projectId) ? sole : undefined;
@@ -165,24 +124,24 @@ function callingRun({ run }: RouteContext, projectId: string | undefined): Activ
 /** A teammate, on the first of its tools that is installed here. Only a model that an agent asks for can be barred. */
 const chooseTeammate: Choose = async (body, team) => {
   const answer = await team();
-  if (!answer.ok) return { refused: answer.errorMessage, status: answer.status, code: answer.errorCode };
+  if (!answer.ok) throw new Refusal(answer.errorMessage, answer.status, answer.errorCode);
   const config = normalizeConfig(answer.data);
   const roles = config.roles.filter(({ enabled }) => enabled);
   const named = textOf(body.role)?.trim();
   const role = roles.find((one) => one.role === named);
   if (!role) {
     const known = roles.map((one) => one.role).join(', ') || 'nobody yet';
-    return { refused: `There is no teammate "${named ?? ''}" here. On the team: ${known}.`, status: 404 };
+    throw new Refusal(`There is no teammate "${named ?? ''}" here. On the team: ${known}.`, 404);
   }
   const model = textOf(body.model);
   const blocked = blockedDelegationModel(model);
-  if (model && blocked) return { refused: blockedModelMessage(model, blocked) };
+  if (model && blocked) throw new Refusal(blockedModelMessage(model, blocked));
 
   const here = await taskRunnerAvailability(agentsNamed(config));
   // The managed models only work on tasks.
   const installed = (agent: RoleAgent) => LOOKOUTS.includes(agent) && here.installed(agent);
   const who = whoRuns(config, { ...here, installed }, { role: role.role, model });
-  if (!who.ok) return { refused: who.message, status: 409 };
+  if (!who.ok) throw new Refusal(who.message, 409);
   const { agentType, roleConfig = role, ...chosen } = who.runner;
   return { agent: agentType, model: chosen.model, effort: chosen.effort, teammate: roleConfig };
 };
@@ -191,15 +150,15 @@ const chooseTeammate: Choose = async (body, team) => {
 const chooseLookout: Choose = async (body) => {
   const agent = textOf(body.agent)?.trim();
   if (!isRoleAgent(agent) || !LOOKOUTS.includes(agent) || body.readOnly !== true) {
-    return {
-      refused: `An agent can only be sent to look (\`readOnly\`), and only one of: ${LOOKOUTS.join(', ')}. File other work as a subtask.`,
-    };
+    throw new Refusal(
+      `An agent can only be sent to look (\`readOnly\`), and only one of: ${LOOKOUTS.join(', ')}. File other work as a subtask.`,
+    );
   }
   const model = textOf(body.model);
   const blocked = blockedDelegationModel(model);
-  if (model && blocked) return { refused: blockedModelMessage(model, blocked) };
+  if (model && blocked) throw new Refusal(blockedModelMessage(model, blocked));
   if (!statusFor(agent, await detectAgents()).installed) {
-    return { refused: `${agent} isn't installed on this computer. Send another agent.`, status: 409 };
+    throw new Refusal(`${agent} isn't installed on this computer. Send another agent.`, 409);
   }
   return { agent, model, readOnly: true, teammate: { role: '', instructions: textOf(body.instructions) } };
 };

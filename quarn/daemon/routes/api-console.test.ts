@@ -8,7 +8,7 @@ import { register } from '@/quarn/daemon/apps/dev-server-table';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { startComputer } from '@/test/computer';
 
-const { home, account, daemon } = await startComputer();
+const { home, cloud, account, daemon } = await startComputer();
 const { project: projectId } = account;
 const folder = join(home, 'brimlet/org/shop/orders');
 let appId: string;
@@ -69,6 +69,9 @@ test('the running service is asked first, then its file', async () => {
   const schemes = { securitySchemes: { Key: { type: 'apiKey', in: 'query', name: 'key' } } };
   lay('docs/openapi.json', { paths: { '/kept': { get: { security } } }, components: schemes });
   lay('.env', 'KEY=open sesame\n');
+  // A list that couldn't be read is no project without services.
+  cloud.faults.add({ path: '*/apps', status: 503, times: 1 });
+  expect((await daemon.get(`/v1/projects/${projectId}/api-catalog`)).status).toBe(503);
   const [stopped] = await catalog();
   expect(stopped).toMatchObject({
     appName: 'Orders',

@@ -1,11 +1,12 @@
 import type { SavedRequestsAnswer } from '@/common/apps/api-calls';
 import { appRoute } from '@/common/apps/app-route.pure';
+import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { guarded } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { REQUESTS_FILE, readRequests } from '@/quarn/daemon/workbench/api-requests';
 import { sendApiCall } from '@/quarn/daemon/workbench/api-send';
 import { readAppFile } from '@/quarn/daemon/workbench/app-file';
@@ -13,50 +14,44 @@ import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environment
 import { passAppHere } from './apps';
 import { textField } from './record-fields';
 
-const DOORS: ReadonlySet<string> = new Set(['GET requests', 'POST call']);
 const NOT_HERE = "We do not have this app's code on this computer, so we cannot see its saved requests.";
 
 /** The calls that a service's team keeps, and a way to send one and see what comes back. */
-export const handleApiConsole: RouteHandler = async (request, response, context) => {
-  const { method, segments, upstream } = context;
-  const [family, appId = '', part, ...more] = segments;
-  const door = [method, ...more].join(' ');
-  if (family !== 'apps' || part !== 'api' || !DOORS.has(door)) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
-  const folder = await resolveAppFolder(context, appId);
+export const apiConsoleRoutes = guarded(passAppHere, {
+  'GET /apps/:appId/api/requests': listSaved,
+  'POST /apps/:appId/api/call': sendOne,
+});
 
-  if (method === 'GET') {
-    const saved = readRequests(folder && (await readAppFile(folder, REQUESTS_FILE)));
-    const environments = await environmentsFor(upstream, appId);
-    const answer: SavedRequestsAnswer = { appId, folder: folder ?? null, environments, ...saved };
-    sendData(response, folder ? answer : { ...answer, notes: [NOT_HERE] });
-    return true;
-  }
+async function listSaved(call: Call<'appId'>): Promise<void> {
+  const { response, upstream, appId } = call;
+  const folder = await resolveAppFolder(call, appId);
+  const saved = readRequests(folder && (await readAppFile(folder, REQUESTS_FILE)));
+  const environments = await environmentsFor(upstream, appId);
+  const answer: SavedRequestsAnswer = { appId, folder: folder ?? null, environments, ...saved };
+  sendData(response, folder ? answer : { ...answer, notes: [NOT_HERE] });
+}
 
-  if (await refuseUnreadableBody(request, response)) return true;
-  const fields = await readFields(request);
-  const refuse = (message: string, status?: number) => {
-    sendError(response, 'bad_request', message, status);
-    return true;
-  };
+async function sendOne(call: Call<'appId'>): Promise<void> {
+  const { response, upstream, appId } = call;
+  const folder = await resolveAppFolder(call, appId);
+  const fields = await sentFields(call);
   const path = appRoute(fields.path);
-  if (!path) return refuse('A request needs a path, relative to the service — like "/orders".');
+  if (!path) throw new Refusal('A request needs a path, relative to the service — like "/orders".');
   const { environment: wanted, projectId } = fields;
   const environment = wanted === 'preview' || wanted === 'production' ? wanted : 'local';
-  const environments = await environmentsFor(upstream, appId, textField(projectId));
-  const base = environments[environment];
-  if (!base)
-    return refuse(
+  // What runs here is called also while the cloud is away.
+  const base =
+    environment === 'local'
+      ? (await getLiveDevServer(appId))?.url
+      : (await environmentsFor(upstream, appId, textField(projectId)))[environment];
+  if (!base) {
+    const why =
       environment === 'local'
         ? 'This service is not running on this computer. Open its preview to start it, or call preview or production instead.'
-        : `This service has no ${environment} deployment yet.`,
-      409,
-    );
+        : `This service has no ${environment} deployment yet.`;
+    throw new Refusal(why, 409);
+  }
   const env = Object.fromEntries((folder ? readAppEnv(folder) : []).map(({ key, value }) => [key, value]));
-  const { method: verb, headers, body, form, envCredentials } = fields;
-  sendData(
-    response,
-    await sendApiCall({ base, path, method: verb, headers, body, form, envCredentials, env }),
-  );
-  return true;
-};
+  const { method, headers, body, form, envCredentials } = fields;
+  sendData(response, await sendApiCall({ base, path, method, headers, body, form, envCredentials, env }));
+}

@@ -1,29 +1,27 @@
 import { passGate } from '@/quarn/daemon/server/approvals';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
+import { guarded } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passApp } from './apps';
 import { placeOf } from './question-place';
 
 /** The keys that an app was given. A new one ends the old one at once, also in the app that runs; so the owner is asked. */
-export const handleAppKeys: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  const [family, appId, area, key, action, more] = segments;
-  if (family !== 'apps' || !appId || area !== 'keys' || more) return false;
-  const isList = method === 'GET' && !key;
-  if (!isList && !(method === 'POST' && key && action === 'rotate')) return false;
-  if (!(await passApp(response, context, appId))) return true;
-  if (isList) return relay(request, response, context);
+export const appKeyRoutes = guarded(passApp, {
+  'GET /apps/:appId/keys': relayed(),
+  'POST /apps/:appId/keys/:key/rotate': rotate,
+});
 
-  if (await refuseUnreadableBody(request, response)) return true;
-  const { environment } = await readFields(request);
+async function rotate(call: Call<'appId' | 'key'>): Promise<void> {
+  const { query, appId, key } = call;
+  const fields = await sentFields(call);
+  const { environment } = fields;
   const where = typeof environment === 'string' && environment ? ` (${environment})` : '';
   const projectId = query.get('project') ?? undefined;
-  const allowed = await passGate(response, context, {
+  const allowed = await passGate(call, {
     action: 'key.rotate',
     projectId,
     summary: `Rotate "${key}"${where} for this app`,
-    where: placeOf(context, projectId, appId),
+    where: placeOf(call, projectId, appId),
   });
-  return allowed ? relay(request, response, context) : true;
-};
+  if (allowed) await relay(call);
+}

@@ -1,8 +1,7 @@
-import { relay } from '@/quarn/daemon/server/relay';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { relayed } from '@/quarn/daemon/server/relay';
+import { routes } from '@/quarn/daemon/server/route';
 
 /** The kinds of app that can be made and deployed. The cloud knows; this computer never decides. */
-export const handleAppTypes: RouteHandler = async (request, response, context) => {
-  if (context.method !== 'GET' || context.segments[0] !== 'app-types') return false;
-  return relay(request, response, context, { path: '/app-types' });
-};
+export const appTypeRoutes = routes({
+  'GET /app-types': relayed(),
+});

@@ -7,8 +7,9 @@ import {
 } from '@/quarn/daemon/server/command-center-activity';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { Refusal, sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
+import { guarded } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environments';
 import { specsOf } from '@/quarn/daemon/workbench/turn-checks';
 import { runManifestVerify } from '@/quarn/daemon/workbench/verify-manifest';
@@ -16,29 +17,25 @@ import { passAppHere } from './apps';
 import { textField } from './record-fields';
 
 /** Checks an app against what its kind promises, by the manifest that its code was written for. */
-export const handleAppVerify: RouteHandler = async (request, response, context) => {
-  const { method, segments, upstream } = context;
-  const [family, appId = '', part, ...more] = segments;
-  if (method !== 'POST' || family !== 'apps' || part !== 'verify' || more.length > 0) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+export const appVerifyRoutes = guarded(passAppHere, {
+  'POST /apps/:appId/verify': check,
+});
 
+async function check(call: Call<'appId'>): Promise<void> {
+  const { request, response, upstream, appId } = call;
   const fields = await readFields(request);
   const checkId = textField(fields.checkId);
-  const refuse = (message: string) => {
-    sendError(response, 'bad_request', message);
-    return true;
-  };
   const manifest = await upstream.call({ path: upstreamPath('apps', appId, 'manifest') });
   if (!manifest.ok) {
     const message = "Couldn't load this app's contract, so there is nothing to check against.";
-    sendError(response, 'upstream_error', message, 502);
-    return true;
+    return sendError(response, 'upstream_error', message, 502);
   }
   const specs = specsOf(manifest.data);
-  if (specs.length === 0) return refuse('This app has no checks defined.');
-  const folder = await resolveAppFolder(context, appId);
-  if (!folder)
-    return refuse('This app has no folder on this computer yet — link one so its code can be checked.');
+  if (specs.length === 0) throw new Refusal('This app has no checks defined.');
+  const folder = await resolveAppFolder(call, appId);
+  if (!folder) {
+    throw new Refusal('This app has no folder on this computer yet — link one so its code can be checked.');
+  }
 
   const startedAt = new Date().toISOString();
   const record = (state: Pick<CommandActivityInput, 'status' | 'detail' | 'error'>) =>
@@ -64,8 +61,7 @@ export const handleAppVerify: RouteHandler = async (request, response, context) 
     record({ status: 'failed', detail, error: (error as Error).message });
     throw error;
   }
-  return true;
-};
+}
 
 function outcomeOf({ ok, ran, checks, note }: VerifyResult) {
   if (!ran) {

@@ -1,41 +1,43 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { answerAsk, cancelAsk, getAsk, listAsks, toAiRequestShape } from '@/quarn/daemon/runs/agent-asks';
-import { readJsonBody } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
-import { ownRows, passScope, refuseAgent } from './record-scope';
+import { sentBody } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
+import { ownRows, passScope } from './record-scope';
 
 /** The questions that agents on this computer wait with, found by where they were asked. */
-export const handleAsks: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  const [family, askId, action, ...rest] = segments;
-  if (family !== 'asks' || rest.length > 0) return false;
-
-  if (method === 'GET' && !askId) {
-    const taskId = query.get('taskId');
-    const conversationId = query.get('conversationId');
-    const projectChannelId = query.get('channelId') || query.get('projectChannelId');
-    if (taskId || conversationId || projectChannelId) {
-      const asks = ownRows(context, listAsks({ taskId, conversationId, projectChannelId }));
-      sendData(response, { asks: asks.map(toAiRequestShape) });
-    } else {
-      sendError(response, 'bad_request', 'Pass taskId, conversationId or channelId.');
-    }
-    return true;
-  }
-  if (method !== 'POST' || !askId || (action !== 'respond' && action !== 'cancel')) return false;
-  if (!(await passScope(response, context, getAsk(askId)?.projectId))) return true;
+export const askRoutes = routes({
+  'GET /asks': listOpen,
   // Agents wait here for the owner's word. What comes through the socket can be anybody's.
-  if (!context.internal) return refuseAgent(response, 'answer this question');
-  if (action === 'cancel') {
-    sendData(response, { cancelled: cancelAsk(askId) });
-    return true;
+  'POST /asks/:askId/respond': { guard: passAsk, ownerOnly: 'answer this question', answer: respond },
+  'POST /asks/:askId/cancel': {
+    guard: passAsk,
+    ownerOnly: 'answer this question',
+    answer: ({ response, askId }) => sendData(response, { cancelled: cancelAsk(askId) }),
+  },
+});
+
+function passAsk(call: Call<'askId'>): Promise<boolean> {
+  return passScope(call, getAsk(call.askId)?.projectId);
+}
+
+function listOpen(call: Call) {
+  const { response, query } = call;
+  const taskId = query.get('taskId');
+  const conversationId = query.get('conversationId');
+  const projectChannelId = query.get('channelId') || query.get('projectChannelId');
+  if (!taskId && !conversationId && !projectChannelId) {
+    throw new Refusal('Pass taskId, conversationId or channelId.');
   }
+  const asks = ownRows(call, listAsks({ taskId, conversationId, projectChannelId }));
+  sendData(response, { asks: asks.map(toAiRequestShape) });
+}
+
+async function respond(call: Call<'askId'>): Promise<void> {
+  const { response, askId } = call;
   // A broken body is no answer: the agent would go on with whatever that reads as.
-  if (await refuseUnreadableBody(request, response)) return true;
-  const body = await readJsonBody(request);
+  const body = await sentBody(call);
   const answer = isRecord(body) ? (body.response ?? body) : body;
   sendData(response, { answered: answerAsk(askId, answer) });
-  return true;
-};
+}

@@ -268,6 +268,9 @@ describe('a desktop app', () => {
     agents.script('npx', ['packaging'], { when: 'electron-builder' });
     const empty = await ended(`desktop/build/${(await build()).data.jobId}`);
     expect(empty).toMatchObject({ status: 'failed', error: expect.stringMatching(/produced no installer/) });
+    agents.script('npx', ['npm error code ENOTFOUND'], { when: 'electron-builder', exitCode: 1 });
+    const offline = await ended(`desktop/build/${(await build()).data.jobId}`);
+    expect(offline.error).toMatch(/couldn’t be downloaded.*connection/);
     const steps = [write('release/Till 1.0.exe', 'new'), write('release/latest.yml', 'version: 1.0')];
     agents.script('npx', steps, { when: 'electron-builder' });
     const { jobId } = (await build()).data;

@@ -1,7 +1,7 @@
-import { pickQuery, relay } from '@/quarn/daemon/server/relay';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { relayed } from '@/quarn/daemon/server/relay';
+import { routes } from '@/quarn/daemon/server/route';
 
-const BUSINESS_RESOURCES: readonly string[] = [
+const RESOURCES = [
   'business-config',
   'business-settings',
   'products',
@@ -23,9 +23,11 @@ const BUSINESS_RESOURCES: readonly string[] = [
 ];
 
 /** What a project's owner trades with: products, orders, customers, campaigns and so on. The cloud keeps the rules. */
-export const handleBusiness: RouteHandler = async (request, response, context) => {
-  const [family, projectId, resource] = context.segments;
-  if (family !== 'projects' || !projectId || !resource || !BUSINESS_RESOURCES.includes(resource))
-    return false;
-  return relay(request, response, context, { query: pickQuery(context.query) });
-};
+export const businessRoutes = routes(
+  Object.fromEntries(
+    RESOURCES.flatMap((resource) => [
+      [`* /projects/:projectId/${resource}`, relayed('*')],
+      [`* /projects/:projectId/${resource}/*`, relayed('*')],
+    ]),
+  ),
+);

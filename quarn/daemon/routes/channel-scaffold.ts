@@ -1,6 +1,6 @@
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { guarded } from '@/quarn/daemon/server/route';
 import { planOf, scaffoldChannel } from '@/quarn/daemon/workbench/channel-scaffold';
 import { passAppHere } from './apps';
 import { answerScaffold } from './scaffold-answer';
@@ -14,23 +14,19 @@ const WORDS = {
  * Creates the file by which an agent app answers on a channel. How is the registry's word and never the caller's, who could
  * name any command.
  */
-export const handleChannelScaffold: RouteHandler = async (_request, response, context) => {
-  const { method, segments, upstream } = context;
-  const [family, appId = '', part, channelId = '', action, ...more] = segments;
-  if (method !== 'POST' || family !== 'apps' || part !== 'channels') return false;
-  if (!channelId || action !== 'scaffold' || more.length > 0) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
-
-  const channel = await upstream.call({ path: upstreamPath('channels', channelId) });
-  const plan = planOf(channel.data);
-  if (!channel.ok) {
-    const message = "Couldn't load that channel's contract, so there is nothing to create.";
-    sendError(response, 'upstream_error', message, 502);
-  } else if (!plan) sendData(response, { channelId, path: '', written: false, skipped: 'no-plan' });
-  else
-    await answerScaffold(response, context, appId, WORDS, async (folder) => ({
+export const channelScaffoldRoutes = guarded(passAppHere, {
+  async 'POST /apps/:appId/channels/:channelId/scaffold'(call) {
+    const { response, upstream, channelId } = call;
+    const channel = await upstream.call({ path: upstreamPath('channels', channelId) });
+    if (!channel.ok) {
+      const message = "Couldn't load that channel's contract, so there is nothing to create.";
+      return sendError(response, 'upstream_error', message, 502);
+    }
+    const plan = planOf(channel.data);
+    if (!plan) return sendData(response, { channelId, path: '', written: false, skipped: 'no-plan' });
+    await answerScaffold(call, WORDS, async (folder) => ({
       channelId,
       ...(await scaffoldChannel(folder, plan)),
     }));
-  return true;
-};
+  },
+});

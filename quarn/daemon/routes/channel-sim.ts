@@ -1,11 +1,11 @@
-import type { ServerResponse } from 'node:http';
 import { firstText } from '@/common/daemon/json.pure';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { redact } from '@/quarn/daemon/server/redact.pure';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { guarded } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import {
   buildMessage,
   diffAnswer,
@@ -29,55 +29,39 @@ const NOT_REACHABLE =
   'The agent is not running on this computer and has not been deployed, so there is nothing';
 
 /** Shows how an agent answers a customer, with messages that are made here or were kept from before. */
-export const handleChannelSim: RouteHandler = async (request, response, context) => {
-  const { method, segments } = context;
-  const [family, appId = '', part = '', id, ...more] = segments;
-  if (family !== 'apps' || (part !== 'channel-sim' && part !== 'replays') || more.length > 0) return false;
-  if (method !== (id ? 'POST' : 'GET')) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+export const channelSimRoutes = guarded(passAppHere, {
+  'GET /apps/:appId/channel-sim': ({ response, appId }) =>
+    sendData(response, { appId, channels: simulatableChannels(), note: NOTE }),
+  'POST /apps/:appId/channel-sim/:channel': simulate,
+  async 'GET /apps/:appId/replays'(call) {
+    const { response, appId } = call;
+    const folder = await resolveAppFolder(call, appId);
+    sendData(response, { appId, replays: folder ? await listReplays(folder) : [] });
+  },
+  'POST /apps/:appId/replays/:replayId': replay,
+});
 
-  if (part === 'channel-sim') {
-    if (!id) sendData(response, { appId, channels: simulatableChannels(), note: NOTE });
-    else await simulate(response, context, appId, id, async () => (await readFields(request)).text);
-  } else {
-    const folder = await resolveAppFolder(context, appId);
-    if (id) await replay(response, context, appId, id, folder);
-    else sendData(response, { appId, replays: folder ? await listReplays(folder) : [] });
-  }
-  return true;
-};
-
-async function simulate(
-  response: ServerResponse,
-  context: RouteContext,
-  appId: string,
-  channel: string,
-  readText: () => Promise<unknown>,
-): Promise<void> {
-  if (!buildMessage(channel, '')) return sendError(response, 'bad_request', unsupportedReason(channel));
-  const text = firstText(await readText());
-  if (!text) return sendError(response, 'bad_request', 'What should the customer say?');
+async function simulate(call: Call<'appId' | 'channel'>): Promise<void> {
+  const { request, response, channel } = call;
+  if (!buildMessage(channel, '')) throw new Refusal(unsupportedReason(channel));
+  const text = firstText((await readFields(request)).text);
+  if (!text) throw new Refusal('What should the customer say?');
   const { route, body, headers, caveats } = buildMessage(channel, text)!;
-  const base = await baseUrl(context, appId);
-  if (!base) return sendError(response, 'bad_request', `${NOT_REACHABLE} to send the message to.`, 409);
+  const base = await baseUrl(call);
+  if (!base) throw new Refusal(`${NOT_REACHABLE} to send the message to.`, 409);
   sendData(response, { ...(await post(base + route, headers, body)), caveats });
 }
 
-async function replay(
-  response: ServerResponse,
-  context: RouteContext,
-  appId: string,
-  id: string,
-  folder: string | undefined,
-): Promise<void> {
-  const file = folder && (await loadReplay(folder, id));
-  const saved = file ? readReplay(id, file) : null;
+async function replay(call: Call<'appId' | 'replayId'>): Promise<void> {
+  const { response, appId, replayId } = call;
+  const folder = await resolveAppFolder(call, appId);
+  const file = folder && (await loadReplay(folder, replayId));
+  const saved = file ? readReplay(replayId, file) : null;
   if (!file || !saved) {
-    const message = `There is no saved payload called "${id}" in ${REPLAYS_DIR}.`;
-    return sendError(response, 'bad_request', message, 404);
+    throw new Refusal(`There is no saved payload called "${replayId}" in ${REPLAYS_DIR}.`, 404);
   }
-  const base = await baseUrl(context, appId);
-  if (!base) return sendError(response, 'bad_request', `${NOT_REACHABLE} to replay against.`, 409);
+  const base = await baseUrl(call);
+  if (!base) throw new Refusal(`${NOT_REACHABLE} to replay against.`, 409);
   const result = await post(base + channelRoute(saved.channelId), saved.headers, saved.body);
   sendData(response, {
     ...result,
@@ -87,7 +71,7 @@ async function replay(
 }
 
 /** The copy on this computer comes first: it is the one the owner has just changed. */
-async function baseUrl({ upstream }: RouteContext, appId: string): Promise<string | undefined> {
+async function baseUrl({ upstream, appId }: Call<'appId'>): Promise<string | undefined> {
   const server = await getLiveDevServer(appId);
   return server ? withoutSlash(server.url) : publishedAddress(upstream, appId, 'production');
 }

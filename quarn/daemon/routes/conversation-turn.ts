@@ -1,10 +1,10 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import { allowsCli } from '@/common/agents/role-capabilities';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { Conversation } from '@/common/records/conversation';
 import { withoutPlanningRules } from '@/common/tasks/planning-request.pure';
+import { inOneLine } from '@/common/text/text-clamp.pure';
 import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -14,10 +14,9 @@ import { agentSessionsOf, conversationCapture } from '@/quarn/daemon/runs/conver
 import { formatProjectChannelHistory } from '@/quarn/daemon/runs/project-channel-turn';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext } from '@/quarn/daemon/server/types';
+import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import type { Call } from '@/quarn/daemon/server/types';
 import { appendWorkspaces, foldersMentioned } from './turn-folders';
 import { existingFolder, folderForTurn, refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
 import { teamOf, whoTakes } from './turn-team';
@@ -30,38 +29,25 @@ import { teamOf, whoTakes } from './turn-team';
 /** Its sessions were kept first, when there was no other agent. */
 const FIRST_AGENT = 'claude_code';
 
-export const startTurn = (
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  conversationId: string,
-): Promise<true> =>
-  startTurnUnder(conversationId, request, response, (body) =>
-    prepare(response, context, conversationId, body),
-  );
+export const startTurn = (call: Call<'id'>) => startTurnUnder(call.id, call, (body) => prepare(call, body));
 
 /** What needs the cloud is asked side by side; the agent waits for the slowest answer, not for their sum. */
-async function prepare(
-  response: ServerResponse,
-  context: RouteContext,
-  conversationId: string,
-  body: Record<string, unknown>,
-): Promise<RunTurnOpts | undefined> {
-  const { upstream } = context;
+async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise<RunTurnOpts | undefined> {
+  const { response, upstream, id: conversationId } = call;
   const prompt = textOf(body.prompt);
   if (!prompt?.trim()) return refuseTurn(response, 'empty_prompt');
   const agentRole = textOf(body.agentRole);
   const webAppId = textOf(body.webAppId);
 
-  const reading = readConversation(context, conversationId);
+  const reading = readConversation(call);
   const projectId = textOf(body.projectId) ?? textOf((await reading)?.project_id);
   const [conversation, talk, team, businessContext, connectedApps, folder] = await Promise.all([
     reading,
-    readTalk(context, conversationId),
+    readTalk(call),
     teamOf(upstream, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
-    folderForTurn(context, { cwd: textOf(body.cwd), webAppId, projectId }),
+    folderForTurn(call, { cwd: textOf(body.cwd), webAppId, projectId }),
   ]);
 
   const who = await whoTakes(team, {
@@ -74,8 +60,7 @@ async function prepare(
   });
   if (!who.ok) return refuseTurn(response, 'agent_not_available', who.message);
   const { agentType } = who.runner;
-  const cwd = existingFolder(response, folder);
-  if (!cwd) return undefined;
+  const cwd = existingFolder(folder);
   const { appName, appType, framework } =
     webAppId && projectId
       ? await ensureAgentDocsWithContext(upstream, { projectId, webAppId, localPath: cwd })
@@ -91,11 +76,8 @@ async function prepare(
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
   conversationCapture.setActive(conversationId, projectId);
   const refusal = await conversationCapture.takeFromOwner(conversationId, prompt, mentions);
-  if (refusal) {
-    sendError(response, 'bad_request', refusal);
-    return undefined;
-  }
-  const otherFolders = await foldersMentioned(context, { projectId, cwd, mentions });
+  if (refusal) throw new Refusal(refusal);
+  const otherFolders = await foldersMentioned(call, { projectId, cwd, mentions });
   const attached = mentions?.filter(
     (mention) => !otherFolders.some(({ folder }) => folder === mention?.value),
   );
@@ -125,17 +107,13 @@ async function prepare(
   };
 }
 
-async function readConversation(
-  { upstream }: RouteContext,
-  conversationId: string,
-): Promise<Conversation | undefined> {
-  const path = upstreamPath('conversations', conversationId);
-  return (await upstream.call({ path, reads: Conversation })).data;
+async function readConversation({ upstream, id }: Call<'id'>): Promise<Conversation | undefined> {
+  return (await upstream.call({ path: upstreamPath('conversations', id), reads: Conversation })).data;
 }
 
 /** The latest messages, as those of a channel are told. */
-async function readTalk({ upstream }: RouteContext, conversationId: string) {
-  const path = upstreamPath('conversations', conversationId, 'messages');
+async function readTalk({ upstream, id }: Call<'id'>) {
+  const path = upstreamPath('conversations', id, 'messages');
   const { data } = await upstream.call({ path, query: { limit: 20 } });
   const messages = (Array.isArray(data) ? data.filter(isRecord) : []).filter(({ role }) => role !== 'system');
   return messages.map((message) => ({
@@ -194,7 +172,7 @@ export function appendAppMentions(prompt: string, mentions: unknown, role?: stri
     const app =
       type === 'quarn_app' && typeof value === 'string' ? parseQuarnAppMentionValue(value) : undefined;
     if (!app) return [];
-    const name = textOf(label)?.trim() || app.appId;
+    const name = inOneLine(textOf(label) ?? '') || app.appId;
     const where = app.localPath ? `code at \`${app.localPath}\`` : 'no folder linked on this computer';
     return [`- ${name} — app id \`${app.appId}\`, ${where}`];
   });
@@ -212,48 +190,39 @@ export function appendAppMentions(prompt: string, mentions: unknown, role?: stri
 }
 
 /** A step or a teammate that was sent from here counts as well. */
-export function turnStatus(response: ServerResponse, conversationId: string): true {
-  const activeSubtaskIds = runsOf(conversationId).flatMap(({ subtaskId }) => subtaskId ?? []);
-  sendData(response, { active: conversationHasActiveRun(conversationId), activeSubtaskIds });
-  return true;
+export function turnStatus({ response, id }: Call<'id'>): void {
+  const activeSubtaskIds = runsOf(id).flatMap(({ subtaskId }) => subtaskId ?? []);
+  sendData(response, { active: conversationHasActiveRun(id), activeSubtaskIds });
 }
 
 /** Ends the answer being written; when there is none, the steps that were sent from here. */
-export async function stopTurn(response: ServerResponse, conversationId: string): Promise<true> {
-  const steps = () => stopRuns(runsOf(conversationId));
-  sendData(response, { stopped: stopTurnUnder(conversationId) || (await steps()) > 0 });
-  return true;
+export async function stopTurn({ response, id }: Call<'id'>): Promise<void> {
+  const steps = () => stopRuns(runsOf(id));
+  sendData(response, { stopped: stopTurnUnder(id) || (await steps()) > 0 });
 }
 
 const runsOf = (conversationId: string) =>
   listActiveRuns().filter((run) => run.conversationId === conversationId);
 
-export function listCommands(response: ServerResponse, { query }: RouteContext): true {
+export function listCommands({ response, query }: Call): void {
   sendData(response, agentCommands(query.get('agent') || undefined));
-  return true;
 }
 
 /** The commands of an agent's menu that work without a terminal. `ok` says whether it happened. */
-export async function runCommand(
-  request: IncomingMessage,
-  response: ServerResponse,
-  conversationId: string,
-): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
-  const body = await readFields(request);
+export async function runCommand(call: Call<'id'>): Promise<void> {
+  const { response, id } = call;
+  const body = await sentFields(call);
   const command = textOf(body.command) ?? '';
   switch (command) {
     case 'new_session': {
       const agent = textOf(body.agent);
-      const ok = await conversationCapture.changeMetadata(conversationId, (stored) =>
-        withoutSession(stored, agent),
-      );
+      const ok = await conversationCapture.changeMetadata(id, (stored) => withoutSession(stored, agent));
       sendData(response, { ok, command });
       break;
     }
     case 'switch_model': {
       const model = textOf(body.model) ?? null;
-      const ok = await conversationCapture.changeMetadata(conversationId, () => ({ model }));
+      const ok = await conversationCapture.changeMetadata(id, () => ({ model }));
       sendData(response, { ok, command, model });
       break;
     }
@@ -263,7 +232,6 @@ export async function runCommand(
     default:
       sendData(response, { ok: false, command, interactiveOnly: true });
   }
-  return true;
 }
 
 /** Forgets one agent's session; every other agent keeps its own. */

@@ -1,4 +1,3 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
@@ -7,119 +6,86 @@ import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { isOpenStatus } from '@/quarn/daemon/runs/run-sink';
 import { readRunsElsewhere, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { pickQuery, relay, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { guarded, routes } from '@/quarn/daemon/server/route';
+import type { Call, Routes } from '@/quarn/daemon/server/types';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
+import { textField } from './record-fields';
 import { ownProject, passScope } from './record-scope';
 import { teamOf } from './turn-team';
 
-type Answer = (
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  conversationId: string,
-) => true | Promise<true>;
-
-/** The cloud answers it, with these parameters of the query. */
-const relayed =
-  (...names: string[]): Answer =>
-  (request, response, context) =>
-    relay(request, response, context, { query: names.length > 0 ? pickQuery(context.query, ...names) : {} });
-
-/** What lies below one conversation, by method and path; "*" stands for an id. */
-const ROUTES: Readonly<Record<string, Answer>> = {
-  GET: relayed(),
-  PATCH: relayed(),
-  DELETE: relayed(),
-  'GET messages': relayed('limit', 'before', 'after'),
-  'POST messages': relayed(),
-  'GET steps': answerSteps,
-  'POST steps': relayed(),
-  'GET steps/*': relayed(),
-  'PATCH steps/*': relayed(),
-  'GET interactions': relayed('status'),
-  'POST interactions': relayed(),
-  'PATCH interactions/*': relayed(),
-  'GET artifacts': relayed('kind'),
-  'POST artifacts': relayed(),
-  'POST activate': activate,
-  'GET agent-commands': (_, response, context) => listCommands(response, context),
-  'POST agent-commands/run': (request, response, _, id) => runCommand(request, response, id),
-  'GET turn': (_, response, __, id) => turnStatus(response, id),
-  'POST turn': startTurn,
-  'POST turn/stop': (_, response, __, id) => stopTurn(response, id),
-};
-
 /** Conversations are kept by the cloud; what an agent does in them happens here. */
-export const handleConversations: RouteHandler = async (request, response, context) => {
-  const { method, segments, upstream } = context;
-  const [family, id, area, ...rest] = segments;
-  if (family !== 'conversations') return false;
-  if (!id) {
-    if (method === 'GET') return listConversations(request, response, context);
-    return method === 'POST' && openConversation(request, response, context);
-  }
-  const route =
-    ROUTES[[method, [area, ...rest].filter(Boolean).join('/')].filter(Boolean).join(' ')] ??
-    (rest.length === 1 ? ROUTES[`${method} ${area}/*`] : undefined);
-  if (!route) return false;
-  const conversation = () => upstream.call({ path: upstreamPath('conversations', id) });
-  if (!(await passScope(response, context, conversation))) return true;
-  return route(request, response, context, id);
+export const conversationRoutes: Routes = {
+  ...routes({
+    'GET /conversations': listConversations,
+    'POST /conversations': openConversation,
+  }),
+  ...guarded(passConversation, {
+    'GET /conversations/:id': relayed(),
+    'PATCH /conversations/:id': relayed(),
+    'DELETE /conversations/:id': relayed(),
+    'GET /conversations/:id/messages': relayed('limit', 'before', 'after'),
+    // What is said here counts as the owner's word, and starts an agent as freely as they like.
+    'POST /conversations/:id/messages': { ownerOnly: 'write here', answer: relayed() },
+    'GET /conversations/:id/steps': answerSteps,
+    'POST /conversations/:id/steps': relayed(),
+    'GET /conversations/:id/steps/:stepId': relayed(),
+    'PATCH /conversations/:id/steps/:stepId': relayed(),
+    'GET /conversations/:id/interactions': relayed('status'),
+    'POST /conversations/:id/interactions': relayed(),
+    'PATCH /conversations/:id/interactions/:interactionId': {
+      ownerOnly: 'answer this question',
+      answer: relayed(),
+    },
+    'GET /conversations/:id/artifacts': relayed('kind'),
+    'POST /conversations/:id/artifacts': relayed(),
+
+    'POST /conversations/:id/activate': activate,
+    'GET /conversations/:id/agent-commands': listCommands,
+    'POST /conversations/:id/agent-commands/run': { ownerOnly: 'change the agent here', answer: runCommand },
+    'GET /conversations/:id/turn': turnStatus,
+    'POST /conversations/:id/turn': { ownerOnly: 'write here', answer: startTurn },
+    'POST /conversations/:id/turn/stop': stopTurn,
+  }),
 };
 
-function listConversations(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-): Promise<true> {
-  const query = pickQuery(context.query, 'project', 'scope', 'webAppId', 'status', 'limit', 'offset');
-  return relay(request, response, context, { query: { project: ownProject(context), ...query } });
+const read = ({ upstream, id }: Call<'id'>) => upstream.call({ path: upstreamPath('conversations', id) });
+
+function passConversation(call: Call<'id'>): Promise<boolean> {
+  return passScope(call, () => read(call));
+}
+
+function listConversations(call: Call) {
+  const query = pickQuery(call.query, 'project', 'scope', 'webAppId', 'status', 'limit', 'offset');
+  return relay(call, { query: { project: ownProject(call), ...query } });
 }
 
 /** A new conversation belongs to the manager's agent of the project's team, whatever the caller thought. */
-async function openConversation(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
-  const body: Record<string, unknown> = { projectId: ownProject(context), ...(await readFields(request)) };
-  const projectId = typeof body.projectId === 'string' ? body.projectId : undefined;
-  const team = await teamOf(context.upstream, projectId);
+async function openConversation(call: Call): Promise<void> {
+  const sent = await sentFields(call);
+  const body: Record<string, unknown> = { projectId: ownProject(call), ...sent };
+  const team = await teamOf(call.upstream, textField(body.projectId));
   const agentType = resolvePmRunOn(team).agent ?? body.agentType;
-  return relay(request, response, context, { body: { ...body, agentType } });
+  await relay(call, { body: { ...body, agentType } });
 }
 
 /** From now on, work that names no conversation shows up in this one. */
-async function activate(
-  request: IncomingMessage,
-  response: ServerResponse,
-  { upstream }: RouteContext,
-  conversationId: string,
-): Promise<true> {
+async function activate(call: Call<'id'>): Promise<void> {
+  const { request, response, id: conversationId } = call;
   const named = textOf((await readFields(request)).projectId);
-  const read = () => upstream.call({ path: upstreamPath('conversations', conversationId) });
-  const projectId = named ?? textOf(recordOf((await read()).data).project_id);
+  const projectId = named ?? textOf(recordOf((await read(call)).data).project_id);
   conversationCapture.setActive(conversationId, projectId);
   sendData(response, { activated: true, conversationId });
-  return true;
 }
 
-async function answerSteps(
-  _: IncomingMessage,
-  response: ServerResponse,
-  { upstream, query }: RouteContext,
-  conversationId: string,
-): Promise<true> {
-  const path = upstreamPath('conversations', conversationId, 'steps');
+async function answerSteps({ response, upstream, query, id }: Call<'id'>): Promise<void> {
+  const path = upstreamPath('conversations', id, 'steps');
   const answer = await upstream.call({ path, query: pickQuery(query, 'limit', 'before', 'after') });
   const rows = isRecord(answer.data) ? answer.data.data : undefined;
-  if (Array.isArray(rows)) await settleOrphanSteps(upstream, conversationId, rows.filter(isRecord));
+  if (Array.isArray(rows)) await settleOrphanSteps(upstream, id, rows.filter(isRecord));
   relayUpstream(response, answer);
-  return true;
 }
 
 /** Without their result these have not happened: a question has no answer, a check has proved nothing. */

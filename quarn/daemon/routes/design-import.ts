@@ -2,24 +2,17 @@ import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { importFig, isReadableDesignFile } from '@/quarn/daemon/design/design-import';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
 import { textField } from './record-fields';
 
 /** Looks for the brand's colours in a design file of this computer. The file stays here. */
-export const handleDesignImport: RouteHandler = async (request, response, { method, segments }) => {
-  const [family, , area, action, more] = segments;
-  if (method !== 'POST' || family !== 'projects' || area !== 'design' || action !== 'import' || more)
-    return false;
-  const path = textField((await readFields(request)).filePath)?.trim() ?? '';
-  if (!isAbsolute(path)) {
-    sendError(response, 'bad_request', 'Pass the full path to a design file.');
-  } else if (!isReadableDesignFile(path)) {
-    sendError(response, 'bad_request', 'That is not a Figma file — pick a .fig file.');
-  } else if (!existsSync(path)) {
-    sendError(response, 'bad_request', 'That file is not there any more.', 404);
-  } else {
+export const designImportRoutes = routes({
+  async 'POST /projects/:projectId/design/import'({ request, response }) {
+    const path = textField((await readFields(request)).filePath)?.trim() ?? '';
+    if (!isAbsolute(path)) throw new Refusal('Pass the full path to a design file.');
+    if (!isReadableDesignFile(path)) throw new Refusal('That is not a Figma file — pick a .fig file.');
+    if (!existsSync(path)) throw new Refusal('That file is not there any more.', 404);
     sendData(response, importFig(path));
-  }
-  return true;
-};
+  },
+});

@@ -1,11 +1,9 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readAnnotationsFrom } from '@/common/design/annotations.pure';
 import type { BoardRead, EditReport } from '@/common/design/design-records';
 import { readEdits } from '@/common/design/read-edits.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
-import { DesignRefusal } from '@/quarn/daemon/design/board-files';
 import { readCanvas, writeCanvas } from '@/quarn/daemon/design/design-canvas-file';
 import { MAX_ENCODED, saveDesignAsset, writeEdits } from '@/quarn/daemon/design/design-edit-files';
 import { isEditablePage } from '@/quarn/daemon/design/design-edits.pure';
@@ -18,104 +16,97 @@ import {
   writePages,
 } from '@/quarn/daemon/design/design-pages';
 import { canvasPath, publishDesignCanvas } from '@/quarn/daemon/design/design-publish';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { relay, sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { folderFor, namedProject } from './design-files';
 import { textField } from './record-fields';
 
 /** The design board of a project: its pages, what is marked between them, changes to them, and its copy in the cloud. */
-export const handleDesignPages: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  const [family, door, more] = segments;
-  if (family !== 'design-pages' || more) return false;
-  const read = READS[`${method} ${door ?? ''}`.trim()];
-  const write = WRITES[`${method} ${door ?? ''}`.trim()];
-  if (!read && !write) return false;
+export const designPageRoutes = routes({
+  'GET /design-pages': reading(readBoard),
+  'PUT /design-pages': writing(savePages),
+  'PATCH /design-pages': writing((projectId, { id, title }) =>
+    renamePage(folderFor(projectId), textField(id) ?? '', textField(title) ?? ''),
+  ),
+  'DELETE /design-pages': reading((projectId, { query }) =>
+    deletePage(folderFor(projectId), query.get('id') ?? ''),
+  ),
 
-  const call = { request, response, context };
-  try {
-    if (read) {
-      const projectId = namedProject(response, query.get('projectId'));
-      if (projectId) await read(projectId, call);
-    } else if (!(await refuseUnreadableBody(request, response))) {
-      const fields = await readFields(request);
-      const projectId = namedProject(response, fields.projectId);
-      if (projectId) await write!(projectId, fields, call);
-    }
-  } catch (error) {
-    if (!(error instanceof DesignRefusal)) throw error;
-    sendError(response, 'bad_request', error.message);
-  }
-  return true;
-};
+  'PUT /design-pages/canvas': writing(saveCanvas),
+  'POST /design-pages/blank': writing(async (projectId, { title, appId }, call) =>
+    createBlankPage(await folderToWrite(call, projectId), textField(title) ?? '', textField(appId)),
+  ),
+  'POST /design-pages/asset': { limit: MAX_ENCODED + 10_000, answer: writing(savePicture) },
+  'POST /design-pages/edit': writing(saveEdits),
 
-handleDesignPages.maxBodyChars = (method, [family, door]) =>
-  method === 'POST' && family === 'design-pages' && door === 'asset' ? MAX_ENCODED + 10_000 : undefined;
-
-interface Call {
-  request: IncomingMessage;
-  response: ServerResponse;
-  context: RouteContext;
-}
+  'GET /design-pages/publish': relayCanvas,
+  'DELETE /design-pages/publish': relayCanvas,
+  'POST /design-pages/publish': writing((projectId, _, { upstream }) =>
+    publishDesignCanvas(folderFor(projectId), projectId, upstream),
+  ),
+});
 
 type Fields = Record<string, unknown>;
 
-const READS: Readonly<Record<string, (projectId: string, call: Call) => unknown>> = {
-  GET(projectId, { response }) {
-    const read = readPages(folderFor(projectId));
-    const annotations = readCanvas(read.root, new Set(read.pages.map(({ id }) => id)));
-    sendData(response, { ...read, annotations } satisfies BoardRead);
-  },
-  DELETE: (projectId, { response, context }) =>
-    sendData(response, deletePage(folderFor(projectId), context.query.get('id') ?? '')),
-  'GET publish': relayCanvas,
-  'DELETE publish': relayCanvas,
-};
-
-function relayCanvas(projectId: string, { request, response, context }: Call) {
-  return relay(request, response, context, { path: canvasPath(projectId), absolute: true });
+/** Answers with what is read for the project that the query names. */
+function reading(read: (projectId: string, call: Call) => unknown): Answer {
+  return async (call) => {
+    const projectId = namedProject(call.query.get('projectId'));
+    sendData(call.response, await read(projectId, call));
+  };
 }
 
-const WRITES: Readonly<Record<string, (projectId: string, fields: Fields, call: Call) => unknown>> = {
-  async PUT(projectId, { pages }, { response, context }) {
-    if (!Array.isArray(pages)) throw new DesignRefusal('Send all pages of the canvas in `pages`.');
-    const project = await folderToWrite(context, projectId);
-    const kept = pages.flatMap((entry) => readManifestPage(project, entry) ?? []);
-    sendData(response, writePages(project, kept));
-  },
-  PATCH: (projectId, { id, title }, { response }) =>
-    sendData(response, renamePage(folderFor(projectId), textField(id) ?? '', textField(title) ?? '')),
-  async 'PUT canvas'(projectId, fields, { response, context }) {
-    // Storing nothing takes everything away: a request that forgot them must not.
-    if (![fields.links, fields.notes, fields.ink].some(Array.isArray))
-      throw new DesignRefusal('Send the `links`, `notes` and `ink` of the canvas.');
-    const project = await folderToWrite(context, projectId);
-    const ids = new Set(readPages(project).pages.map(({ id }) => id));
-    writeCanvas(project, readAnnotationsFrom(fields, ids));
-    sendData(response, readCanvas(project));
-  },
-  async 'POST blank'(projectId, { title, appId }, { response, context }) {
-    const project = await folderToWrite(context, projectId);
-    sendData(response, createBlankPage(project, textField(title) ?? '', textField(appId)));
-  },
-  'POST asset'(projectId, { file, name, dataBase64 }, { response }) {
-    const project = folderFor(projectId);
-    const page = readManifestPage(project, { file });
-    if (!page || page.missing) throw new DesignRefusal('That page is not on this computer any more.');
-    const picture = { name: textField(name) ?? '', dataBase64: textField(dataBase64) ?? '' };
-    sendData(response, saveDesignAsset(project, page, picture));
-  },
-  'POST edit'(projectId, { files }, { response }) {
-    const project = folderFor(projectId);
-    const entries = Array.isArray(files) ? files.filter(isRecord).slice(0, MAX_FILES_PER_SAVE) : [];
-    sendData(response, { reports: entries.map((entry) => saveFile(project, entry)) });
-  },
-  async 'POST publish'(projectId, _, { response, context }) {
-    sendData(response, await publishDesignCanvas(folderFor(projectId), projectId, context.upstream));
-  },
-};
+/** Answers with what comes of a change to the project that the body names. */
+function writing(write: (projectId: string, fields: Fields, call: Call) => unknown): Answer {
+  return async (call) => {
+    const fields = await sentFields(call);
+    sendData(call.response, await write(namedProject(fields.projectId), fields, call));
+  };
+}
+
+function relayCanvas(call: Call) {
+  return relay(call, { path: canvasPath(namedProject(call.query.get('projectId'))), absolute: true });
+}
+
+function readBoard(projectId: string): BoardRead {
+  const read = readPages(folderFor(projectId));
+  return { ...read, annotations: readCanvas(read.root, new Set(read.pages.map(({ id }) => id))) };
+}
+
+async function savePages(projectId: string, { pages }: Fields, call: Call) {
+  if (!Array.isArray(pages)) throw new Refusal('Send all pages of the canvas in `pages`.');
+  const project = await folderToWrite(call, projectId);
+  return writePages(
+    project,
+    pages.flatMap((entry) => readManifestPage(project, entry) ?? []),
+  );
+}
+
+async function saveCanvas(projectId: string, fields: Fields, call: Call) {
+  // Storing nothing takes everything away: a request that forgot them must not.
+  if (![fields.links, fields.notes, fields.ink].some(Array.isArray))
+    throw new Refusal('Send the `links`, `notes` and `ink` of the canvas.');
+  const project = await folderToWrite(call, projectId);
+  const ids = new Set(readPages(project).pages.map(({ id }) => id));
+  writeCanvas(project, readAnnotationsFrom(fields, ids));
+  return readCanvas(project);
+}
+
+function savePicture(projectId: string, { file, name, dataBase64 }: Fields) {
+  const project = folderFor(projectId);
+  const page = readManifestPage(project, { file });
+  if (!page || page.missing) throw new Refusal('That page is not on this computer any more.');
+  const picture = { name: textField(name) ?? '', dataBase64: textField(dataBase64) ?? '' };
+  return saveDesignAsset(project, page, picture);
+}
+
+function saveEdits(projectId: string, { files }: Fields) {
+  const project = folderFor(projectId);
+  const entries = Array.isArray(files) ? files.filter(isRecord).slice(0, MAX_FILES_PER_SAVE) : [];
+  return { reports: entries.map((entry) => saveFile(project, entry)) };
+}
 
 const MAX_FILES_PER_SAVE = 40;
 
@@ -140,8 +131,8 @@ function saveFile(project: string, { file: named, edits: sent }: Fields): EditRe
 }
 
 /** Made when there is none yet, and marked, so that it is found again. */
-async function folderToWrite(context: RouteContext, projectId: string): Promise<string> {
-  const folder = await ensureProjectFolder(context, projectId);
-  if (!folder.ok) throw new DesignRefusal(folder.message);
+async function folderToWrite(call: Call, projectId: string): Promise<string> {
+  const folder = await ensureProjectFolder(call, projectId);
+  if (!folder.ok) throw new Refusal(folder.message);
   return folder.path;
 }

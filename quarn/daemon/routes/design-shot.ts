@@ -4,8 +4,9 @@ import { toSlashes } from '@/common/files/path-text.pure';
 import { isEditablePage } from '@/quarn/daemon/design/design-edits.pure';
 import { captureDesignFiles } from '@/quarn/daemon/design/design-shots';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { resolveInside } from '@/system/safe-path';
 import { folderFor, namedProject } from './design-files';
 
@@ -13,14 +14,15 @@ import { folderFor, namedProject } from './design-files';
 const MAX_FILES = 24;
 
 /** Photographs pages of a project; each picture lands beside its page. */
-export const handleDesignShot: RouteHandler = async (request, response, { method, segments }) => {
-  if (method !== 'POST' || segments[0] !== 'design-shot') return false;
+export const designShotRoutes = routes({
+  'POST /design-shot': photograph,
+});
+
+async function photograph({ request, response }: Call): Promise<void> {
   const { projectId: named, files, width, height } = await readFields(request);
-  const projectId = namedProject(response, named);
-  if (!projectId) return true;
+  const projectId = namedProject(named);
   if (!Array.isArray(files) || files.length === 0) {
-    sendError(response, 'bad_request', 'Pass the files to photograph.');
-    return true;
+    throw new Refusal('Pass the files to photograph.');
   }
   const root = resolve(folderFor(projectId));
   const accepted: string[] = [];
@@ -33,8 +35,7 @@ export const handleDesignShot: RouteHandler = async (request, response, { method
     else refused.push(file);
   }
   if (accepted.length === 0) {
-    sendError(response, 'bad_request', 'None of those are pages inside this project.');
-    return true;
+    throw new Refusal('None of those are pages inside this project.');
   }
   const fromRoot = (path: string) => toSlashes(relative(root, path));
   const shots = await captureDesignFiles(accepted, { width, height });
@@ -47,5 +48,4 @@ export const handleDesignShot: RouteHandler = async (request, response, { method
     })),
     refused,
   } satisfies ShotsTaken);
-  return true;
-};
+}

@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import type { DesktopBuildJob, DesktopTargets } from '@/common/apps/builds';
 import { textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -19,49 +18,35 @@ import {
 import { publishDesktopBuild, releaseState } from '@/quarn/daemon/builds/desktop-release';
 import { write } from '@/quarn/daemon/outbox/lasting';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { guarded } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passAppHere } from './apps';
 
 /** Installers of a desktop app: what can be built here, the builds, and their release. */
-export const handleDesktop: RouteHandler = async (request, response, context) => {
-  const [family, appId, area, what, jobId, action, more] = context.segments;
-  if (family !== 'apps' || !appId || area !== 'desktop' || more) return false;
-  const verb = [context.method, what, jobId && ':id', action].filter(Boolean).join(' ');
-  if (!VERBS.has(verb)) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+export const desktopRoutes = guarded(passAppHere, {
+  'GET /apps/:appId/desktop/targets': answerTargets,
+  'GET /apps/:appId/desktop/builds': ({ response, appId }) =>
+    sendData(response, { builds: listDesktopBuildsForApp(appId) }),
+  'POST /apps/:appId/desktop/build': build,
+  'GET /apps/:appId/desktop/build/:jobId': (call) => sendData(call.response, jobIn(call)),
+  'POST /apps/:appId/desktop/build/:jobId/cancel': (call) =>
+    sendData(call.response, { cancelled: cancelDesktopBuild(jobIn(call).id) }),
+  'POST /apps/:appId/desktop/build/:jobId/publish': publish,
+});
 
-  if (verb === 'GET targets') {
-    sendData(response, await targets(appId, await resolveAppFolder(context, appId)));
-  } else if (verb === 'GET builds') {
-    sendData(response, { builds: listDesktopBuildsForApp(appId) });
-  } else if (verb === 'POST build') {
-    if (!(await refuseUnreadableBody(request, response)))
-      await build(response, context, appId, textOf((await readFields(request)).target));
-  } else {
-    const job = getDesktopBuild(appId, jobId ?? '');
-    if (!job) sendError(response, 'bad_request', 'No such build.', 404);
-    else if (action === 'cancel') sendData(response, { cancelled: cancelDesktopBuild(job.id) });
-    else if (action === 'publish') await publish(response, context, job);
-    else sendData(response, job);
-  }
-  return true;
-};
+function jobIn({ appId, jobId }: Call<'appId' | 'jobId'>): DesktopBuildJob {
+  const job = getDesktopBuild(appId, jobId);
+  if (job) return job;
+  throw new Refusal('No such build.', 404);
+}
 
-const VERBS = new Set([
-  'GET targets',
-  'GET builds',
-  'POST build',
-  'GET build :id',
-  'POST build :id cancel',
-  'POST build :id publish',
-]);
-
-async function targets(appId: string, cwd: string | undefined): Promise<DesktopTargets> {
+async function answerTargets(call: Call<'appId'>): Promise<void> {
+  const { response, appId } = call;
+  const cwd = await resolveAppFolder(call, appId);
   const signing = cwd ? readSigning(cwd) : {};
-  return {
+  sendData(response, {
     current: currentTarget(),
     targets: await Promise.all(
       DESKTOP_TARGETS.map(async (target) => {
@@ -75,7 +60,7 @@ async function targets(appId: string, cwd: string | undefined): Promise<DesktopT
       win: Boolean(signing.WIN_CSC_LINK && signing.WIN_CSC_KEY_PASSWORD),
     },
     linked: Boolean(cwd),
-  };
+  } satisfies DesktopTargets);
 }
 
 /** The owner's certificates stand in the app's own environment files, and go from there to the packager alone. */
@@ -84,24 +69,27 @@ function readSigning(cwd: string): Signing {
   return Object.fromEntries(SIGNING_KEYS.flatMap((key) => (values.get(key) ? [[key, values.get(key)]] : [])));
 }
 
-async function build(response: ServerResponse, context: RouteContext, appId: string, named?: string) {
+async function build(call: Call<'appId'>): Promise<void> {
+  const { response, appId } = call;
+  const fields = await sentFields(call);
+  const named = textOf(fields.target);
   const target = DESKTOP_TARGETS.find((one) => one === named);
-  if (named && !target) return sendError(response, 'bad_request', 'target must be mac, win or linux');
-  const cwd = await resolveAppFolder(context, appId);
+  if (named && !target) throw new Refusal('target must be mac, win or linux');
+  const cwd = await resolveAppFolder(call, appId);
   if (!cwd) {
-    const message =
-      'This app has no folder on this computer yet — link one so the build has code to package.';
-    return sendError(response, 'bad_request', message, 404);
+    const why = 'This app has no folder on this computer yet — link one so the build has code to package.';
+    throw new Refusal(why, 404);
   }
-  const onEvent = mirrorFor(appId, await projectOfApp(context, appId));
+  const onEvent = mirrorFor(appId, await projectOfApp(call, appId));
   const started = await startDesktopBuild({ appId, cwd, target, signing: readSigning(cwd), onEvent });
-  if (started.ok) sendData(response, { jobId: started.job.id, status: started.job.status });
-  else sendError(response, 'bad_request', started.error);
+  if (!started.ok) throw new Refusal(started.error);
+  sendData(response, { jobId: started.job.id, status: started.job.status });
 }
 
-async function publish(response: ServerResponse, context: RouteContext, job: DesktopBuildJob): Promise<void> {
-  const { appId } = job;
-  const projectId = await projectOfApp(context, appId);
+async function publish(call: Call<'appId' | 'jobId'>): Promise<void> {
+  const { response, upstream, appId } = call;
+  const job = jobIn(call);
+  const projectId = await projectOfApp(call, appId);
   const startedAt = new Date().toISOString();
   const record = (status: 'running' | 'succeeded' | 'failed', detail: string, more = {}) =>
     recordCommandActivity({
@@ -117,13 +105,13 @@ async function publish(response: ServerResponse, context: RouteContext, job: Des
     });
   const failed = (error: string) => record('failed', 'Publishing stopped and needs review.', { error });
   record('running', 'Uploading the installer and update metadata. You can wait.');
-  const result = await publishDesktopBuild(context.upstream, projectId, job).catch((error) => {
+  const result = await publishDesktopBuild(upstream, projectId, job).catch((error) => {
     failed(messageOf(error));
     throw error;
   });
   if (!result.ok) {
     failed(result.error);
-    return sendError(response, 'bad_request', result.error);
+    throw new Refusal(result.error);
   }
   const { downloadUrl, updateUrl, updateBaseUrl, bytes } = result;
   record('succeeded', 'The installer is ready to download.', { externalUrl: downloadUrl });

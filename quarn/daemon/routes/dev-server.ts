@@ -1,6 +1,6 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
-import { readAppRecord } from '@/common/apps/app-record';
 import { firstText } from '@/common/daemon/json.pure';
+import { AppRecord } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import {
   devServerOutput,
   expectedAppPort,
@@ -16,74 +16,75 @@ import {
 } from '@/quarn/daemon/apps/dev-servers';
 import { lacksCloudEnv, syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
 import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passAppHere } from './apps';
 
 /**
  * An app as it runs on this computer. Which folder is started is never the caller's word: it is the one that belongs to the
  * app, or another app could be shown in its place.
  */
-export const handleDevServer: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  const [family, part, more] = segments;
-  if (family !== 'dev-server' || more) return false;
-  const isInstall = method === 'POST' && part === 'tunnel-dependency';
-  if (!isInstall && (part || !['GET', 'POST', 'DELETE'].includes(method))) return false;
-
-  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
-  const webAppId = firstText(
-    method === 'POST' ? (await readFields(request)).webAppId : query.get('webAppId'),
-  );
-  if (!webAppId && method !== 'GET') {
-    sendError(response, 'bad_request', 'webAppId is required.');
-    return true;
-  }
-  if (webAppId && !(await passAppHere(response, context, webAppId))) return true;
-
-  if (method === 'GET') {
-    sendData(response, await look(context, webAppId, query.get('url')));
-  } else if (method === 'DELETE') {
-    await stopDevServer(webAppId!);
-    sendData(response, { stopped: true });
-  } else {
-    const folder = await resolveAppFolder(context, webAppId!);
-    if (!folder) refuseWithoutFolder(response);
-    else if (isInstall) await installTunnel(response, folder);
-    else await start(request, response, context, webAppId!, folder);
-  }
-  return true;
-};
+export const devServerRoutes = routes({
+  'GET /dev-server': look,
+  'POST /dev-server': start,
+  'DELETE /dev-server': stop,
+  'POST /dev-server/tunnel-dependency': installTunnel,
+});
 
 /** Asked every few seconds while a preview is open. */
-async function look(context: RouteContext, webAppId: string | undefined, url: string | null) {
-  return {
-    server: webAppId ? await liveServer(context, webAppId) : null,
-    output: webAppId ? devServerOutput(webAppId) : '',
-    ended: webAppId ? lastEnd(webAppId) : null,
+async function look(call: Call): Promise<void> {
+  const { response, query } = call;
+  const [appId, url] = [firstText(query.get('webAppId')), query.get('url')];
+  if (appId && !(await passAppHere({ ...call, appId }))) return;
+  sendData(response, {
+    server: appId ? await liveServer(call, appId) : null,
+    output: appId ? devServerOutput(appId) : '',
+    ended: appId ? lastEnd(appId) : null,
     ...(url && { urlLive: await urlLive(url) }),
-    ...(webAppId && { expectedPort: expectedAppPort(webAppId) }),
-  };
+    ...(appId && { expectedPort: expectedAppPort(appId) }),
+  });
 }
 
-async function liveServer(context: RouteContext, webAppId: string) {
+async function liveServer(call: Call, webAppId: string) {
   const describe = async () => {
-    const cwd = await resolveAppFolder(context, webAppId);
-    return cwd ? { webAppId, cwd, kind: (await readApp(context, webAppId))?.type ?? 'web' } : undefined;
+    const cwd = await resolveAppFolder(call, webAppId);
+    return cwd ? { webAppId, cwd, kind: (await readApp(call, webAppId))?.type ?? 'web' } : undefined;
   };
   return (await getLiveDevServer(webAppId)) ?? findAgentServer(webAppId, describe);
 }
 
-async function start(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  webAppId: string,
-  cwd: string,
-): Promise<void> {
-  const { projectId, kind, tunnel, restart } = await readFields(request);
+async function stop(call: Call): Promise<void> {
+  const appId = await passNamed(call, call.query.get('webAppId'));
+  if (!appId) return;
+  await stopDevServer(appId);
+  sendData(call.response, { stopped: true });
+}
+
+/** The app that a request names, for whom it may be. When it gives nothing, the request has been answered. */
+async function passNamed(call: Call, named: unknown): Promise<string | undefined> {
+  const appId = firstText(named);
+  if (!appId) throw new Refusal('webAppId is required.');
+  return (await passAppHere({ ...call, appId })) ? appId : undefined;
+}
+
+/** The same with its folder here. */
+async function passSent(call: Call) {
+  const fields = await sentFields(call);
+  const webAppId = await passNamed(call, fields.webAppId);
+  if (!webAppId) return undefined;
+  const cwd = await resolveAppFolder(call, webAppId);
+  if (!cwd) throw withoutFolder();
+  return { fields, webAppId, cwd };
+}
+
+async function start(call: Call): Promise<void> {
+  const { response, upstream } = call;
+  const sent = await passSent(call);
+  if (!sent) return;
+  const { webAppId, cwd } = sent;
+  const { projectId, kind, tunnel, restart } = sent.fields;
   const running = getDevServer(webAppId);
   if (tunnel === true && !hasTunnelDependency(cwd)) {
     const message =
@@ -94,10 +95,10 @@ async function start(
   if (restart === true) await stopDevServer(webAppId);
   const needsEnv = firstText(projectId) && (await lacksCloudEnv(cwd));
   const known = firstText(kind) ?? running?.kind;
-  const app = needsEnv || !known ? await readApp(context, webAppId) : undefined;
+  const app = needsEnv || !known ? await readApp(call, webAppId) : undefined;
   if (needsEnv) {
     const target = { projectId: firstText(projectId)!, webAppId, localPath: cwd, framework: app?.framework };
-    const synced = await syncCloudEnvToLocal({ upstream: context.upstream, ...target });
+    const synced = await syncCloudEnvToLocal({ upstream, ...target });
     if (running && synced.ok && synced.pulled > 0) await stopDevServer(webAppId);
   }
   const result = await startDevServer({
@@ -112,18 +113,20 @@ async function start(
   else sendError(response, 'internal', error, 500);
 }
 
-async function installTunnel(response: ServerResponse, folder: string): Promise<void> {
-  const { ok, log } = hasTunnelDependency(folder) ? { ok: true } : await installTunnelDependency(folder);
+async function installTunnel(call: Call): Promise<void> {
+  const { response } = call;
+  const sent = await passSent(call);
+  if (!sent) return;
+  const { ok, log } = hasTunnelDependency(sent.cwd) ? { ok: true } : await installTunnelDependency(sent.cwd);
   if (ok) return sendData(response, { installed: true });
   const said = log ? ` It said:\n${log.trim()}` : '';
   sendError(response, 'internal', `Couldn't install @expo/ngrok.${said}`, 500);
 }
 
 /** Best effort: it decides which of two files is written, and which of two scripts is meant. */
-export async function readApp({ upstream }: RouteContext, webAppId: string) {
-  const { ok, data } = await readAppSoon(upstream, webAppId);
-  return ok ? readAppRecord(data) : undefined;
+export async function readApp({ upstream }: Call, webAppId: string) {
+  return readAs(AppRecord, (await readAppSoon(upstream, webAppId)).data);
 }
 
-export const refuseWithoutFolder = (response: ServerResponse) =>
-  sendError(response, 'folder_unavailable', 'This app has no folder on this computer yet.', 409);
+export const withoutFolder = () =>
+  new Refusal('This app has no folder on this computer yet.', 409, 'folder_unavailable');

@@ -1,4 +1,3 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import {
   createDocument,
@@ -12,11 +11,11 @@ import {
   updateDocument,
 } from '@/quarn/daemon/memory/docs-store';
 import { type ActiveRun, getActiveRun } from '@/quarn/daemon/runs/active-runs';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { aboutFields, clearableField, listFilters, sendNoRecord, textField } from './record-fields';
+import { sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
+import { aboutFields, clearableField, listFilters, noRecord, textField } from './record-fields';
 
 /**
  * The state in which each run last saw a document. An agent writes the whole text anew, long after it read it: what the
@@ -24,7 +23,7 @@ import { aboutFields, clearableField, listFilters, sendNoRecord, textField } fro
  */
 const seen = new WeakMap<ActiveRun, Map<string, string>>();
 
-function seenBy({ run }: RouteContext): Map<string, string> {
+function seenBy({ run }: Call): Map<string, string> {
   const active = run && getActiveRun(run.id);
   const documents = (active && seen.get(active)) ?? new Map<string, string>();
   if (active) seen.set(active, documents);
@@ -32,83 +31,81 @@ function seenBy({ run }: RouteContext): Map<string, string> {
 }
 
 /** The pages written about a project. Their markdown copies lie in the project's own folder, never in an app's. */
-export const handleDocuments: RouteHandler = async (request, response, context) => {
-  const { method, segments } = context;
-  const [family, projectId, area, id] = segments;
-  if (family !== 'projects' || !projectId || area !== 'documents') return false;
-  if (!(id ? ['GET', 'PATCH', 'DELETE'] : ['GET', 'POST']).includes(method)) return false;
-  if (id) return answerOne(request, response, context, projectId, id);
-  if (method === 'GET') return answerList(response, context, projectId);
+export const documentRoutes = routes({
+  'GET /projects/:projectId/documents': list,
+  'POST /projects/:projectId/documents': create,
+  'GET /projects/:projectId/documents/:documentId': show,
+  'PATCH /projects/:projectId/documents/:documentId': change,
+  'DELETE /projects/:projectId/documents/:documentId': remove,
+});
 
-  if (await refuseUnreadableBody(request, response)) return true;
-  const fields = await readFields(request);
-  const title = textField(fields.title)?.trim();
-  if (!title) {
-    sendError(response, 'bad_request', '`title` is required.');
-    return true;
-  }
-  const cwd = await resolveProjectWorkspace(context, projectId);
-  const workItemId = textField(fields.workItemId);
-  const created = await createDocument({ ...documentFields(fields), projectId, title, workItemId, cwd });
-  seenBy(context).set(created.id, created.updatedAt);
-  sendData(response, created, 201);
-  return true;
-};
-
-async function answerList(response: ServerResponse, { query }: RouteContext, projectId: string) {
+async function list({ response, query, projectId }: Call<'projectId'>): Promise<void> {
   const workItemId = query.get('workItemId');
   if (workItemId) {
     const linked = await getDocumentForWorkItem(projectId, workItemId);
-    sendData(response, linked ? [linked] : []);
-    return true;
+    return sendData(response, linked ? [linked] : []);
   }
   const filters = { ...listFilters(query), kind: query.get('kind') ?? undefined };
-  const list = query.get('withTotal') === '1' ? listDocumentsPage : listDocuments;
-  sendData(response, await list(projectId, filters));
-  return true;
+  const read = query.get('withTotal') === '1' ? listDocumentsPage : listDocuments;
+  sendData(response, await read(projectId, filters));
 }
 
-async function answerOne(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  projectId: string,
-  id: string,
-): Promise<true> {
-  const document = await getDocument(id);
-  if (document?.projectId !== projectId) return sendNoRecord(response, 'document', id);
-  const known = seenBy(context);
-  if (context.method === 'GET') known.set(id, document.updatedAt);
-  const asMarkdown = context.query.get('markdown') === '1';
-  if (context.method === 'GET' && !asMarkdown) {
-    sendData(response, document);
-    return true;
-  }
-  if (context.method === 'PATCH' && (await refuseUnreadableBody(request, response))) return true;
-  const cwd = await resolveProjectWorkspace(context, projectId);
-  if (context.method === 'GET') {
-    sendData(response, { ...document, markdown: await markdownOf(document, cwd) });
-    return true;
-  }
-  if (context.method === 'DELETE') {
-    if (!(await deleteDocument(id, cwd))) return sendNoRecord(response, 'document', id);
-    sendData(response, { deleted: true, id });
-    return true;
-  }
-  const fields = await readFields(request);
+async function create(call: Call<'projectId'>): Promise<void> {
+  const { response, projectId } = call;
+  const fields = await sentFields(call);
+  const title = textField(fields.title)?.trim();
+  if (!title) throw new Refusal('`title` is required.');
+  const cwd = await resolveProjectWorkspace(call, projectId);
+  const workItemId = textField(fields.workItemId);
+  const created = await createDocument({ ...documentFields(fields), projectId, title, workItemId, cwd });
+  seenBy(call).set(created.id, created.updatedAt);
+  sendData(response, created, 201);
+}
+
+type DocumentCall = Call<'projectId' | 'documentId'>;
+
+const noDocument = (id: string) => noRecord('document', id);
+
+async function find({ projectId, documentId }: DocumentCall) {
+  const document = await getDocument(documentId);
+  if (document?.projectId !== projectId) throw noDocument(documentId);
+  return document;
+}
+
+async function show(call: DocumentCall): Promise<void> {
+  const { response, query, projectId } = call;
+  const document = await find(call);
+  seenBy(call).set(document.id, document.updatedAt);
+  if (query.get('markdown') !== '1') return sendData(response, document);
+  const cwd = await resolveProjectWorkspace(call, projectId);
+  sendData(response, { ...document, markdown: await markdownOf(document, cwd) });
+}
+
+async function remove(call: DocumentCall): Promise<void> {
+  const { id, projectId } = await find(call);
+  if (!(await deleteDocument(id, await resolveProjectWorkspace(call, projectId)))) throw noDocument(id);
+  sendData(call.response, { deleted: true, id });
+}
+
+async function change(call: DocumentCall): Promise<void> {
+  const { response, projectId } = call;
+  const document = await find(call);
+  const fields = await sentFields(call);
+  const cwd = await resolveProjectWorkspace(call, projectId);
   const changes = { ...documentFields(fields), title: textField(fields.title)?.trim(), cwd };
+  const { id } = document;
+  const known = seenBy(call);
   const rewrites = changes.markdown !== undefined;
   const basedOn = textField(fields.basedOn) ?? (rewrites ? known.get(id) : undefined);
   try {
     const changed = await updateDocument(id, changes, basedOn);
-    if (!changed) return sendNoRecord(response, 'document', id);
+    if (!changed) throw noDocument(id);
     if (rewrites || known.get(id) === document.updatedAt) known.set(id, changed.updatedAt);
     sendData(response, changed);
   } catch (error) {
     if (!(error instanceof DocumentMovedOn)) throw error;
     sendError(response, 'bad_request', error.message, 409, { document: error.current });
   }
-  return true;
 }
 
 const documentFields = (fields: Record<string, unknown>) => ({

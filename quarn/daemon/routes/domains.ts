@@ -1,44 +1,43 @@
 import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
 import { passGate } from '@/quarn/daemon/server/approvals';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, relay } from '@/quarn/daemon/server/relay';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { placeOf } from './question-place';
 
 /** The names under which an app answers: those its owner bought, and the one Brimlet gives it. */
-export const handleDomains: RouteHandler = async (request, response, context) => {
-  const { method, segments } = context;
-  const [family, projectId, area, appId, part, name, action, more] = segments;
-  if (family !== 'projects' || !projectId || area !== 'web-apps' || !appId || more) return false;
+export const domainRoutes = routes({
+  'GET /projects/:projectId/web-apps/:appId/domains': relayed(),
+  'POST /projects/:projectId/web-apps/:appId/domains/:domain/check': relayed(),
 
-  const isNamed = part === 'deployments' && name === 'publish' && !action;
-  const verb = isNamed ? `${method} publish` : [method, name && ':domain', action].filter(Boolean).join(' ');
-  const ask = ASKED[verb];
-  const isFree = verb === 'GET' || verb === 'POST :domain check';
-  if (!(part === 'domains' || isNamed) || !(ask || isFree)) return false;
-  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
-  if (ask) {
-    const fields = method === 'POST' ? await readFields(request) : {};
-    const summary = ask.summary(String((isNamed ? fields.hostname : (name ?? fields.domain)) ?? ''));
-    const where = placeOf(context, projectId, appId);
-    if (!(await passGate(response, context, { action: ask.action, projectId, summary, where }))) return true;
-  }
-  return relay(request, response, context);
-};
+  // What changes where customers find the app; its owner is asked first.
+  'POST /projects/:projectId/web-apps/:appId/domains': asked(
+    'domain.set',
+    (domain) => `Use ${domain} for this app`,
+  ),
+  'POST /projects/:projectId/web-apps/:appId/domains/:domain/primary': asked(
+    'domain.primary',
+    (domain) => `Make ${domain} the main address of this app`,
+  ),
+  'DELETE /projects/:projectId/web-apps/:appId/domains/:domain': asked(
+    'domain.remove',
+    (domain) => `Remove ${domain}; customers no longer reach the app there`,
+  ),
+  'POST /projects/:projectId/web-apps/:appId/deployments/publish': asked(
+    'publish.subdomain',
+    (name) => `Publish this app at the public address "${name}"`,
+    'hostname',
+  ),
+});
 
-/** What changes where customers find an app; the owner is asked first. */
-const ASKED: Partial<Record<string, { action: GatedActionId; summary: (domain: string) => string }>> = {
-  POST: { action: 'domain.set', summary: (domain) => `Use ${domain} for this app` },
-  'POST :domain primary': {
-    action: 'domain.primary',
-    summary: (domain) => `Make ${domain} the main address of this app`,
-  },
-  'DELETE :domain': {
-    action: 'domain.remove',
-    summary: (domain) => `Remove ${domain}; customers no longer reach the app there`,
-  },
-  'POST publish': {
-    action: 'publish.subdomain',
-    summary: (name) => `Publish this app at the public address "${name}"`,
-  },
-};
+type DomainCall = Call<'projectId' | 'appId'> & { readonly domain?: string };
+
+/** Passes it on once the owner allows it. The name stands in the path or in a field of the body. */
+function asked(action: GatedActionId, summary: (name: string) => string, field = 'domain') {
+  return async (call: DomainCall): Promise<void> => {
+    const { method, projectId, appId, domain } = call;
+    const fields = method === 'POST' ? await sentFields(call) : {};
+    const question = { action, projectId, summary: summary(String(domain ?? fields[field] ?? '')) };
+    if (await passGate(call, { ...question, where: placeOf(call, projectId, appId) })) await relay(call);
+  };
+}

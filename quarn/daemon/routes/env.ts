@@ -1,10 +1,10 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
 import { passGate } from '@/quarn/daemon/server/approvals';
-import { readJsonBody } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
+import { Refusal, relayUpstream, sendError } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { forgetShipped } from '@/quarn/daemon/shipping/deploy-budget';
 import { placeOf } from './question-place';
@@ -13,38 +13,24 @@ import { placeOf } from './question-place';
  * The settings with which published apps run. The cloud keeps them in the clear; a page or a shell sees them masked, and one
  * value in the clear only once the owner allowed it.
  */
-export const handleEnv: RouteHandler = async (request, response, context) => {
-  const target = targetOf(context);
-  if (!target) return false;
-  const { method } = context;
-  if (method === 'GET' && !target.key) relayMasked(response, await call(context, target));
-  else if (method === 'POST' && !target.key) await save(request, response, context, target);
-  else if (method === 'GET' && target.key) await reveal(response, context, target, target.key);
-  else if (method === 'DELETE' && target.key) await remove(response, context, target, target.key);
-  else return false;
-  return true;
-};
+export const envRoutes = routes({
+  'GET /projects/:projectId/env': list,
+  'POST /projects/:projectId/env': save,
+  'GET /projects/:projectId/env/:key': reveal,
+  'DELETE /projects/:projectId/env/:key': remove,
 
-interface Target {
-  projectId: string;
-  /** Named in the path: then the app's whole environment lies outside the daemon's part of the cloud API. */
-  appId?: string;
-  key?: string;
-}
+  // An app's whole environment lies outside the daemon's part of the cloud API.
+  'GET /projects/:projectId/web-apps/:appId/envs': list,
+  'POST /projects/:projectId/web-apps/:appId/envs': save,
+  'GET /projects/:projectId/web-apps/:appId/envs/:key': reveal,
+  'DELETE /projects/:projectId/web-apps/:appId/envs/:key': remove,
+});
 
-function targetOf({ segments }: RouteContext): Target | undefined {
-  const [family, projectId, area, ...rest] = segments;
-  if (family !== 'projects' || !projectId) return undefined;
-  if (area === 'env' && rest.length <= 1) return { projectId, key: rest[0] };
-  const [appId, part, key, more] = rest;
-  return area === 'web-apps' && appId && part === 'envs' && more === undefined
-    ? { projectId, appId, key }
-    : undefined;
-}
+type EnvCall = Call<'projectId'> & { readonly appId?: string; readonly key?: string };
+type VariableCall = EnvCall & Call<'key'>;
 
-function call(
-  { upstream, query }: RouteContext,
-  { projectId, appId, key }: Target,
+function ask(
+  { upstream, query, projectId, appId, key }: EnvCall,
   request: { method?: string; body?: unknown } = {},
 ): Promise<UpstreamResult> {
   if (appId)
@@ -53,36 +39,30 @@ function call(
   return upstream.call({ path, query: pickQuery(query, 'webAppId', 'environment'), ...request });
 }
 
-async function save(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  target: Target,
-): Promise<void> {
-  if (await refuseUnreadableBody(request, response)) return;
-  const body = await readJsonBody(request);
+async function list(call: EnvCall): Promise<void> {
+  relayMasked(call.response, await ask(call));
+}
+
+async function save(call: EnvCall): Promise<void> {
+  const body = await sentBody(call);
   // The answer lists every variable, not only those that were sent.
-  relayMasked(response, await call(context, target, { method: 'POST', body }));
+  relayMasked(call.response, await ask(call, { method: 'POST', body }));
   forgetShipped();
 }
 
-async function reveal(
-  response: ServerResponse,
-  context: RouteContext,
-  target: Target,
-  key: string,
-): Promise<void> {
-  const allowed = await passGate(response, context, {
+async function reveal(call: VariableCall): Promise<void> {
+  const { response, projectId, appId, key } = call;
+  const allowed = await passGate(call, {
     action: 'env.get',
-    projectId: target.projectId,
+    projectId,
     summary: `Show the value of "${key}"`,
-    ...aboutApp(context, target),
+    ...aboutApp(call),
   });
   if (!allowed) return;
-  const answer = await call(context, target);
-  if (!target.appId || !answer.ok) return relayUpstream(response, answer);
+  const answer = await ask(call);
+  if (!appId || !answer.ok) return relayUpstream(response, answer);
   const entry = entriesOf(answer.data).find((variable) => variable.key === key);
-  if (!entry) return sendError(response, 'bad_request', `This app has no variable named "${key}".`, 404);
+  if (!entry) throw new Refusal(`This app has no variable named "${key}".`, 404);
   const { description, isSecret } = entry;
   const data = { value: productionValue(entry) ?? null, previewValue: previewValue(entry) ?? null };
   if (data.value === null && data.previewValue === null) {
@@ -93,29 +73,24 @@ async function reveal(
   relayUpstream(response, { ...answer, data: { ...data, hasPreviewOverride, description, isSecret } });
 }
 
-async function remove(
-  response: ServerResponse,
-  context: RouteContext,
-  target: Target,
-  key: string,
-): Promise<void> {
-  const allowed = await passGate(response, context, {
+async function remove(call: VariableCall): Promise<void> {
+  const { response, upstream, query, projectId, appId, key } = call;
+  const allowed = await passGate(call, {
     action: 'env.delete',
-    projectId: target.projectId,
+    projectId,
     summary: `Delete the variable "${key}"`,
-    ...aboutApp(context, target),
+    ...aboutApp(call),
   });
   if (!allowed) return;
-  const { projectId, appId: webAppId } = target;
-  const query = { ...pickQuery(context.query, 'webAppId', 'environment'), ...(webAppId && { webAppId }) };
+  const named = { ...pickQuery(query, 'webAppId', 'environment'), ...(appId && { webAppId: appId }) };
   const path = upstreamPath('projects', projectId, 'env', key);
-  relayUpstream(response, await context.upstream.call({ path, method: 'DELETE', query }));
+  relayUpstream(response, await upstream.call({ path, method: 'DELETE', query: named }));
   forgetShipped();
 }
 
-const aboutApp = (context: RouteContext, { projectId, appId }: Target) => ({
-  details: { environment: context.query.get('environment') },
-  where: placeOf(context, projectId, appId ?? context.query.get('webAppId')),
+const aboutApp = (call: EnvCall) => ({
+  details: { environment: call.query.get('environment') },
+  where: placeOf(call, call.projectId, call.appId ?? call.query.get('webAppId')),
 });
 
 interface Variable {

@@ -2,7 +2,8 @@ import { projectOfApp } from '@/quarn/daemon/apps/resolve-app';
 import { sweepHealth } from '@/quarn/daemon/console/health-watch';
 import { FAILURES_BEFORE_INCIDENT } from '@/quarn/daemon/console/health-watch.pure';
 import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passApp } from './apps';
 import { ownProject } from './record-scope';
 
@@ -10,26 +11,21 @@ import { ownProject } from './record-scope';
  * Looks at the addresses of the project's apps now (`health/`) or at those of one app. It counts like a look of the
  * watch. `health` without the slash is the daemon's own sign of life.
  */
-export const handleHealth: RouteHandler = async (_, response, context) => {
-  const { method, segments, host, upstream } = context;
-  const [family, second, third, more] = segments;
-  const appId = family === 'apps' && third === 'health' && !more ? second : undefined;
-  if (method !== 'GET' || !(appId || (family === 'health' && !second))) return false;
+export const healthRoutes = routes({
+  'GET /health': (call) => look(call, ownProject(call) ?? call.host.getDefaultProjectId()),
+  'GET /apps/:appId/health': {
+    guard: passApp,
+    answer: async (call) => look(call, await projectOfApp(call, call.appId), call.appId),
+  },
+});
 
-  if (appId && !(await passApp(response, context, appId))) return true;
-  const projectId = appId
-    ? await projectOfApp(context, appId)
-    : (ownProject(context) ?? host.getDefaultProjectId());
+async function look({ response, upstream }: Call, projectId: string | undefined, appId?: string) {
   if (!projectId) {
     const message = 'This computer isn’t linked to a project yet, so there’s nothing to check.';
-    sendError(response, 'no_project', message);
-    return true;
+    return sendError(response, 'no_project', message);
   }
   const sweep = await sweepHealth(upstream, projectId, appId);
-  if (!sweep.ok) {
-    relayUpstream(response, sweep);
-    return true;
-  }
+  if (!sweep.ok) return relayUpstream(response, sweep);
   const checks = sweep.data;
   sendData(response, {
     projectId,
@@ -43,8 +39,7 @@ export const handleHealth: RouteHandler = async (_, response, context) => {
     // An empty list alone would read as good health.
     note: checks.length > 0 ? null : appId ? UNPUBLISHED_APP : NOTHING_PUBLISHED,
   });
-  return true;
-};
+}
 
 const UNPUBLISHED_APP =
   'This app has no web address yet, so there is nothing to check. It gets one the first time it is published.';

@@ -1,181 +1,165 @@
-import type { RouteHandler } from '@/quarn/daemon/server/types';
-import { handleActivity } from './activity';
-import { handleAgentChat } from './agent-chat';
-import { handleAgentCloud } from './agent-cloud';
-import { handleAgentScheduleScaffold } from './agent-schedule-scaffold';
-import { handleAgentShape } from './agent-shape';
-import { handleAgentsConfig } from './agents-config';
-import { handleAnalysis } from './analysis';
-import { handleApiCatalog } from './api-catalog';
-import { handleApiConsole } from './api-console';
-import { handleAppEnv } from './app-env';
-import { handleAppFolders } from './app-folders';
-import { handleAppKeys } from './app-keys';
-import { handleAppTypes } from './app-types';
-import { handleAppVerify } from './app-verify';
-import { handleApps } from './apps';
-import { handleAsks } from './asks';
-import { handleAuthority } from './authority';
-import { handleBilling } from './billing';
-import { handleBusiness } from './business';
-import { handleChannelScaffold } from './channel-scaffold';
-import { handleChannelSim } from './channel-sim';
-import { handleChannels } from './channels';
-import { handleCloud } from './cloud';
-import { handleConsole } from './console';
-import { handleConversations } from './conversations';
-import { handleCreative } from './creative';
-import { handleDeploy } from './deploy';
-import { handleDesignFiles } from './design-files';
-import { handleDesignImport } from './design-import';
-import { handleDesignOptions } from './design-options';
-import { handleDesignPages } from './design-pages';
-import { handleDesignShot } from './design-shot';
-import { handleDesignSync } from './design-sync';
-import { handleDesktop } from './desktop';
-import { handleDevServer } from './dev-server';
-import { handleDocuments } from './documents';
-import { handleDomains } from './domains';
-import { handleEnv } from './env';
-import { handleEvalRun } from './eval-run';
-import { handleGit } from './git';
-import { handleHealth } from './health';
-import { handleImages } from './images';
-import { handleIntegrations } from './integrations';
-import { handleJobs } from './jobs';
-import { handleLabels } from './labels';
-import { handleLocalAgents } from './local-agents';
-import { handleLogs } from './logs';
-import { handleManifests } from './manifests';
-import { handleMediaUnderstanding } from './media-understanding';
-import { handleMemory } from './memory';
-import { handleMemoryEntities } from './memory-entities';
-import { handleMemoryScaffold } from './memory-scaffold';
-import { handleMeta } from './meta';
-import { handleMobile } from './mobile';
-import { handlePayments } from './payments';
-import { handlePreview } from './preview';
-import { handleProjectActivity } from './project-activity';
-import { handleProjectChannels } from './project-channels';
-import { handleProjectGoals } from './project-goals';
-import { handleProjectTasks } from './project-tasks';
-import { handleProjects } from './projects';
-import { handleReports } from './reports';
-import { handleRunJournal } from './run-journal';
-import { handleRuns } from './runs';
-import { handleSchedule } from './schedule';
-import { handleSimulators } from './simulators';
-import { handleSkills } from './skills';
-import { handleSubagentScaffold } from './subagent-scaffold';
-import { handleSubtaskTrace } from './subtask-trace';
-import { handleTasks } from './tasks';
-import { handleTeamNotes } from './team-notes';
-import { handleTool } from './tool';
-import { handleUndo } from './undo';
-import { handleUnfurl } from './unfurl';
-import { handleVerify } from './verify';
-import { handleVoiceTalks } from './voice-talks';
-import { handleWalkthrough } from './walkthrough';
-import { handleWorkItems } from './work-items';
-import { handleWorkflow } from './workflow';
+import type { Routes } from '@/quarn/daemon/server/types';
+import { activityRoutes } from './activity';
+import { agentChatRoutes } from './agent-chat';
+import { agentCloudRoutes } from './agent-cloud';
+import { scheduleScaffoldRoutes } from './agent-schedule-scaffold';
+import { agentShapeRoutes } from './agent-shape';
+import { agentConfigRoutes } from './agents-config';
+import { analysisRoutes } from './analysis';
+import { apiCatalogRoutes } from './api-catalog';
+import { apiConsoleRoutes } from './api-console';
+import { appEnvRoutes } from './app-env';
+import { appFolderRoutes } from './app-folders';
+import { appKeyRoutes } from './app-keys';
+import { appTypeRoutes } from './app-types';
+import { appVerifyRoutes } from './app-verify';
+import { appRoutes } from './apps';
+import { askRoutes } from './asks';
+import { authorityRoutes } from './authority';
+import { billingRoutes } from './billing';
+import { businessRoutes } from './business';
+import { channelScaffoldRoutes } from './channel-scaffold';
+import { channelSimRoutes } from './channel-sim';
+import { channelRoutes } from './channels';
+import { consoleRoutes } from './console';
+import { conversationRoutes } from './conversations';
+import { creativeRoutes } from './creative';
+import { databaseRoutes } from './database';
+import { deployRoutes } from './deploy';
+import { designFileRoutes } from './design-files';
+import { designImportRoutes } from './design-import';
+import { designOptionRoutes } from './design-options';
+import { designPageRoutes } from './design-pages';
+import { designShotRoutes } from './design-shot';
+import { designSyncRoutes } from './design-sync';
+import { desktopRoutes } from './desktop';
+import { devServerRoutes } from './dev-server';
+import { documentRoutes } from './documents';
+import { domainRoutes } from './domains';
+import { envRoutes } from './env';
+import { evalRunRoutes } from './eval-run';
+import { gitRoutes } from './git';
+import { healthRoutes } from './health';
+import { imageRoutes } from './images';
+import { integrationRoutes } from './integrations';
+import { jobRoutes } from './jobs';
+import { labelRoutes } from './labels';
+import { localAgentRoutes } from './local-agents';
+import { logRoutes } from './logs';
+import { manifestRoutes } from './manifests';
+import { mediaUnderstandingRoutes } from './media-understanding';
+import { memoryRoutes } from './memory';
+import { memoryEntityRoutes } from './memory-entities';
+import { memoryScaffoldRoutes } from './memory-scaffold';
+import { metaRoutes } from './meta';
+import { mobileRoutes } from './mobile';
+import { mobileBuildRoutes } from './mobile-builds';
+import { paymentRoutes } from './payments';
+import { previewRoutes } from './preview';
+import { projectActivityRoutes } from './project-activity';
+import { projectChannelRoutes } from './project-channels';
+import { projectGoalRoutes } from './project-goals';
+import { projectTaskRoutes } from './project-tasks';
+import { projectRoutes } from './projects';
+import { reportRoutes } from './reports';
+import { runJournalRoutes } from './run-journal';
+import { runRoutes } from './runs';
+import { scheduleRoutes } from './schedule';
+import { simulatorRoutes } from './simulators';
+import { skillRoutes } from './skills';
+import { subagentScaffoldRoutes } from './subagent-scaffold';
+import { subtaskTraceRoutes } from './subtask-trace';
+import { taskRoutes } from './tasks';
+import { teamNoteRoutes } from './team-notes';
+import { toolRoutes } from './tool';
+import { undoRoutes } from './undo';
+import { unfurlRoutes } from './unfurl';
+import { verifyRoutes } from './verify';
+import { voiceTalkRoutes } from './voice-talks';
+import { walkthroughRoutes } from './walkthrough';
+import { workItemRoutes } from './work-items';
+import { workflowRoutes } from './workflow';
 
-/**
- * Every route family of the daemon. A request is offered to them from top to bottom; the first that answers
- * ends it. Most families claim paths of their own and may stand anywhere in their group. The order that
- * matters is the order of the groups: the last of `apps/:appId/…` and of `projects/:id/…` answer every path
- * that reaches them, so whatever claims a part of these stands above.
- */
-export const ROUTE_HANDLERS: readonly RouteHandler[] = [
-  // Paths of their own.
-  handleActivity,
-  handleAgentChat,
-  handleAgentCloud,
-  handleAgentsConfig,
-  handleAppEnv,
-  handleAppFolders,
-  handleAsks,
-  handleAuthority,
-  handleConversations,
-  handleDesignFiles,
-  handleDesignPages,
-  handleDesignShot,
-  handleDevServer,
-  handleJobs,
-  handleLocalAgents,
-  handlePreview,
-  handleProjectActivity,
-  handleProjectChannels,
-  handleProjectGoals,
-  handleRunJournal,
-  handleRuns,
-  handleSimulators,
-  handleSkills,
-  handleTasks,
-  handleTeamNotes,
-  handleTool,
-  handleUndo,
-  handleUnfurl,
-  handleVerify,
-  handleVoiceTalks,
-  handleMeta,
-
-  // Parts of apps/:appId/…
-  handleAgentScheduleScaffold,
-  handleAgentShape,
-  handleAnalysis,
-  handleApiConsole,
-  handleAppKeys,
-  handleAppVerify,
-  handleChannelScaffold,
-  handleChannelSim,
-  handleDesignOptions,
-  handleDesktop,
-  handleEvalRun,
-  handleHealth,
-  handleManifests,
-  handleMemoryScaffold,
-  handleMobile,
-  handleReports,
-  handleSchedule,
-  handleSubagentScaffold,
-  handleWalkthrough,
-
-  // apps and the rest of apps/:appId/… (app-types right before apps)
-  handleAppTypes,
-  handleApps,
-
-  // Parts of project-tasks/:id/…
-  handleSubtaskTrace,
-
-  // project-tasks and the rest of project-tasks/:id/…
-  handleProjectTasks,
-
-  // Parts of projects/:id/…
-  handleApiCatalog,
-  handleBilling,
-  handleBusiness,
-  handleChannels,
-  handleCloud,
-  handleConsole,
-  handleCreative,
-  handleDeploy,
-  handleDesignImport,
-  handleDesignSync,
-  handleDocuments,
-  handleDomains,
-  handleEnv,
-  handleGit,
-  handleImages,
-  handleIntegrations,
-  handleLabels,
-  handleLogs,
-  handleMediaUnderstanding,
-  handleMemory,
-  handleMemoryEntities,
-  handlePayments,
-  handleWorkItems,
-  handleWorkflow,
-
-  // projects and the rest of projects/:id/…: always last
-  handleProjects,
+/** What the daemon answers, a table for each family. */
+export const ROUTES: readonly Routes[] = [
+  activityRoutes,
+  agentChatRoutes,
+  agentCloudRoutes,
+  scheduleScaffoldRoutes,
+  agentShapeRoutes,
+  agentConfigRoutes,
+  analysisRoutes,
+  apiCatalogRoutes,
+  apiConsoleRoutes,
+  appEnvRoutes,
+  appFolderRoutes,
+  appKeyRoutes,
+  appTypeRoutes,
+  appVerifyRoutes,
+  appRoutes,
+  askRoutes,
+  authorityRoutes,
+  billingRoutes,
+  businessRoutes,
+  channelScaffoldRoutes,
+  channelSimRoutes,
+  channelRoutes,
+  consoleRoutes,
+  conversationRoutes,
+  creativeRoutes,
+  databaseRoutes,
+  deployRoutes,
+  designFileRoutes,
+  designImportRoutes,
+  designOptionRoutes,
+  designPageRoutes,
+  designShotRoutes,
+  designSyncRoutes,
+  desktopRoutes,
+  devServerRoutes,
+  documentRoutes,
+  domainRoutes,
+  envRoutes,
+  evalRunRoutes,
+  gitRoutes,
+  healthRoutes,
+  imageRoutes,
+  integrationRoutes,
+  jobRoutes,
+  labelRoutes,
+  localAgentRoutes,
+  logRoutes,
+  manifestRoutes,
+  mediaUnderstandingRoutes,
+  memoryRoutes,
+  memoryEntityRoutes,
+  memoryScaffoldRoutes,
+  metaRoutes,
+  mobileRoutes,
+  mobileBuildRoutes,
+  paymentRoutes,
+  previewRoutes,
+  projectActivityRoutes,
+  projectChannelRoutes,
+  projectGoalRoutes,
+  projectTaskRoutes,
+  projectRoutes,
+  reportRoutes,
+  runJournalRoutes,
+  runRoutes,
+  scheduleRoutes,
+  simulatorRoutes,
+  skillRoutes,
+  subagentScaffoldRoutes,
+  subtaskTraceRoutes,
+  taskRoutes,
+  teamNoteRoutes,
+  toolRoutes,
+  undoRoutes,
+  unfurlRoutes,
+  verifyRoutes,
+  voiceTalkRoutes,
+  walkthroughRoutes,
+  workItemRoutes,
+  workflowRoutes,
 ];

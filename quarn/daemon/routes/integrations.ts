@@ -3,61 +3,58 @@ import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import type { RunStep } from '@/common/steps/run-records';
 import { describeAppAction } from '@/quarn/daemon/agents/step-language.pure';
 import { recordRunArtifact, recordRunStep } from '@/quarn/daemon/runs/structured-turn';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Answer, Call } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 
 /** How much of an action's result stays with its step. */
 const MAX_RESULT_CHARS = 2_000;
 
-/** Reads, and the parameters each passes on. They are no work and leave no trace in the conversation. */
-const READS: Partial<Record<string, string[]>> = {
-  '': ['reference_user_id', 'toolkit'],
-  apps: [],
-  search: ['q', 'toolkit', 'limit'],
-  '*/tools': [],
-};
-
 /**
  * The project's accounts at other companies. Whatever is done in one of them is told in the conversation, under the
- * name of the app.
+ * name of the app. Reads are no work and leave no trace there.
  */
-export const handleIntegrations: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  const [family, projectId, area, name, part, more] = segments;
-  if (family !== 'projects' || !projectId || area !== 'integrations' || more) return false;
+export const integrationRoutes = routes({
+  'GET /projects/:projectId/integrations': relayed('reference_user_id', 'toolkit'),
+  'GET /projects/:projectId/integrations/apps': relayed(),
+  'GET /projects/:projectId/integrations/search': relayed('q', 'toolkit', 'limit'),
+  'GET /projects/:projectId/integrations/:toolkit/tools': relayed(),
 
-  if (method === 'GET') {
-    const passedOn = READS[part ? `*/${part}` : (name ?? '')];
-    if (!passedOn) return false;
-    const picked = passedOn.length > 0 ? pickQuery(query, ...passedOn) : undefined;
-    return relay(request, response, context, { query: picked });
-  }
-  const verb = `${method} ${part ?? (method === 'POST' ? name : '')}`;
-  if (!name || !(verb === 'POST connect' || verb === 'POST execute' || verb === 'DELETE ')) return false;
-  if (verb === 'POST connect' && part) return false;
-  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
+  'POST /projects/:projectId/integrations/connect': told(recordConnect),
+  'POST /projects/:projectId/integrations/:tool/execute': told((call, result, { arguments: sent }) =>
+    record(call, executed(call.tool, sent, result), result),
+  ),
+  'DELETE /projects/:projectId/integrations/:connectionId': told((call, result) =>
+    record(call, disconnected(call.connectionId), result),
+  ),
+});
 
-  const body = method === 'POST' ? await readFields(request) : undefined;
-  const result = await context.upstream.call({ method, path: upstreamPath(...segments), body });
-  try {
-    if (verb === 'POST connect') recordConnect(context, projectId, body?.toolkit, result);
-    else if (verb === 'POST execute')
-      record(context, projectId, executed(name, body?.arguments, result), result);
-    else record(context, projectId, disconnected(name), result);
-  } catch (error) {
-    console.error('[Brimlet Code] An action in a connected app was not recorded:', error);
-  }
-  relayUpstream(response, result);
-  return true;
-};
+type Fields = Record<string, unknown>;
+
+/** Has the cloud do it, and tells of it. */
+function told<Name extends string>(
+  tell: (call: Call<'projectId' | Name>, result: UpstreamResult, sent: Fields) => void,
+): Answer<'projectId' | Name> {
+  return async (call) => {
+    const { response, upstream, method, segments } = call;
+    const body = method === 'POST' ? await sentFields(call) : {};
+    const sent = method === 'POST' ? body : undefined;
+    const result = await upstream.call({ method, path: upstreamPath(...segments), body: sent });
+    try {
+      tell(call, result, body);
+    } catch (error) {
+      console.error('[Brimlet Code] An action in a connected app was not recorded:', error);
+    }
+    relayUpstream(response, result);
+  };
+}
 
 type Deed = Pick<RunStep, 'title' | 'refId' | 'input' | 'output'>;
 
 /** Tells of a deed without making the caller wait for it. */
-function record({ run }: RouteContext, projectId: string, deed: Deed, result: UpstreamResult): void {
+function record({ run, projectId }: Call<'projectId'>, deed: Deed, result: UpstreamResult): void {
   void recordRunStep(run?.id, projectId, {
     type: 'app_action',
     refType: 'connection',
@@ -81,19 +78,15 @@ const disconnected = (connectionId: string): Deed => ({
 });
 
 /** Only the owner can give consent, so the page that asks for it goes into the conversation. */
-function recordConnect(
-  context: RouteContext,
-  projectId: string,
-  named: unknown,
-  result: UpstreamResult,
-): void {
-  const toolkit = typeof named === 'string' ? named : '';
+function recordConnect(call: Call<'projectId'>, result: UpstreamResult, sent: Fields): void {
+  const { run, projectId } = call;
+  const toolkit = typeof sent.toolkit === 'string' ? sent.toolkit : '';
   const app = connectionName(toolkit);
   const about = { refId: toolkit, input: { toolkit, action: 'connect' } };
-  record(context, projectId, { title: `Connect ${app}`, ...about }, result);
+  record(call, { title: `Connect ${app}`, ...about }, result);
   const url = result.ok ? connectUrlOf(result.data) : undefined;
   if (!url) return;
-  void recordRunArtifact(context.run?.id, projectId, {
+  void recordRunArtifact(run?.id, projectId, {
     kind: 'url',
     location: 'cloud',
     title: `Finish connecting ${app}`,

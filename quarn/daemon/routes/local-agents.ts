@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import { toDetectorId, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { offeredAgent } from '@/common/agents/tools';
@@ -9,52 +8,67 @@ import { checkAgentHealth } from '@/quarn/daemon/agents/agent-health';
 import { listAgentModels, modelListDiagnostic } from '@/quarn/daemon/agents/agent-models';
 import { summarizeSpend } from '@/quarn/daemon/runs/spend-ledger';
 import { relay, upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { guarded, routes } from '@/quarn/daemon/server/route';
+import type { Call, Routes } from '@/quarn/daemon/server/types';
 
 /**
  * The agent tools of this computer: how each stands with the account, how much of its plan is used, what
  * it has spent, which models it has and whether it works. Detection and the usage readers speak of
  * `claude`, the account of `claude_code`; an agent in a path may be named either way.
  */
-export const handleLocalAgents: RouteHandler = async (request, response, context) => {
-  const [family, agent, part, more] = context.segments;
-  if (family !== 'local-agents') return false;
-  const { method, query } = context;
-  const force = query.get('refresh') === '1';
-  /** Answers a read; any other method is refused. */
-  const answer = async (read: () => Promise<unknown> | unknown) =>
-    method === 'GET' ? sendData(response, await read()) : notAllowed(response);
-
-  if (agent === undefined) await answer(() => localAgents(context));
-  else if (agent === 'usage' && part === undefined) await answer(() => installedUsage(force));
-  else if (agent === 'spend' && part === undefined) await answer(() => ({ spend: summarizeSpend() }));
-  else if (more !== undefined || !isAgent(agent)) notFound(response);
-  else {
-    const id = toDetectorId(agent);
-    const path = ['local-agents', toRoleAgent(agent)];
-    if (part === undefined) {
-      if (method !== 'DELETE') notAllowed(response);
-      else await relay(request, response, context, { path: upstreamPath(...path) });
-    } else if (part === 'connect') {
-      if (method !== 'POST') notAllowed(response);
-      else await relay(request, response, context, { path: upstreamPath(...path, part) });
-    } else if (part === 'usage') {
-      await answer(() => readAgentUsage(id, { allowKeychain: query.get('keychain') === '1', force }));
-    } else if (part === 'health') await answer(() => checkAgentHealth(id));
-    else if (part === 'models') await answer(() => agentModels(id, force));
-    else notFound(response);
-  }
-  return true;
+const answers: Routes = {
+  ...routes({
+    'GET /local-agents': async (call) => sendData(call.response, await localAgents(call)),
+    'GET /local-agents/usage': async (call) => sendData(call.response, await installedUsage(isForced(call))),
+    'GET /local-agents/spend': ({ response }) => sendData(response, { spend: summarizeSpend() }),
+  }),
+  ...guarded(passAgent, {
+    'DELETE /local-agents/:agent': {
+      ownerOnly: 'choose the agents of this computer',
+      answer: (call) => relay(call, { path: accountPath(call) }),
+    },
+    'POST /local-agents/:agent/connect': {
+      ownerOnly: 'choose the agents of this computer',
+      answer: (call) => relay(call, { path: `${accountPath(call)}/connect` }),
+    },
+    async 'GET /local-agents/:agent/usage'(call) {
+      const options = { allowKeychain: call.query.get('keychain') === '1', force: isForced(call) };
+      sendData(call.response, await readAgentUsage(toDetectorId(call.agent), options));
+    },
+    'GET /local-agents/:agent/health': async ({ response, agent }) =>
+      sendData(response, await checkAgentHealth(toDetectorId(agent))),
+    'GET /local-agents/:agent/models': async (call) =>
+      sendData(call.response, await agentModels(toDetectorId(call.agent), isForced(call))),
+  }),
 };
 
-/** Only known ids get through: an unknown one would otherwise stand for the default agent. */
-const isAgent = (id: string) => offeredAgent(id) !== undefined;
+/** Whoever asks for something else is told whether the address or the method is wrong. */
+export const localAgentRoutes: Routes = {
+  ...answers,
+  ...Object.fromEntries(
+    Object.entries(answers).map(([line, route]) => [
+      line.replace(/^\w+/, '*'),
+      { ...route, answer: refuseMethod },
+    ]),
+  ),
+  '* /local-agents/*': { answer: refuseAddress },
+};
 
-const notFound = (response: ServerResponse) =>
-  sendError(response, 'bad_request', 'There is nothing at this address of the local agents.', 404);
-const notAllowed = (response: ServerResponse) =>
-  sendError(response, 'bad_request', "This address of the local agents doesn't take that method.", 405);
+const isForced = ({ query }: Call) => query.get('refresh') === '1';
+const accountPath = ({ agent }: Call<'agent'>) => upstreamPath('local-agents', toRoleAgent(agent));
+
+/** Only known ids get through: an unknown one would otherwise stand for the default agent. */
+function passAgent({ agent }: Call<'agent'>): boolean {
+  return offeredAgent(agent) !== undefined || refuseAddress();
+}
+
+function refuseAddress(): never {
+  throw new Refusal('There is nothing at this address of the local agents.', 404);
+}
+function refuseMethod(): never {
+  throw new Refusal("This address of the local agents doesn't take that method.", 405);
+}
 
 async function installedUsage(force: boolean) {
   const installed = (await detectAgents()).filter((agent) => agent.installed);
@@ -74,7 +88,7 @@ const REPORT_LIMIT_MS = 10_000;
  * What is installed here, with what the account knows of it. The account hears of this computer first; it
  * takes the device from the credential, so none is named. Its refusal never hides what is installed.
  */
-async function localAgents({ upstream }: RouteContext) {
+async function localAgents({ upstream }: Call) {
   const detected = await detectAgents();
   const result = await upstream.call({
     path: '/local-agents/report',

@@ -1,6 +1,9 @@
 import { PassThrough } from 'node:stream';
 import { expect, test, vi } from 'vitest';
-import { handleManifests } from './manifests';
+import { partsOf, router } from '@/common/router.pure';
+import { manifestRoutes } from './manifests';
+
+const find = router([manifestRoutes]);
 
 /** What reaches the cloud; nothing when the call is left to another family. */
 async function relayed(call: string): Promise<unknown> {
@@ -10,11 +13,12 @@ async function relayed(call: string): Promise<unknown> {
   const request = new PassThrough();
   request.end('{"values":{"KEY":"x"}}');
   const response = { writeHead: vi.fn(), end: vi.fn() };
-  const segments = pathname.slice(1).split('/').map(decodeURIComponent);
-  const context = { method, segments, query, upstream, scope: { source: 'none' } };
-  const isOwn = await handleManifests(request as never, response as never, context as never);
-  expect(response.end).toHaveBeenCalledTimes(isOwn ? 1 : 0);
-  expect(upstream.call).toHaveBeenCalledTimes(isOwn ? 1 : 0);
+  const segments = partsOf(pathname).map(decodeURIComponent);
+  const found = find(method, segments);
+  if (!found) return undefined;
+  const about = { method, segments, query, scope: { source: 'none' } };
+  await found.route.answer({ ...found.params, ...about, request, response, upstream } as never);
+  expect(response.end).toHaveBeenCalledOnce();
   return upstream.call.mock.calls[0]?.at(0);
 }
 

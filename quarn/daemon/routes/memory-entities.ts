@@ -12,27 +12,39 @@ import {
   updateRequirement,
 } from '@/quarn/daemon/memory/memory-store';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { aboutFields, listFilters, sendNoRecord, textField } from './record-fields';
+import { sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
+import { aboutFields, listFilters, noRecord, textField } from './record-fields';
+
+/** What a project must do, and why it is built the way it is. */
+export const memoryEntityRoutes = routes({
+  'GET /projects/:projectId/requirements': (call) => list(requirements, call),
+  'POST /projects/:projectId/requirements': (call) => create(requirements, call),
+  'GET /projects/:projectId/requirements/:id': (call) => show(requirements, call),
+  'PATCH /projects/:projectId/requirements/:id': (call) => change(requirements, call),
+
+  'GET /projects/:projectId/architecture-decisions': (call) => list(decisions, call),
+  'POST /projects/:projectId/architecture-decisions': (call) => create(decisions, call),
+  'GET /projects/:projectId/architecture-decisions/:id': (call) => show(decisions, call),
+  'PATCH /projects/:projectId/architecture-decisions/:id': (call) => change(decisions, call),
+  'DELETE /projects/:projectId/architecture-decisions/:id': removeDecision,
+});
 
 interface Family {
   one: string;
   /** What a new record can't do without. */
   needed: readonly string[];
-  list(context: RouteContext, projectId: string): Promise<unknown>;
+  list(call: Call<'projectId'>): Promise<unknown>;
   get(id: string, cwd?: string): Promise<{ projectId: string } | undefined>;
   create(request: Write): Promise<unknown>;
   update(id: string, request: Write): Promise<unknown>;
-  remove?(id: string, cwd?: string): Promise<boolean>;
 }
 
 interface Write {
   fields: Record<string, unknown>;
-  projectId: string;
-  context: RouteContext;
+  call: Call<'projectId'>;
   /** The project's folder, where it has one on this computer. */
   cwd?: string;
 }
@@ -40,11 +52,10 @@ interface Write {
 const requirements: Family = {
   one: 'requirement',
   needed: ['title'],
-  list: async (context, projectId) =>
-    listRequirements(projectId, await resolveProjectWorkspace(context, projectId)),
+  list: async (call) => listRequirements(call.projectId, await folderOf(call)),
   get: getRequirement,
-  create: ({ fields, projectId, cwd }) =>
-    createRequirement(projectId, { ...requirementFields(fields), title: trimmed(fields.title), cwd }),
+  create: ({ fields, call, cwd }) =>
+    createRequirement(call.projectId, { ...requirementFields(fields), title: trimmed(fields.title), cwd }),
   update: (id, { fields, cwd }) => updateRequirement(id, { ...requirementFields(fields), cwd }),
 };
 
@@ -57,26 +68,26 @@ const requirementFields = ({ title, body, status }: Write['fields']) => ({
 const decisions: Family = {
   one: 'architecture decision',
   needed: ['title', 'context', 'decision'],
-  list: async (context, projectId) => {
-    const filters = { ...listFilters(context.query), status: context.query.get('status') ?? undefined };
-    if (context.query.get('withTotal') === '1') return listArchitectureDecisionsPage(projectId, filters);
-    return listArchitectureDecisions(projectId, await resolveProjectWorkspace(context, projectId), filters);
+  list: async (call) => {
+    const { query, projectId } = call;
+    const filters = { ...listFilters(query), status: query.get('status') ?? undefined };
+    if (query.get('withTotal') === '1') return listArchitectureDecisionsPage(projectId, filters);
+    return listArchitectureDecisions(projectId, await folderOf(call), filters);
   },
   get: getArchitectureDecision,
-  create: ({ fields, projectId, context, cwd }) =>
-    createArchitectureDecision(projectId, {
+  create: ({ fields, call, cwd }) =>
+    createArchitectureDecision(call.projectId, {
       ...filing(fields),
       title: trimmed(fields.title),
       context: trimmed(fields.context),
       decision: trimmed(fields.decision),
       consequences: trimmed(fields.consequences) || undefined,
       // Whose work led to it is known from the run that records it, not from what it says.
-      conversationId: context.run && getActiveRun(context.run.id)?.conversationId,
+      conversationId: call.run && getActiveRun(call.run.id)?.conversationId,
       cwd,
     }),
   // Its text stays as it was written; a newer decision takes its place.
   update: (id, { fields }) => updateArchitectureDecisionMeta(id, filing(fields)),
-  remove: deleteArchitectureDecision,
 };
 
 const filing = (fields: Write['fields']) => ({
@@ -86,47 +97,44 @@ const filing = (fields: Write['fields']) => ({
 
 const trimmed = (value: unknown) => textField(value)?.trim() ?? '';
 
-const FAMILIES = new Map([
-  ['requirements', requirements],
-  ['architecture-decisions', decisions],
-]);
+const folderOf = (call: Call<'projectId'>) => resolveProjectWorkspace(call, call.projectId);
 
-/** What a project must do, and why it is built the way it is. */
-export const handleMemoryEntities: RouteHandler = async (request, response, context) => {
-  const { method, segments } = context;
-  const [root, projectId, area = '', id, more] = segments;
-  const family = FAMILIES.get(area);
-  if (root !== 'projects' || !projectId || !family || more) return false;
-  const allowed = id ? ['GET', 'PATCH', ...(family.remove ? ['DELETE'] : [])] : ['GET', 'POST'];
-  if (!allowed.includes(method)) return false;
-  if (!id && method === 'GET') {
-    sendData(response, await family.list(context, projectId));
-    return true;
-  }
+async function list(family: Family, call: Call<'projectId'>): Promise<void> {
+  sendData(call.response, await family.list(call));
+}
 
-  const isWrite = method === 'POST' || method === 'PATCH';
-  if (isWrite && (await refuseUnreadableBody(request, response))) return true;
-  const fields = isWrite ? await readFields(request) : {};
-  const missing = id ? undefined : family.needed.find((name) => !trimmed(fields[name]));
-  if (missing) {
-    sendError(response, 'bad_request', `\`${missing}\` is required.`);
-    return true;
-  }
-  if (id && (await family.get(id))?.projectId !== projectId) return sendNoRecord(response, family.one, id);
+async function create(family: Family, call: Call<'projectId'>): Promise<void> {
+  const fields = await sentFields(call);
+  const missing = family.needed.find((name) => !trimmed(fields[name]));
+  if (missing) throw new Refusal(`\`${missing}\` is required.`);
+  sendData(call.response, await family.create({ fields, call, cwd: await folderOf(call) }), 201);
+}
 
-  const cwd = await resolveProjectWorkspace(context, projectId);
-  const write = { fields, projectId, context, cwd };
-  if (!id) {
-    sendData(response, await family.create(write), 201);
-    return true;
+type RecordCall = Call<'projectId' | 'id'>;
+
+/** A record of another project doesn't show through this one's path. Gives the project's folder. */
+async function findPlace(family: Family, call: RecordCall): Promise<string | undefined> {
+  if ((await family.get(call.id))?.projectId !== call.projectId) throw noRecord(family.one, call.id);
+  return folderOf(call);
+}
+
+async function show(family: Family, call: RecordCall): Promise<void> {
+  const found = await family.get(call.id, await findPlace(family, call));
+  if (!found) throw noRecord(family.one, call.id);
+  sendData(call.response, found);
+}
+
+async function change(family: Family, call: RecordCall): Promise<void> {
+  const fields = await sentFields(call);
+  const changed = await family.update(call.id, { fields, call, cwd: await findPlace(family, call) });
+  if (!changed) throw noRecord(family.one, call.id);
+  sendData(call.response, changed);
+}
+
+async function removeDecision(call: RecordCall): Promise<void> {
+  const { response, id } = call;
+  if (!(await deleteArchitectureDecision(id, await findPlace(decisions, call)))) {
+    throw noRecord(decisions.one, id);
   }
-  const answers: Record<string, () => Promise<unknown>> = {
-    GET: () => family.get(id, cwd),
-    PATCH: () => family.update(id, write),
-    DELETE: async () => (await family.remove?.(id, cwd)) && { deleted: true, id },
-  };
-  const answer = await answers[method]?.();
-  if (!answer) return sendNoRecord(response, family.one, id);
-  sendData(response, answer);
-  return true;
-};
+  sendData(response, { deleted: true, id });
+}

@@ -1,18 +1,9 @@
-import { pickQuery, relay } from '@/quarn/daemon/server/relay';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { relay, relayed } from '@/quarn/daemon/server/relay';
+import { routes } from '@/quarn/daemon/server/route';
 
 /** Short notes of a project, which the cloud keeps and searches by meaning. */
-export const handleMemory: RouteHandler = async (request, response, context) => {
-  const { method, segments } = context;
-  const [family, projectId, area, ...rest] = segments;
-  if (family !== 'projects' || !projectId || area !== 'memory') return false;
-  const [first, verb] = rest;
-  if (method === 'POST' && rest.length === 0) return relay(request, response, context);
-  if (method === 'GET' && rest.length === 1 && first === 'search') {
-    return relay(request, response, context, { query: pickQuery(context.query, 'q', 'limit', 'threshold') });
-  }
-  if (method === 'POST' && rest.length === 2 && verb === 'forget') {
-    return relay(request, response, context, { body: () => undefined });
-  }
-  return false;
-};
+export const memoryRoutes = routes({
+  'POST /projects/:projectId/memory': relayed(),
+  'GET /projects/:projectId/memory/search': relayed('q', 'limit', 'threshold'),
+  'POST /projects/:projectId/memory/:noteId/forget': (call) => relay(call, { body: () => undefined }),
+});

@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { ServerResponse } from 'node:http';
 import { BUILD_PROFILE, type UpdateReadiness } from '@/common/apps/builds';
 import { firstText, recordOf, textOf } from '@/common/daemon/json.pure';
 import { projectOfApp, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -30,155 +30,162 @@ import {
 import { getStoreKey } from '@/quarn/daemon/builds/store-credentials';
 import { getTestAppState, recordAccount } from '@/quarn/daemon/builds/test-app-state';
 import { write } from '@/quarn/daemon/outbox/lasting';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext } from '@/quarn/daemon/server/types';
-
-/** One route below `apps/:appId/mobile`. `id` is that of the job it is about. */
-export type MobileRoute = (call: {
-  request: IncomingMessage;
-  response: ServerResponse;
-  context: RouteContext;
-  appId: string;
-  id: string;
-}) => Promise<void>;
+import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { guarded } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
+import { passAppHere } from './apps';
 
 export const NO_FOLDER = 'This app has no folder on this computer.';
 
 /** Builds of a phone app and updates of its test app, from the owner's own Expo account. */
-export const MOBILE_BUILD_ROUTES: Record<string, MobileRoute> = {
-  async 'POST build'({ request, response, context, appId }) {
-    if (await refuseUnreadableBody(request, response)) return;
-    const body = await readFields(request);
-    const platform = textOf(body.platform) ?? 'android';
-    const profile = textOf(body.profile) ?? BUILD_PROFILE.direct;
-    const cwd = await resolveAppFolder(context, appId);
-    const projectId = await projectOfApp(context, appId);
-    const expoToken = textOf(body.expoToken) ?? (await readExpoToken(context, appId, projectId));
-    const problem =
-      cwd && (await prepareBuild({ appId, cwd, upstream: context.upstream }, { profile, expoToken }));
-    if (problem) return sendError(response, 'bad_request', problem);
+export const mobileBuildRoutes = guarded(passAppHere, {
+  'POST /apps/:appId/mobile/build': build,
+  'GET /apps/:appId/mobile/builds': ({ response, appId }) =>
+    sendData(response, { builds: listBuildsForApp(appId) }),
+  'GET /apps/:appId/mobile/build/:jobId'({ response, appId, jobId }) {
+    const job = getBuild(appId, jobId);
+    if (!job) throw new Refusal('No such build.', 404);
+    sendData(response, job);
+  },
+  'POST /apps/:appId/mobile/build/:jobId/cancel': ({ response, appId, jobId }) =>
+    sendData(response, { cancelled: cancelBuild(appId, jobId) }),
 
-    const key = await getStoreKey(appId, platform);
-    const { ascKeyId, ascIssuerId, appleTeamId, appleTeamType } = key ?? {};
-    const credentialPath = textOf(body.credentialPath) ?? key?.path ?? undefined;
-    // Without the whole of the key, the store would refuse it at the end of a long build.
-    const canSubmit = credentialPath && (platform !== 'ios' || (ascKeyId && ascIssuerId));
-    const started = await startBuild({
-      appId,
-      cwd,
-      platform,
-      profile,
-      expoToken,
-      credentialPath,
-      ascKeyId,
-      ascIssuerId,
-      appleTeamId,
-      appleTeamType,
-      submit: body.submit === true && Boolean(canSubmit),
-      onEvent: mirrorFor(appId, projectId),
-    });
-    answerStart(response, started);
-  },
-  'GET builds': async ({ response, appId }) => sendData(response, { builds: listBuildsForApp(appId) }),
-  async 'GET build :id'({ response, appId, id }) {
-    const job = getBuild(appId, id);
-    if (job) sendData(response, job);
-    else sendError(response, 'bad_request', 'No such build.', 404);
-  },
-  'POST build :id cancel': async ({ response, appId, id }) =>
-    sendData(response, { cancelled: cancelBuild(appId, id) }),
+  'POST /apps/:appId/mobile/waitlist': joinWaitlist,
+  'GET /apps/:appId/mobile/deploy-history': listEvents,
 
-  async 'POST waitlist'({ request, response, context }) {
-    if (await refuseUnreadableBody(request, response)) return;
-    const { email, featureLabel, appName } = await readFields(request);
-    const body = {
-      feature: 'publish-to-store',
-      email,
-      appName,
-      featureLabel: textOf(featureLabel) ?? 'publishing to the App Store and Play Store',
-    };
-    const answer = await context.upstream.call({ method: 'POST', path: '/feature-waitlist', body });
-    if (answer.ok) sendData(response, { ok: recordOf(answer.data).ok !== false });
-    else sendError(response, 'bad_request', answer.errorMessage || "Couldn't reach Brimlet just now.");
+  'GET /apps/:appId/mobile/updates/status': answerStatus,
+  'GET /apps/:appId/mobile/updates/readiness': async (call) => sendData(call.response, await readiness(call)),
+  async 'POST /apps/:appId/mobile/updates/prepare-cli'(call) {
+    answerStart(call.response, prepareEasCli(call.appId, await folderOf(call)));
   },
+  'POST /apps/:appId/mobile/updates/setup': setUpUpdates,
+  'POST /apps/:appId/mobile/updates/publish': publish,
+  'GET /apps/:appId/mobile/updates/jobs': ({ response, appId }) =>
+    sendData(response, { jobs: listEasJobsForApp(appId) }),
+  'GET /apps/:appId/mobile/updates/job/:jobId': answerJob,
+});
 
-  async 'GET deploy-history'({ response, context, appId }) {
-    const projectId = await projectOfApp(context, appId);
-    const path = eventsPath(appId, projectId);
-    const query = { limit: context.query.get('limit') ?? '20' };
-    const answer = path ? await context.upstream.call({ path, query }) : undefined;
-    // That nothing was built is not the same as that nobody can tell.
-    if (!answer?.ok) return sendData(response, { events: [], available: false });
-    const { events: found } = recordOf(answer.data);
-    const events: unknown[] = Array.isArray(found) ? found : [];
-    sendData(response, { events, available: true });
-    noteEnds(context, { appId, projectId, left: events.filter(isLeftToExpo) }).catch((error) =>
-      console.warn('[Builds] Could not ask Expo for the end of a build:', error),
-    );
-  },
+async function folderOf(call: Call<'appId'>): Promise<string> {
+  const cwd = await resolveAppFolder(call, call.appId);
+  if (cwd) return cwd;
+  throw new Refusal(NO_FOLDER, 404);
+}
 
-  async 'GET updates status'({ response, context, appId }) {
-    const cwd = await resolveAppFolder(context, appId);
-    const { updatesUrl, easProjectId } = (cwd && (await readAppConfig(cwd))) || readExpoConfig(null);
-    sendData(response, { configured: Boolean(updatesUrl), updatesUrl, easProjectId });
-  },
-  'GET updates readiness': async ({ response, context, appId }) =>
-    sendData(response, await readiness(context, appId)),
+async function build(call: Call<'appId'>): Promise<void> {
+  const { response, upstream, appId } = call;
+  const body = await sentFields(call);
+  const platform = textOf(body.platform) ?? 'android';
+  const profile = textOf(body.profile) ?? BUILD_PROFILE.direct;
+  const cwd = await resolveAppFolder(call, appId);
+  const projectId = await projectOfApp(call, appId);
+  const expoToken = textOf(body.expoToken) ?? (await readExpoToken(call, projectId));
+  const problem = cwd && (await prepareBuild({ appId, cwd, upstream }, { profile, expoToken }));
+  if (problem) throw new Refusal(problem);
 
-  async 'POST updates prepare-cli'({ response, context, appId }) {
-    const cwd = await resolveAppFolder(context, appId);
-    if (!cwd) return sendError(response, 'bad_request', NO_FOLDER, 404);
-    answerStart(response, prepareEasCli(appId, cwd));
-  },
-  async 'POST updates setup'({ request, response, context, appId }) {
-    if (await refuseUnreadableBody(request, response)) return;
-    const account = firstText((await readFields(request)).account);
-    const cwd = await resolveAppFolder(context, appId);
-    if (!cwd) return sendError(response, 'bad_request', NO_FOLDER, 404);
-    // Chosen is chosen, also when what follows fails.
-    if (account) await recordAccount(appId, account);
-    const { linked } = await prepareSetup({ appId, cwd, upstream: context.upstream });
-    const expoToken = await readExpoToken(context, appId, await projectOfApp(context, appId));
-    answerStart(response, configureUpdates({ appId, cwd, expoToken, linked, account }));
-  },
-  async 'POST updates publish'({ request, response, context, appId }) {
-    if (await refuseUnreadableBody(request, response)) return;
-    const message = firstText((await readFields(request)).message) ?? 'Published from Brimlet';
-    const cwd = await resolveAppFolder(context, appId);
-    if (!cwd) return sendError(response, 'bad_request', NO_FOLDER, 404);
-    const projectId = await projectOfApp(context, appId);
-    const expoToken = await readExpoToken(context, appId, projectId);
-    const onEvent = mirrorFor(appId, projectId);
-    answerStart(response, publishUpdate({ appId, cwd, message, expoToken, onEvent }));
-  },
+  const key = await getStoreKey(appId, platform);
+  const { ascKeyId, ascIssuerId, appleTeamId, appleTeamType } = key ?? {};
+  const credentialPath = textOf(body.credentialPath) ?? key?.path ?? undefined;
+  // Without the whole of the key, the store would refuse it at the end of a long build.
+  const canSubmit = credentialPath && (platform !== 'ios' || (ascKeyId && ascIssuerId));
+  const started = await startBuild({
+    appId,
+    cwd,
+    platform,
+    profile,
+    expoToken,
+    credentialPath,
+    ascKeyId,
+    ascIssuerId,
+    appleTeamId,
+    appleTeamType,
+    submit: body.submit === true && Boolean(canSubmit),
+    onEvent: mirrorFor(appId, projectId),
+  });
+  answerStart(response, started);
+}
 
-  'GET updates jobs': async ({ response, appId }) => sendData(response, { jobs: listEasJobsForApp(appId) }),
-  async 'GET updates job :id'({ response, context, appId, id }) {
-    const job = getEasJob(appId, id);
-    if (!job) return sendError(response, 'bad_request', 'No such job.', 404);
-    const cwd = job.updateGroupId && (await resolveAppFolder(context, appId));
-    const config = (cwd && (await readAppConfig(cwd))) || undefined;
-    const deepLink = config
-      ? buildDevClientDeepLink(config.slug, config.updatesUrl, job.updateGroupId)
-      : null;
-    sendData(response, { ...job, deepLink });
-  },
-};
+async function joinWaitlist(call: Call): Promise<void> {
+  const { response, upstream } = call;
+  const fields = await sentFields(call);
+  const { email, featureLabel, appName } = fields;
+  const body = {
+    feature: 'publish-to-store',
+    email,
+    appName,
+    featureLabel: textOf(featureLabel) ?? 'publishing to the App Store and Play Store',
+  };
+  const answer = await upstream.call({ method: 'POST', path: '/feature-waitlist', body });
+  if (!answer.ok) throw new Refusal(answer.errorMessage || "Couldn't reach Brimlet just now.");
+  sendData(response, { ok: recordOf(answer.data).ok !== false });
+}
+
+async function listEvents(call: Call<'appId'>): Promise<void> {
+  const { response, upstream, query, appId } = call;
+  const projectId = await projectOfApp(call, appId);
+  const path = eventsPath(appId, projectId);
+  const limit = query.get('limit') ?? '20';
+  const answer = path ? await upstream.call({ path, query: { limit } }) : undefined;
+  // That nothing was built is not the same as that nobody can tell.
+  if (!answer?.ok) return sendData(response, { events: [], available: false });
+  const { events: found } = recordOf(answer.data);
+  const events: unknown[] = Array.isArray(found) ? found : [];
+  sendData(response, { events, available: true });
+  noteEnds(call, projectId, events.filter(isLeftToExpo)).catch((error) =>
+    console.warn('[Builds] Could not ask Expo for the end of a build:', error),
+  );
+}
+
+async function answerStatus(call: Call<'appId'>): Promise<void> {
+  const cwd = await resolveAppFolder(call, call.appId);
+  const { updatesUrl, easProjectId } = (cwd && (await readAppConfig(cwd))) || readExpoConfig(null);
+  sendData(call.response, { configured: Boolean(updatesUrl), updatesUrl, easProjectId });
+}
+
+async function setUpUpdates(call: Call<'appId'>): Promise<void> {
+  const { response, upstream, appId } = call;
+  const fields = await sentFields(call);
+  const account = firstText(fields.account);
+  const cwd = await folderOf(call);
+  // Chosen is chosen, also when what follows fails.
+  if (account) await recordAccount(appId, account);
+  const { linked } = await prepareSetup({ appId, cwd, upstream });
+  const expoToken = await readExpoToken(call, await projectOfApp(call, appId));
+  answerStart(response, configureUpdates({ appId, cwd, expoToken, linked, account }));
+}
+
+async function publish(call: Call<'appId'>): Promise<void> {
+  const { response, appId } = call;
+  const fields = await sentFields(call);
+  const message = firstText(fields.message) ?? 'Published from Brimlet';
+  const cwd = await folderOf(call);
+  const projectId = await projectOfApp(call, appId);
+  const expoToken = await readExpoToken(call, projectId);
+  const onEvent = mirrorFor(appId, projectId);
+  answerStart(response, publishUpdate({ appId, cwd, message, expoToken, onEvent }));
+}
+
+async function answerJob(call: Call<'appId' | 'jobId'>): Promise<void> {
+  const { response, appId, jobId } = call;
+  const job = getEasJob(appId, jobId);
+  if (!job) throw new Refusal('No such job.', 404);
+  const cwd = job.updateGroupId && (await resolveAppFolder(call, appId));
+  const config = (cwd && (await readAppConfig(cwd))) || undefined;
+  const deepLink = config ? buildDevClientDeepLink(config.slug, config.updatesUrl, job.updateGroupId) : null;
+  sendData(response, { ...job, deepLink });
+}
 
 function answerStart(
   response: ServerResponse,
   started: EasStart | Awaited<ReturnType<typeof startBuild>>,
 ): void {
-  if (started.ok) sendData(response, { jobId: started.job.id, status: started.job.status });
-  else sendError(response, 'bad_request', started.error);
+  if (!started.ok) throw new Refusal(started.error);
+  sendData(response, { jobId: started.job.id, status: started.job.status });
 }
 
 /** Kept as a secret of the app. It goes to the build tool and to no page. */
 async function readExpoToken(
-  { upstream }: RouteContext,
-  appId: string,
+  { upstream, appId }: Call<'appId'>,
   projectId: string | undefined,
 ): Promise<string | undefined> {
   if (!projectId) return undefined;
@@ -202,17 +209,18 @@ const beingAsked = new Set<string>();
 
 /** Pages learn of these ends as of everything that is written, and read the history again. */
 async function noteEnds(
-  context: RouteContext,
-  { appId, projectId, left }: { appId: string; projectId?: string; left: MobileDeployEvent[] },
+  call: Call<'appId'>,
+  projectId: string | undefined,
+  left: MobileDeployEvent[],
 ): Promise<void> {
   const asked = left.filter(({ jobId }) => !beingAsked.has(jobId));
   if (asked.length === 0) return;
   for (const { jobId } of asked) beingAsked.add(jobId);
   try {
-    const cwd = await resolveAppFolder(context, appId);
-    const expoToken = await readExpoToken(context, appId, projectId);
+    const cwd = await resolveAppFolder(call, call.appId);
+    const expoToken = await readExpoToken(call, projectId);
     if (!cwd || !expoToken) return;
-    const note = mirrorFor(appId, projectId);
+    const note = mirrorFor(call.appId, projectId);
     for (const event of asked) {
       const ended = await endAtExpo(event, { cwd, expoToken });
       if (ended) note(ended);
@@ -223,10 +231,11 @@ async function noteEnds(
 }
 
 /** Everything that the test app needs, before anything is pressed. Nothing is loaded down to find out. */
-async function readiness(context: RouteContext, appId: string): Promise<UpdateReadiness> {
+async function readiness(call: Call<'appId'>): Promise<UpdateReadiness> {
+  const { appId } = call;
   const [cwd, token, state, key] = await Promise.all([
-    resolveAppFolder(context, appId),
-    projectOfApp(context, appId).then((projectId) => readExpoToken(context, appId, projectId)),
+    resolveAppFolder(call, appId),
+    projectOfApp(call, appId).then((projectId) => readExpoToken(call, projectId)),
     getTestAppState(appId),
     getStoreKey(appId, 'ios'),
   ]);

@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises';
-import type { ServerResponse } from 'node:http';
 import type { AppIcon, IconProblem, MobileAppConfig, Platform } from '@/common/apps/builds';
 import { textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -11,133 +10,101 @@ import {
   problemOf,
   readExpoConfig,
 } from '@/quarn/daemon/builds/expo-app-config';
-import {
-  hasAppJson,
-  patchAppJson,
-  readAppJson,
-  UnreadableFile,
-  writeIcon,
-} from '@/quarn/daemon/builds/mobile-preconditions';
+import { hasAppJson, patchAppJson, readAppJson, writeIcon } from '@/quarn/daemon/builds/mobile-preconditions';
 import { getCredentials, setCredential } from '@/quarn/daemon/builds/store-credentials';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { guarded } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { resolveInside } from '@/system/safe-path';
 import { passAppHere } from './apps';
-import { MOBILE_BUILD_ROUTES, type MobileRoute, NO_FOLDER } from './mobile-builds';
+import { NO_FOLDER } from './mobile-builds';
 
 const CODE_CONFIG =
   'This app has no app.json. If it uses app.config.js, edit that file directly — Brimlet will not rewrite code it would have to run.';
 
-const ROUTES: Record<string, MobileRoute> = {
-  'GET credentials': async ({ response, appId }) =>
-    sendData(response, { credentials: await getCredentials(appId) }),
-
-  async 'PUT credentials'({ request, response, appId }) {
-    if (await refuseUnreadableBody(request, response)) return;
-    const body = await readFields(request);
-    const { platform } = body;
-    if (platform !== 'android' && platform !== 'ios')
-      return sendError(response, 'bad_request', 'platform must be android or ios');
-    const problem = await setCredential(appId, platform, textOf(body.path), {
-      ascKeyId: textOf(body.ascKeyId) ?? '',
-      ascIssuerId: textOf(body.ascIssuerId) ?? '',
-      appleTeamId: textOf(body.appleTeamId) ?? '',
-      appleTeamType: textOf(body.appleTeamType) ?? '',
-    });
-    if (problem) sendError(response, 'bad_request', problem);
-    else sendData(response, { credentials: await getCredentials(appId) });
-  },
-
-  async 'GET icon'({ response, context, appId }) {
-    const cwd = await projectFolder(response, context, appId);
-    if (cwd) sendData(response, await readIcon(cwd, platformOf(context.query.get('platform'))));
-  },
-
-  async 'POST icon'({ request, response, context, appId }) {
-    const cwd = await projectFolder(response, context, appId);
-    if (!cwd) return;
-    await readAppJson(cwd);
-    const body = await readFields(request);
-    let picture = decodeIcon(body.dataUrl);
-    if (picture && body.drawn === true) {
-      const bytes = await makeOpaque(picture.bytes).catch(() => undefined);
-      picture = bytes && { bytes, extension: 'png' };
-    }
-    if (!picture) return sendError(response, 'bad_request', "That wasn't an image we could read.");
-    const facts = readImageFacts(picture.bytes);
-    const problems = iconProblems(facts, platformOf(body.platform ?? context.query.get('platform')));
-    if (problems.some(({ blocking }) => blocking))
-      return sendData(response, { saved: false, icon: null, facts, problems } satisfies AppIcon);
-    try {
-      const icon = await writeIcon(cwd, picture.bytes, picture.extension);
-      sendData(response, { saved: true, icon, facts, problems } satisfies AppIcon);
-    } catch (error) {
-      sendError(response, 'bad_request', messageOf(error) || "Couldn't save the icon.", 500);
-    }
-  },
-
-  async 'GET app-config'({ response, context, appId }) {
-    const cwd = await projectFolder(response, context, appId);
-    if (!cwd) return;
-    try {
-      sendData(response, configAnswer(await readAppJson(cwd)));
-    } catch {
-      sendError(response, 'bad_request', "This app's app.json could not be read.");
-    }
-  },
-
-  async 'PUT app-config'({ request, response, context, appId }) {
-    if (await refuseUnreadableBody(request, response)) return;
-    const patch = patchOf(await readFields(request));
-    const problem = problemOf(patch);
-    if (problem) return sendError(response, 'bad_request', problem);
-    const cwd = await resolveAppFolder(context, appId);
-    if (!cwd || !hasAppJson(cwd))
-      return sendError(response, 'bad_request', 'This app has no app.json to write to.', 404);
-    try {
-      sendData(response, configAnswer(await patchAppJson(cwd, patch)));
-    } catch {
-      sendError(response, 'bad_request', "Couldn't update this app's app.json.");
-    }
-  },
-
-  ...MOBILE_BUILD_ROUTES,
-};
-
-/** Paths whose last part is a job's id, or the action on one. */
-const JOB_PATHS = [/^(\w+ build) ([^ ]+)( cancel)?$/, /^(\w+ updates job) ([^ ]+)()$/];
-
-/** A phone app's way to people: its icon, its name in the stores, the owner's keys, and what is built of it. */
-export const handleMobile: RouteHandler = async (request, response, context) => {
-  const [family, appId, area, ...rest] = context.segments;
-  if (family !== 'apps' || !appId || area !== 'mobile') return false;
-  const verb = [context.method, ...rest].join(' ');
-  const [, name, id = '', action = ''] = JOB_PATHS.map((path) => path.exec(verb)).find(Boolean) ?? [];
-  const key = name ? `${name} :id${action}` : verb;
-  const route = Object.hasOwn(ROUTES, key) ? ROUTES[key] : undefined;
-  if (!route) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
-  try {
-    await route({ request, response, context, appId, id });
-  } catch (error) {
-    if (!(error instanceof UnreadableFile)) throw error;
-    sendError(response, 'bad_request', error.message);
-  }
-  return true;
-};
-
 const MAX_ICON_CHARS = 17 * 1024 * 1024;
-handleMobile.maxBodyChars = (method, [family, , area, what]) =>
-  method === 'POST' && family === 'apps' && area === 'mobile' && what === 'icon' ? MAX_ICON_CHARS : undefined;
 
-/** The app's folder when it has settings that can be read. When it gives nothing, the request has been answered. */
-async function projectFolder(response: ServerResponse, context: RouteContext, appId: string) {
-  const cwd = await resolveAppFolder(context, appId);
+/** How a phone app looks to people: its icon, its name in the stores and the owner's keys to them. */
+export const mobileRoutes = guarded(passAppHere, {
+  'GET /apps/:appId/mobile/credentials': async ({ response, appId }) =>
+    sendData(response, { credentials: await getCredentials(appId) }),
+  'PUT /apps/:appId/mobile/credentials': saveCredentials,
+  async 'GET /apps/:appId/mobile/icon'(call) {
+    const platform = platformOf(call.query.get('platform'));
+    sendData(call.response, await readIcon(await projectFolder(call), platform));
+  },
+  'POST /apps/:appId/mobile/icon': { limit: MAX_ICON_CHARS, answer: saveIcon },
+  'GET /apps/:appId/mobile/app-config': answerConfig,
+  'PUT /apps/:appId/mobile/app-config': saveConfig,
+});
+
+async function saveCredentials(call: Call<'appId'>): Promise<void> {
+  const { response, appId } = call;
+  const body = await sentFields(call);
+  const { platform } = body;
+  if (platform !== 'android' && platform !== 'ios') throw new Refusal('platform must be android or ios');
+  const problem = await setCredential(appId, platform, textOf(body.path), {
+    ascKeyId: textOf(body.ascKeyId) ?? '',
+    ascIssuerId: textOf(body.ascIssuerId) ?? '',
+    appleTeamId: textOf(body.appleTeamId) ?? '',
+    appleTeamType: textOf(body.appleTeamType) ?? '',
+  });
+  if (problem) throw new Refusal(problem);
+  sendData(response, { credentials: await getCredentials(appId) });
+}
+
+async function saveIcon(call: Call<'appId'>): Promise<void> {
+  const { request, response, query } = call;
+  const cwd = await projectFolder(call);
+  await readAppJson(cwd);
+  const body = await readFields(request);
+  let picture = decodeIcon(body.dataUrl);
+  if (picture && body.drawn === true) {
+    const bytes = await makeOpaque(picture.bytes).catch(() => undefined);
+    picture = bytes && { bytes, extension: 'png' };
+  }
+  if (!picture) throw new Refusal("That wasn't an image we could read.");
+  const facts = readImageFacts(picture.bytes);
+  const problems = iconProblems(facts, platformOf(body.platform ?? query.get('platform')));
+  if (problems.some(({ blocking }) => blocking))
+    return sendData(response, { saved: false, icon: null, facts, problems } satisfies AppIcon);
+  try {
+    const icon = await writeIcon(cwd, picture.bytes, picture.extension);
+    sendData(response, { saved: true, icon, facts, problems } satisfies AppIcon);
+  } catch (error) {
+    throw new Refusal(messageOf(error) || "Couldn't save the icon.", 500);
+  }
+}
+
+async function answerConfig(call: Call<'appId'>): Promise<void> {
+  const cwd = await projectFolder(call);
+  const document = await readAppJson(cwd).catch(() => {
+    throw new Refusal("This app's app.json could not be read.");
+  });
+  sendData(call.response, configAnswer(document));
+}
+
+async function saveConfig(call: Call<'appId'>): Promise<void> {
+  const { response, appId } = call;
+  const body = await sentFields(call);
+  const patch = patchOf(body);
+  const problem = problemOf(patch);
+  if (problem) throw new Refusal(problem);
+  const cwd = await resolveAppFolder(call, appId);
+  if (!cwd || !hasAppJson(cwd)) throw new Refusal('This app has no app.json to write to.', 404);
+  const document = await patchAppJson(cwd, patch).catch(() => {
+    throw new Refusal("Couldn't update this app's app.json.");
+  });
+  sendData(response, configAnswer(document));
+}
+
+/** The app's folder, which has settings that can be read. */
+async function projectFolder(call: Call<'appId'>): Promise<string> {
+  const cwd = await resolveAppFolder(call, call.appId);
   if (cwd && hasAppJson(cwd)) return cwd;
-  sendError(response, 'bad_request', cwd ? CODE_CONFIG : NO_FOLDER, 404);
-  return undefined;
+  throw new Refusal(cwd ? CODE_CONFIG : NO_FOLDER, 404);
 }
 
 const platformOf = (value: unknown): Platform => (value === 'android' ? 'android' : 'ios');

@@ -1,60 +1,68 @@
-import { recordOf } from '@/common/daemon/json.pure';
 import { type GateQuestion, passGate } from '@/quarn/daemon/server/approvals';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { pickQuery, refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { pickQuery, relay, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { placeOf } from './question-place';
 
-/** Where the cloud answers what doesn't lie under the project's payments. */
-const ACCOUNT_PARTS = ['GET status', 'POST account-link', 'POST account-session'];
-const OWN_PARTS = ['GET overview', 'POST enable', 'PATCH mode'];
+const QUERY = ['mode', 'limit'];
 
 /**
  * The payments that a project's apps take from their customers. Turning them on, and charging real customers, is for
  * the owner to allow.
  */
-export const handlePayments: RouteHandler = async (request, response, context) => {
-  const { method, segments } = context;
-  const [family, projectId, area, part = '', kind, more] = segments;
-  if (family !== 'projects' || !projectId || area !== 'payments' || more) return false;
-  const verb = `${method} ${part}`;
-  const isAccountPart = ACCOUNT_PARTS.includes(verb);
-  const isKnown = kind
-    ? verb === 'GET resources'
-    : isAccountPart || OWN_PARTS.includes(verb) || verb === 'POST account';
-  if (!isKnown) return false;
-  if (method !== 'GET' && (await refuseUnreadableBody(request, response))) return true;
+export const paymentRoutes = routes({
+  'GET /projects/:projectId/payments/overview': relayed(...QUERY),
+  'GET /projects/:projectId/payments/resources/:kind': relayed(...QUERY),
+  'POST /projects/:projectId/payments/enable': enable,
+  'PATCH /projects/:projectId/payments/mode': changeMode,
 
-  const query = pickQuery(context.query, 'mode', 'limit');
-  const question = method === 'GET' ? undefined : questionFor(verb, await readFields(request));
-  const where = placeOf(context, projectId);
-  if (question && !(await passGate(response, context, { ...question, projectId, where }))) return true;
-  if (isAccountPart) {
-    return relay(request, response, context, {
-      path: upstreamPath('project-payment', projectId, part),
-      query,
-    });
+  'POST /projects/:projectId/payments/account': openAccount,
+  'GET /projects/:projectId/payments/status': relayedToAccount('status'),
+  'POST /projects/:projectId/payments/account-link': relayedToAccount('account-link'),
+  'POST /projects/:projectId/payments/account-session': relayedToAccount('account-session'),
+});
+
+const queryOf = ({ query }: Call) => pickQuery(query, ...QUERY);
+
+/** The account itself doesn't lie under the project's payments. */
+function relayedToAccount(part: string): Answer<'projectId'> {
+  return (call) =>
+    relay(call, { path: upstreamPath('project-payment', call.projectId, part), query: queryOf(call) });
+}
+
+function ask(call: Call<'projectId'>, question: GateQuestion): Promise<boolean> {
+  const { projectId } = call;
+  return passGate(call, { ...question, projectId, where: placeOf(call, projectId) });
+}
+
+async function enable(call: Call<'projectId'>): Promise<void> {
+  const fields = await sentFields(call);
+  const details = { country: fields.country, email: fields.email };
+  const summary = 'Enable Stripe payments for this project';
+  if (await ask(call, { action: 'payment.enable', summary, details })) {
+    await relay(call, { query: queryOf(call) });
   }
-  if (verb !== 'POST account') return relay(request, response, context, { query });
-  const body = (sent: unknown) => ({ ...recordOf(sent), project_id: projectId });
-  return relay(request, response, context, { path: '/project-payment', query, body });
-};
+}
 
-/** What the owner is asked before it happens; nothing for what charges nobody. */
-function questionFor(
-  verb: string,
-  { country, email, environment, mode }: Record<string, unknown>,
-): GateQuestion | undefined {
-  const enable = { action: 'payment.enable', details: { country, email } } as const;
-  if (verb === 'POST enable') return { ...enable, summary: 'Enable Stripe payments for this project' };
-  if (verb === 'POST account') return { ...enable, summary: 'Create a Stripe account for this project' };
-  // However it is written: the cloud may read it more kindly than this does.
-  if (verb !== 'PATCH mode' || String(mode).trim().toLowerCase() !== 'live') return undefined;
-  const financialImpact = 'Real customers can be charged after live mode is enabled.';
+async function openAccount(call: Call<'projectId'>): Promise<void> {
+  const fields = await sentFields(call);
+  const details = { country: fields.country, email: fields.email };
+  const summary = 'Create a Stripe account for this project';
+  if (!(await ask(call, { action: 'payment.enable', summary, details }))) return;
+  const body = { ...fields, project_id: call.projectId };
+  await relay(call, { path: '/project-payment', query: queryOf(call), body });
+}
+
+async function changeMode(call: Call<'projectId'>): Promise<void> {
+  const fields = await sentFields(call);
+  const { environment, mode } = fields;
   const where = typeof environment === 'string' && environment ? environment : 'this app';
-  return {
+  const question: GateQuestion = {
     action: 'payment.live',
     summary: `Enable LIVE payments for ${where}`,
-    details: { financialImpact },
+    details: { financialImpact: 'Real customers can be charged after live mode is enabled.' },
   };
+  // However it is written: the cloud may read it more kindly than this does.
+  const isLive = String(mode).trim().toLowerCase() === 'live';
+  if (!isLive || (await ask(call, question))) await relay(call, { query: queryOf(call) });
 }

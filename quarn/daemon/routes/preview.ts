@@ -3,33 +3,37 @@ import { homedir } from 'node:os';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { refusedByPreview } from '@/quarn/daemon/design/preview-files.pure';
 import { previewOriginFor, previewRootFor } from '@/quarn/daemon/design/preview-server';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
 
 /** The address under which a page of this computer can be shown. */
-export const handlePreview: RouteHandler = async (_, response, { method, segments, query }) => {
-  if (method !== 'GET' || segments[0] !== 'preview') return false;
+export const previewRoutes = routes({
+  'GET /preview': openPreview,
+});
+
+async function openPreview({ response, query }: Call): Promise<void> {
   const path = query.get('path')?.trim() ?? '';
   if (!isAbsolute(path)) {
-    sendError(response, 'bad_request', 'Pass an absolute path to preview.');
-  } else if (!existsSync(path)) {
-    sendError(response, 'bad_request', 'That file is not there any more.', 404);
-  } else if (isPrivate(path)) {
-    // Its folder would be served with it, and nothing in there looks hidden from inside.
-    sendError(response, 'bad_request', 'A preview does not serve this kind of file.', 403);
-  } else {
-    try {
-      const root = previewRootFor(path);
-      const origin = await previewOriginFor(root);
-      const way = relative(root, resolve(path)).split(/[\\/]/).map(encodeURIComponent).join('/');
-      sendData(response, { url: `${origin}/${way}`, root });
-    } catch (error) {
-      sendError(response, 'internal', (error as Error).message || 'Could not open a preview.', 500);
-    }
+    throw new Refusal('Pass an absolute path to preview.');
   }
-  return true;
-};
+  if (!existsSync(path)) {
+    throw new Refusal('That file is not there any more.', 404);
+  }
+  if (isPrivate(path)) {
+    // Its folder would be served with it, and nothing in there looks hidden from inside.
+    throw new Refusal('A preview does not serve this kind of file.', 403);
+  }
+  try {
+    const root = previewRootFor(path);
+    const origin = await previewOriginFor(root);
+    const way = relative(root, resolve(path)).split(/[\\/]/).map(encodeURIComponent).join('/');
+    sendData(response, { url: `${origin}/${way}`, root });
+  } catch (error) {
+    sendError(response, 'internal', (error as Error).message || 'Could not open a preview.', 500);
+  }
+}
 
 function isPrivate(path: string): boolean {
   const home = homedir();

@@ -1,11 +1,7 @@
-import { pickQuery, relay } from '@/quarn/daemon/server/relay';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { relayed } from '@/quarn/daemon/server/relay';
+import { routes } from '@/quarn/daemon/server/route';
 
 /** What a project's team did lately, from the cloud. The live runs of this computer are `/activity`. */
-export const handleProjectActivity: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  if (method !== 'GET' || segments.join('/') !== 'project-activity') return false;
-  return relay(request, response, context, {
-    query: pickQuery(query, 'projectId', 'days', 'limit', 'offset'),
-  });
-};
+export const projectActivityRoutes = routes({
+  'GET /project-activity': relayed('projectId', 'days', 'limit', 'offset'),
+});

@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
@@ -18,8 +17,9 @@ import {
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
+import { guarded, routes } from '@/quarn/daemon/server/route';
+import type { Call, Routes } from '@/quarn/daemon/server/types';
 import { appendAppMentions } from './conversation-turn';
 import { passScope } from './record-scope';
 import { meantProject } from './task-changes';
@@ -31,51 +31,47 @@ import { teamOf, whoTakes } from './turn-team';
 const HISTORY = 100;
 
 /** The rooms in which the owner talks to the project's team: the cloud keeps them, the team answers from here. */
-export const handleProjectChannels: RouteHandler = async (request, response, context) => {
-  const { method, segments, query, upstream } = context;
-  const [family, channelId, area, action, more] = segments;
-  if (family !== 'project-channels' || more) return false;
-  if (!channelId) {
-    if (method !== 'GET') return false;
-    return relay(request, response, context, {
-      query: { project: meantProject(context), ...pickQuery(query) },
-    });
-  }
-  const verb = area === 'turn' && `${method} ${action ?? ''}`.trim();
-  if (verb !== 'GET' && verb !== 'POST' && verb !== 'POST stop') return false;
-  const channel = () => upstream.call({ path: upstreamPath('project-channels', channelId) });
-  if (!(await passScope(response, context, channel))) return true;
-
-  const key = projectChannelRunKey(channelId);
-  if (verb === 'POST') {
-    return startTurnUnder(key, request, response, (body) => prepare(response, context, channelId, body));
-  }
-  if (verb === 'GET') sendData(response, { active: isRunActive(key), activeSubtaskIds: [] });
-  else sendData(response, { stopped: stopTurnUnder(key) });
-  return true;
+export const projectChannelRoutes: Routes = {
+  ...routes({
+    'GET /project-channels': (call) =>
+      relay(call, { query: { project: meantProject(call), ...pickQuery(call.query) } }),
+  }),
+  ...guarded(passChannel, {
+    'GET /project-channels/:channelId/turn': ({ response, channelId }) =>
+      sendData(response, { active: isRunActive(projectChannelRunKey(channelId)), activeSubtaskIds: [] }),
+    'POST /project-channels/:channelId/turn': {
+      ownerOnly: 'ask the team here',
+      answer: (call) =>
+        startTurnUnder(projectChannelRunKey(call.channelId), call, (body) => prepare(call, body)),
+    },
+    'POST /project-channels/:channelId/turn/stop': ({ response, channelId }) =>
+      sendData(response, { stopped: stopTurnUnder(projectChannelRunKey(channelId)) }),
+  }),
 };
+
+const readChannel = ({ upstream, channelId }: Call<'channelId'>) =>
+  upstream.call({ path: upstreamPath('project-channels', channelId) });
+
+function passChannel(call: Call<'channelId'>): Promise<boolean> {
+  return passScope(call, () => readChannel(call));
+}
 
 /** The owner's message is in the channel already; this has it answered. */
 async function prepare(
-  response: ServerResponse,
-  context: RouteContext,
-  channelId: string,
+  call: Call<'channelId'>,
   body: Record<string, unknown>,
 ): Promise<RunTurnOpts | undefined> {
-  const { upstream } = context;
+  const { response, upstream, channelId } = call;
   const messageId = textOf(body.messageId);
-  if (!messageId) {
-    sendError(response, 'bad_request', 'Say in `messageId` which message is to be answered.');
-    return undefined;
-  }
+  if (!messageId) throw new Refusal('Say in `messageId` which message is to be answered.');
 
   // Which tools are here is asked further down; finding out takes its time after a pause.
   void detectAgents().catch(() => {});
   // The channel is nearly always one of the project that is open: what is known of that is read without waiting.
   const open = getActiveScope().projectId;
-  const early = open ? readFacts(context, open) : undefined;
+  const early = open ? readFacts(call, open) : undefined;
   const [channel, page] = await Promise.all([
-    upstream.call({ path: upstreamPath('project-channels', channelId) }),
+    readChannel(call),
     upstream.call({
       path: upstreamPath('project-channels', channelId, 'messages'),
       query: { limit: HISTORY },
@@ -87,7 +83,7 @@ async function prepare(
     return undefined;
   }
   const projectId = textOf((channel.data as Record<string, unknown>).project_id) ?? '';
-  const facts = await (early && projectId === open ? early : readFacts(context, projectId));
+  const facts = await (early && projectId === open ? early : readFacts(call, projectId));
   const messages = messagesIn(page.data);
   const request = textOf(messages.find(({ id }) => id === messageId)?.content)?.trim();
   if (!request) return refuseTurn(response, 'empty_prompt');
@@ -104,12 +100,9 @@ async function prepare(
   if (!who.ok) return refuseTurn(response, 'agent_not_available', who.message);
   const { agentType, model } = who.runner;
   const { folder, businessContext, connectedApps, projectBrief } = facts;
-  if (!folder.ok) {
-    sendError(response, 'folder_unavailable', folder.message, 409);
-    return undefined;
-  }
+  if (!folder.ok) throw new Refusal(folder.message, 409, 'folder_unavailable');
 
-  const apps = await appsMentioned(context, projectId, body.mentions);
+  const apps = await appsMentioned(call, projectId, body.mentions);
   const prompt = appendProjectChannelFileMentions(appendAppMentions(request, apps), body.mentions);
   const session = channelResumeSession(channelId, agentType, role);
   const history = formatProjectChannelHistory(messages, messageId);
@@ -141,11 +134,11 @@ async function prepare(
 }
 
 /** What a turn is told of its project, who of the team takes it, and where. */
-async function readFacts(context: RouteContext, projectId: string) {
-  const { upstream } = context;
+async function readFacts(call: Call, projectId: string) {
+  const { upstream } = call;
   const [team, folder, businessContext, connectedApps, projectBrief] = await Promise.all([
     teamOf(upstream, projectId),
-    ensureProjectFolder(context, projectId),
+    ensureProjectFolder(call, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
     fetchProjectBrief(upstream, projectId, (tasks) => withWork(upstream, projectId, tasks)),

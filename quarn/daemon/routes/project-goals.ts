@@ -1,30 +1,28 @@
-import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
+import { guarded, routes } from '@/quarn/daemon/server/route';
+import type { Call, Routes } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
 
 /** A project's development plans, which group its tasks into phases. The cloud keeps them. */
-export const handleProjectGoals: RouteHandler = async (request, response, context) => {
-  const { method, segments, query, upstream } = context;
-  const [family, id, area, criterion] = segments;
-  if (family !== 'project-goals') return false;
-  if (!id) {
-    if (method !== 'GET' && method !== 'POST') return false;
-    return relay(request, response, context, { query: pickQuery(query, 'projectId') });
-  }
-  // Before anything by id: "active" is none.
-  if (method === 'GET' && id === 'active') {
-    return relay(request, response, context, {
-      path: '/project-goals/active',
-      query: pickQuery(query, 'limit'),
-    });
-  }
-  const isCheck = method === 'POST' && area === 'criteria' && criterion;
-  if (!isCheck && method !== 'GET' && method !== 'PATCH') return false;
-  const path = upstreamPath('project-goals', id);
-  if (!(await passScope(response, context, () => upstream.call({ path })))) return true;
-  if (isCheck) {
-    return relay(request, response, context, { path: path + upstreamPath('criteria', criterion) });
-  }
-  const isEvidence = method === 'GET' && area === 'evidence' && !criterion;
-  return relay(request, response, context, { path: isEvidence ? `${path}/evidence` : path });
+export const projectGoalRoutes: Routes = {
+  ...routes({
+    'GET /project-goals': relayed('projectId'),
+    'POST /project-goals': relayed('projectId'),
+    'GET /project-goals/active': relayed('limit'),
+  }),
+  ...guarded(passGoal, {
+    'GET /project-goals/:goalId': relayed(),
+    'PATCH /project-goals/:goalId': relayed(),
+    'GET /project-goals/:goalId/evidence': relayed(),
+    'POST /project-goals/:goalId/criteria/:criterionId': relayed(),
+    // Whatever else stands below a plan means the plan itself.
+    'GET /project-goals/:goalId/*': (call) => relay(call, { path: pathOf(call) }),
+    'PATCH /project-goals/:goalId/*': (call) => relay(call, { path: pathOf(call) }),
+  }),
 };
+
+const pathOf = ({ goalId }: Call<'goalId'>) => upstreamPath('project-goals', goalId);
+
+function passGoal(call: Call<'goalId'>): Promise<boolean> {
+  return passScope(call, () => call.upstream.call({ path: pathOf(call) }));
+}

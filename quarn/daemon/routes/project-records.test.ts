@@ -1,7 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
-import { readAppRecord } from '@/common/apps/app-record';
+import { AppRecord } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { startComputer } from '@/test/computer';
 import type { DaemonClient } from '@/test/daemon-client';
@@ -179,5 +180,10 @@ test.each([
     { kind: 'none', screenshotUrl: 's' },
   ],
 ])('reads the app %o', (row, type, status, preview) => {
-  expect(readAppRecord(row)).toMatchObject({ name: 'Untitled app', type, status, preview });
+  expect(readAs(AppRecord, { id: 'a', ...row })).toMatchObject({
+    name: 'Untitled app',
+    type,
+    status,
+    preview,
+  });
 });

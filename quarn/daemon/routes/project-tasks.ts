@@ -1,4 +1,3 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
@@ -16,57 +15,40 @@ import {
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, relay, upstreamPath } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
+import { Refusal, refuseAgent, relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { guarded, routes } from '@/quarn/daemon/server/route';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import type { Call, Routes } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
-import { ownProject, passScope, refuseAgent } from './record-scope';
-import { forwardChange, parentIn, taskIn, taskMutationEvent } from './task-changes';
+import { ownProject } from './record-scope';
+import { forwardChange, parentIn, passTask, type TaskCall, taskMutationEvent } from './task-changes';
 import { answerTask, answerTasks } from './task-reads';
 import { existingFolder, folderForTurn } from './turn-start';
-
-type Answer = (
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  id: string,
-) => Promise<true>;
 
 /**
  * A project's tasks and the steps of their plans. The cloud keeps them and their rules, so that no two surfaces disagree;
  * what only this computer can do happens here: agents are started and stopped on the steps. Every change is told to the
  * open windows once the cloud has it.
  */
-const ROUTES: Readonly<Record<string, Answer>> = {
-  GET: (_, response, context, id) => answerTask(response, context, id),
-  PATCH: change,
-  DELETE: change,
-  'POST move': move,
-  'POST approval': decide,
-  'POST dispatch-check': (request, response, context) => relay(request, response, context),
-  'POST dispatch': dispatch,
-  'POST retry': retry,
-  'POST stop': stop,
-  'GET stopped-steps': stoppedSteps,
-};
-
-export const handleProjectTasks: RouteHandler = async (request, response, context) => {
-  const { method, segments } = context;
-  const [family, id, action, more] = segments;
-  if (family !== 'project-tasks' || more) return false;
-  if (!id) {
-    if (method === 'GET') return answerTasks(response, context);
-    return method === 'POST' && change(request, response, context);
-  }
-  if (id === 'archive-accepted' && !action) {
-    if (method !== 'POST') return false;
-    return context.run ? refuseAgent(response, 'put work away') : change(request, response, context);
-  }
-  const route = ROUTES[`${method} ${action ?? ''}`.trim()];
-  if (!route) return false;
-  if (!(await passScope(response, context, taskIn(context, id)))) return true;
-  return route(request, response, context, id);
+export const projectTaskRoutes: Routes = {
+  ...routes({
+    'GET /project-tasks': answerTasks,
+    'POST /project-tasks': change,
+    'POST /project-tasks/archive-accepted': putAway,
+  }),
+  ...guarded(passTask, {
+    'GET /project-tasks/:taskId': answerTask,
+    'PATCH /project-tasks/:taskId': change,
+    'DELETE /project-tasks/:taskId': change,
+    'POST /project-tasks/:taskId/move': move,
+    'POST /project-tasks/:taskId/approval': decide,
+    'POST /project-tasks/:taskId/dispatch-check': relayed(),
+    'POST /project-tasks/:taskId/dispatch': dispatch,
+    'POST /project-tasks/:taskId/retry': retry,
+    'POST /project-tasks/:taskId/stop': stop,
+    'GET /project-tasks/:taskId/stopped-steps': stoppedSteps,
+  }),
 };
 
 /** The task that the owner has just accepted; nothing for a step, nor when it can't be told from one. */
@@ -81,106 +63,82 @@ const idIn = ({ data }: UpstreamResult) => (isRecord(data) ? textOf(data.id) : u
  * Hands a change on to the cloud and tells the windows when it landed. The dearest models are for the owner to choose, for
  * a step as for any work that one agent hands to another.
  */
-async function change(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  id?: string,
-): Promise<true> {
-  const body = context.run ? await readFields(request) : {};
+async function change(call: TaskCall): Promise<void> {
+  const body = call.run ? await readFields(call.request) : {};
   const model = textOf(body.agentModelOverride) ?? textOf(body.agent_model_override);
   const blocked = blockedDelegationModel(model);
-  if (model && blocked) sendError(response, 'bad_request', blockedModelMessage(model, blocked));
-  else await forwardChange(request, response, context, id);
-  return true;
+  if (model && blocked) throw new Refusal(blockedModelMessage(model, blocked));
+  await forwardChange(call);
+}
+
+async function putAway(call: Call): Promise<void> {
+  if (call.run) refuseAgent(call.response, 'put work away');
+  else await change(call);
 }
 
 /** The manager of a task does what the owner said to it; whoever does a step of the plan has heard nothing. */
-function hearsOwner({ run: caller }: RouteContext): boolean {
+function hearsOwner({ run: caller }: Call): boolean {
   const run = caller && getActiveRun(caller.id);
   return !run || Boolean(!run.parentTaskId && (run.projectChannelMessageId || run.projectTaskId));
 }
 
-async function decide(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  id: string,
-): Promise<true> {
-  if (!hearsOwner(context)) return refuseAgent(response, 'decide about a plan');
-  return change(request, response, context, id);
+async function decide(call: Call<'taskId'>): Promise<void> {
+  if (hearsOwner(call)) await change(call);
+  else refuseAgent(call.response, 'decide about a plan');
 }
 
 /** Accepted work is over: whatever still runs for it is ended. */
-async function move(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  id: string,
-): Promise<true> {
-  const { status } = context.run ? await readFields(request) : {};
-  if (status === 'accepted' || status === 'archived') return refuseAgent(response, `mark work as ${status}`);
-  const moved = await forwardChange(request, response, context, id);
+async function move(call: Call<'taskId'>): Promise<void> {
+  const { request, response, run, upstream, taskId: id } = call;
+  const { status } = run ? await readFields(request) : {};
+  if (status === 'accepted' || status === 'archived') {
+    return refuseAgent(response, `mark work as ${status}`);
+  }
+  const moved = await forwardChange(call);
   // Whoever puts a step back into the queue wants it to run, also when the owner had stopped it.
   if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);
   const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, id, moved.answer.data);
-  if (!accepted) return true;
+  if (!accepted) return;
   const leftovers = listActiveRuns().filter(({ projectTaskId, parentTaskId, taskId }) =>
     [projectTaskId, parentTaskId, taskId].includes(accepted),
   );
   for (const { key } of leftovers) stopStructuredTurn(key);
-  if (!leftovers.some(({ subtaskId }) => subtaskId)) return true;
+  if (!leftovers.some(({ subtaskId }) => subtaskId)) return;
   // A step that was ended in the middle would say for ever that somebody works on it.
-  const task = await getTask(context.upstream, accepted);
+  const task = await getTask(upstream, accepted);
   for (const step of task?.subtasks ?? []) {
     const place = { parentTaskId: accepted, projectId: task?.projectId ?? undefined };
     if (step.status === 'working') await stopStep(step.id, place);
   }
-  return true;
 }
 
 /** Looks at the plan and starts what can start on this computer. */
-async function dispatch(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  id: string,
-): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
-  const { upstream } = context;
-  const body = await readFields(request);
+async function dispatch(call: Call<'taskId'>): Promise<void> {
+  const { response, upstream, taskId } = call;
+  const body = await sentFields(call);
   const [conversationId, named] = [textOf(body.conversationId), textOf(body.cwd)];
-  if (!conversationId || !named) {
-    sendError(response, 'bad_request', 'conversationId and cwd are required');
-    return true;
-  }
-  const answer = await upstream.call({ path: upstreamPath('project-tasks', id) });
+  if (!conversationId || !named) throw new Refusal('conversationId and cwd are required');
+  const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
   const task = readAs(ProjectTask, answer.data);
-  if (!answer.ok || !task) {
-    relayUpstream(response, answer);
-    return true;
-  }
+  if (!answer.ok || !task) return relayUpstream(response, answer);
   // The project that a window happens to show may be another one by now.
   const projectId = task.projectId ?? textOf(body.projectId) ?? '';
-  const cwd = existingFolder(response, await folderForTurn(context, { cwd: named, projectId }));
-  if (!cwd) return true;
-  const runner = await savedRunner(response, context, projectId);
-  if (!runner) return true;
+  const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
+  const runner = await savedRunner(call, projectId);
+  if (!runner) return;
   const announce = body.byOwner === true ? 'always' : undefined;
   const plan = task.parentTaskId ?? task.id;
   // Only whoever names such a step wants it again: the rest of its plan goes on without it.
   const isHeld = task.stoppedAt !== null || task.status === 'failed' || heldAmong([task.id]).length > 0;
-  if (task.parentTaskId && isHeld && hearsOwner(context)) await requeue(context, task.id);
+  if (task.parentTaskId && isHeld && hearsOwner(call)) await requeue(call, task.id);
   sendData(
     response,
     await dispatchTask(plan, { upstream, projectId, conversationId, cwd, ...runner, announce }),
   );
-  return true;
 }
 
 async function savedRunner(
-  response: ServerResponse,
-  { upstream }: RouteContext,
+  { response, upstream }: Call,
   projectId: string,
 ): Promise<RunnerContext | undefined> {
   try {
@@ -194,23 +152,18 @@ async function savedRunner(
 }
 
 /** Puts a step back into the queue, also one that the owner had stopped, and starts it where that can be done. */
-async function retry(
-  _: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  id: string,
-): Promise<true> {
-  const answer = await requeue(context, id);
-  if (answer.ok) sendData(response, { queued: true, started: await startQueuedWork(id, context) });
+async function retry(call: Call<'taskId'>): Promise<void> {
+  const { response, taskId } = call;
+  const answer = await requeue(call, taskId);
+  if (answer.ok) sendData(response, { queued: true, started: await startQueuedWork(call) });
   else relayUpstream(response, answer);
-  return true;
 }
 
-async function requeue(context: RouteContext, id: string): Promise<UpstreamResult> {
-  const answer = await moveTask(context.upstream, id, 'todo');
+async function requeue(call: Call, id: string): Promise<UpstreamResult> {
+  const answer = await moveTask(call.upstream, id, 'todo');
   if (!answer.ok) return answer;
   releaseLocally(idIn(answer) ?? id);
-  const event = taskMutationEvent(id, answer.data, ownProject(context));
+  const event = taskMutationEvent(id, answer.data, ownProject(call));
   if (event) emitTaskChanged(event);
   return answer;
 }
@@ -219,12 +172,15 @@ async function requeue(context: RouteContext, id: string): Promise<UpstreamResul
  * Starts approved work that an agent has queued, in the folder and conversation of its run. A person's page does that by
  * itself; a folder made up here could be another project's. Gives how many steps were started, null when none was tried.
  */
-async function startQueuedWork(id: string, { upstream, run }: RouteContext): Promise<number | null> {
+async function startQueuedWork({ upstream, run, taskId }: Call<'taskId'>): Promise<number | null> {
   const caller = run && getActiveRun(run.id);
   if (!caller?.conversationId || !caller.cwd) return null;
   const { conversationId, cwd } = caller;
   try {
-    const row = readAs(ProjectTask, (await upstream.call({ path: upstreamPath('project-tasks', id) })).data);
+    const row = readAs(
+      ProjectTask,
+      (await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data,
+    );
     if (!row) return null;
     const projectId = row.projectId ?? caller.projectId;
     const runner = await taskRunnerContext(upstream, projectId);
@@ -235,27 +191,18 @@ async function startQueuedWork(id: string, { upstream, run }: RouteContext): Pro
   }
 }
 
-async function stop(
-  _: IncomingMessage,
-  response: ServerResponse,
-  { upstream }: RouteContext,
-  id: string,
-): Promise<true> {
-  const row = readAs(ProjectTask, (await upstream.call({ path: upstreamPath('project-tasks', id) })).data);
+async function stop({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {
+  const row = readAs(
+    ProjectTask,
+    (await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data,
+  );
   const place = { parentTaskId: row?.parentTaskId ?? undefined, projectId: row?.projectId ?? undefined };
-  sendData(response, { stopped: await stopStep(row?.id ?? id, place) });
-  return true;
+  sendData(response, { stopped: await stopStep(row?.id ?? taskId, place) });
 }
 
-async function stoppedSteps(
-  _: IncomingMessage,
-  response: ServerResponse,
-  { upstream }: RouteContext,
-  id: string,
-): Promise<true> {
-  const answer = await upstream.call({ path: upstreamPath('project-tasks', id) });
+async function stoppedSteps({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {
+  const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
   const task = readAs(TaskDetail, answer.data);
   if (answer.ok && task) sendData(response, { ids: heldAmong(task.subtasks.map((step) => step.id)) });
   else relayUpstream(response, answer);
-  return true;
 }

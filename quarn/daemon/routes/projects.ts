@@ -1,114 +1,88 @@
 import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { filterProjectsForScope, scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
-import { pickQuery, relay } from '@/quarn/daemon/server/relay';
-import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { pickQuery, relay, relayed } from '@/quarn/daemon/server/relay';
+import { relayUpstream } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { placeOf } from './question-place';
-
-/** What of a project the cloud answers by itself: the paths below it, "*" for any one part. */
-const RELAYED: Record<string, readonly string[]> = {
-  GET: [
-    '',
-    'auth',
-    'auth/mode',
-    'auth/oauth-providers',
-    'auth/sessions',
-    'auth/users',
-    'databases',
-    'deployments/latest',
-    'neon-backend/status',
-    'neon-functions',
-    'neon-storage/buckets',
-    'neon-storage/buckets/*/objects',
-    'storage',
-    'storage/hierarchy',
-    'storage/stats',
-    'versions',
-    'web-apps/*/pages',
-    'web-apps/*/web-info',
-  ],
-  POST: [
-    'auth/oauth-providers',
-    'auth/transfer-ownership',
-    'auth/users',
-    'auth/users/*/password',
-    'auth/users/*/revoke-sessions',
-    'databases',
-    'storage',
-    'storage/upload',
-  ],
-  PATCH: ['auth', 'neon-backend/toggle', 'storage/object'],
-  DELETE: [
-    'auth/oauth-providers/*',
-    'auth/sessions/*',
-    'auth/users/*',
-    'neon-functions/*',
-    'neon-storage/buckets/*',
-    'neon-storage/buckets/*/objects',
-    'storage/object',
-  ],
-};
-
-/** The deletions that the owner is asked about, with what they say is deleted. */
-const GATED_DELETIONS: Record<string, [action: GatedActionId, what: string]> = {
-  'neon-functions/*': ['neon.function.delete', 'the function'],
-  'neon-storage/buckets/*': ['neon.bucket.delete', 'the storage bucket'],
-  'neon-storage/buckets/*/objects': ['neon.object.delete', 'a stored file of the bucket'],
-};
 
 /** A file of 8 MiB as Base64, with its name and folder. */
 const MAX_UPLOAD_CHARS = 12 * 1024 * 1024;
 
-/**
- * The account's projects, and whatever of one project no other family answers. It stands last: a path below
- * a project that isn't listed above doesn't exist.
- */
-export const handleProjects: RouteHandler = async (request, response, context) => {
-  const [family, projectId, ...rest] = context.segments;
-  if (family !== 'projects') return false;
-  if (!projectId) return context.method === 'GET' && listProjects(response, context);
+/** The account's projects, and what of one the cloud answers by itself. */
+export const projectRoutes = routes({
+  'GET /projects': listProjects,
+  'GET /projects/:projectId': relayed('*'),
+  'GET /projects/:projectId/versions': relayed('*'),
+  'GET /projects/:projectId/databases': relayed('*'),
+  'POST /projects/:projectId/databases': relayed('*'),
+  'GET /projects/:projectId/web-apps/:appId/web-info': relayed('*'),
+  // Outside the daemon's part of the cloud API.
+  'GET /projects/:projectId/web-apps/:appId/pages': (call) =>
+    relay(call, { query: pickQuery(call.query), absolute: true }),
 
-  const path = RELAYED[context.method]?.find((pattern) => matches(pattern, rest));
-  if (path === undefined) {
-    sendError(response, 'bad_request', `Unknown route: /v1/${context.segments.join('/')}`, 404);
-    return true;
-  }
-  const gate = context.method === 'DELETE' ? GATED_DELETIONS[path] : undefined;
-  if (gate) {
-    const [action, what] = gate;
-    const name = rest[path.split('/').indexOf('*')];
-    const details = pickQuery(context.query, 'key');
-    const where = placeOf(context, projectId);
-    const summary = `Delete ${what} "${name}" of this project`;
-    if (!(await passGate(response, context, { action, projectId, summary, details, where }))) return true;
-  }
-  // The pages of an app are answered outside the daemon's part of the cloud API.
-  const absolute = path === 'web-apps/*/pages';
-  return relay(request, response, context, { query: pickQuery(context.query), absolute });
-};
+  'GET /projects/:projectId/auth': relayed('*'),
+  'PATCH /projects/:projectId/auth': relayed('*'),
+  'GET /projects/:projectId/auth/mode': relayed('*'),
+  'GET /projects/:projectId/auth/oauth-providers': relayed('*'),
+  'POST /projects/:projectId/auth/oauth-providers': relayed('*'),
+  'DELETE /projects/:projectId/auth/oauth-providers/:provider': relayed('*'),
+  'GET /projects/:projectId/auth/sessions': relayed('*'),
+  'DELETE /projects/:projectId/auth/sessions/:sessionId': relayed('*'),
+  'POST /projects/:projectId/auth/transfer-ownership': {
+    ownerOnly: 'hand the accounts over',
+    answer: relayed('*'),
+  },
+  'GET /projects/:projectId/auth/users': relayed('*'),
+  'POST /projects/:projectId/auth/users': relayed('*'),
+  'DELETE /projects/:projectId/auth/users/:userId': relayed('*'),
+  'POST /projects/:projectId/auth/users/:userId/password': relayed('*'),
+  'POST /projects/:projectId/auth/users/:userId/revoke-sessions': relayed('*'),
 
-handleProjects.maxBodyChars = (method, [family, , area, action]) =>
-  method === 'POST' && family === 'projects' && area === 'storage' && action === 'upload'
-    ? MAX_UPLOAD_CHARS
-    : undefined;
+  'GET /projects/:projectId/storage': relayed('*'),
+  'POST /projects/:projectId/storage': relayed('*'),
+  'GET /projects/:projectId/storage/hierarchy': relayed('*'),
+  'GET /projects/:projectId/storage/stats': relayed('*'),
+  'POST /projects/:projectId/storage/upload': { limit: MAX_UPLOAD_CHARS, answer: relayed('*') },
+  'PATCH /projects/:projectId/storage/object': relayed('*'),
+  'DELETE /projects/:projectId/storage/object': relayed('*'),
+
+  'GET /projects/:projectId/neon-backend/status': relayed('*'),
+  'PATCH /projects/:projectId/neon-backend/toggle': relayed('*'),
+  'GET /projects/:projectId/neon-functions': relayed('*'),
+  'DELETE /projects/:projectId/neon-functions/:name': deleting('neon.function.delete', 'the function'),
+  'GET /projects/:projectId/neon-storage/buckets': relayed('*'),
+  'DELETE /projects/:projectId/neon-storage/buckets/:name': deleting(
+    'neon.bucket.delete',
+    'the storage bucket',
+  ),
+  'GET /projects/:projectId/neon-storage/buckets/:name/objects': relayed('*'),
+  'DELETE /projects/:projectId/neon-storage/buckets/:name/objects': deleting(
+    'neon.object.delete',
+    'a stored file of the bucket',
+  ),
+});
 
 /** The pages see the whole account, a shell the organization it stands in. */
-async function listProjects(
-  response: Parameters<RouteHandler>[1],
-  { upstream, query, scope, orgOf }: RouteContext,
-): Promise<true> {
+async function listProjects({ response, upstream, query, scope, orgOf }: Call): Promise<void> {
   const result = await upstream.call({ path: '/projects', query: pickQuery(query) });
-  if (result.ok && Array.isArray(result.data)) {
-    const data = filterProjectsForScope(scope, result.data, await scopeOrg(scope, orgOf));
-    relayUpstream(response, { ...result, data });
-  } else {
-    relayUpstream(response, result);
-  }
-  return true;
+  if (!result.ok || !Array.isArray(result.data)) return relayUpstream(response, result);
+  const data = filterProjectsForScope(scope, result.data, await scopeOrg(scope, orgOf));
+  relayUpstream(response, { ...result, data });
 }
 
-function matches(pattern: string, parts: readonly string[]): boolean {
-  const expected = pattern === '' ? [] : pattern.split('/');
-  return expected.length === parts.length && expected.every((part, i) => part === '*' || part === parts[i]);
+/** A deletion that the owner is asked about first. */
+function deleting(action: GatedActionId, what: string): Answer<'projectId' | 'name'> {
+  return async (call) => {
+    const { query, projectId, name } = call;
+    const question = {
+      action,
+      projectId,
+      summary: `Delete ${what} "${name}" of this project`,
+      details: pickQuery(query, 'key'),
+      where: placeOf(call, projectId),
+    };
+    if (await passGate(call, question)) await relay(call, { query: pickQuery(query) });
+  };
 }

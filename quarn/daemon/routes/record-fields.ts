@@ -1,5 +1,4 @@
-import type { ServerResponse } from 'node:http';
-import { sendError } from '@/quarn/daemon/server/respond';
+import { Refusal } from '@/quarn/daemon/server/respond';
 
 /** What the routes of a project's records take from a request. What has the wrong type counts as not sent. */
 type Fields = Record<string, unknown>;
@@ -34,8 +33,5 @@ function wholeNumber(text: string | null): number | undefined {
   return Number.isNaN(number) ? undefined : number;
 }
 
-/** Answers for a record that isn't there, and for one of another project, which must not show through this one's path. */
-export function sendNoRecord(response: ServerResponse, what: string, id: string): true {
-  sendError(response, 'bad_request', `No ${what} with id "${id}".`, 404);
-  return true;
-}
+/** For a record that isn't there, and for one of another project, which must not show through this one's path. */
+export const noRecord = (what: string, id: string) => new Refusal(`No ${what} with id "${id}".`, 404);

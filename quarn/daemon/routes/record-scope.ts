@@ -1,9 +1,8 @@
-import type { ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { scopeDenial } from '@/quarn/daemon/server/project-scope.pure';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 
 /**
@@ -11,10 +10,10 @@ import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
  * project that is; otherwise an id would lead anywhere.
  */
 
-type Caller = Pick<RouteContext, 'run' | 'scope' | 'orgOf'>;
+type Caller = Pick<Call, 'response' | 'run' | 'scope' | 'orgOf'>;
 
 /** The project a shell or a run works in; nothing for the app's own pages, which see everything. */
-export const ownProject = ({ run, scope }: Pick<RouteContext, 'run' | 'scope'>): string | undefined =>
+export const ownProject = ({ run, scope }: Pick<Call, 'run' | 'scope'>): string | undefined =>
   run?.projectId || scope.projectId;
 
 /**
@@ -22,8 +21,7 @@ export const ownProject = ({ run, scope }: Pick<RouteContext, 'run' | 'scope'>):
  * for callers that aren't free to go anywhere. When it gives false, the request has been answered.
  */
 export async function passScope(
-  response: ServerResponse,
-  { run, scope, orgOf }: Caller,
+  { response, run, scope, orgOf }: Caller,
   record: string | null | undefined | (() => Promise<UpstreamResult>),
 ): Promise<boolean> {
   if (!ownProject({ run, scope })) return true;
@@ -44,19 +42,12 @@ export async function passScope(
 }
 
 /** The same for a folder that a caller names, by the markers in it. One of no project is in nobody's way. */
-export const passFolder = (response: ServerResponse, caller: Caller, folder: string | undefined) =>
-  passScope(response, caller, readFolderScope(folder).projectId);
-
-/** Answers an agent that wants to settle what is for its owner. */
-export function refuseAgent(response: ServerResponse, what: string): true {
-  const message = `Only the owner can ${what}, in Brimlet itself. Say in your reply that it waits for them.`;
-  sendError(response, 'owner_only', message, 403);
-  return true;
-}
+export const passFolder = (caller: Caller, folder: string | undefined) =>
+  passScope(caller, readFolderScope(folder).projectId);
 
 /** The rows of the caller's own project; pages see all of them. */
 export function ownRows<T extends { projectId?: string | null }>(
-  caller: Pick<RouteContext, 'run' | 'scope'>,
+  caller: Pick<Call, 'run' | 'scope'>,
   rows: readonly T[],
 ): T[] {
   const own = ownProject(caller);

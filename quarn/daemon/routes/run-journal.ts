@@ -1,16 +1,16 @@
 import { compareByPreamble, readJournal } from '@/quarn/daemon/context/run-journal';
 import { sendData } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { routes } from '@/quarn/daemon/server/route';
 
 /** How runs went under each version of the agents' instructions, for whoever changes them. */
-export const handleRunJournal: RouteHandler = async (_, response, { method, segments, query }) => {
-  if (method !== 'GET' || segments.join('/') !== 'run-journal') return false;
-  const entries = await readJournal();
-  const least = Math.trunc(Number(query.get('minRuns')));
-  const briefings = compareByPreamble(entries, {
-    role: query.get('role')?.trim() || undefined,
-    minRuns: least > 0 && least < Infinity ? least : undefined,
-  });
-  sendData(response, { runs: entries.length, briefings });
-  return true;
-};
+export const runJournalRoutes = routes({
+  async 'GET /run-journal'({ response, query }) {
+    const entries = await readJournal();
+    const least = Math.trunc(Number(query.get('minRuns')));
+    const briefings = compareByPreamble(entries, {
+      role: query.get('role')?.trim() || undefined,
+      minRuns: least > 0 && least < Infinity ? least : undefined,
+    });
+    sendData(response, { runs: entries.length, briefings });
+  },
+});

@@ -1,5 +1,5 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import { resolve } from 'node:path';
+import type { RunArtifact, RunStep } from '@/common/steps/run-records';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { ASK_STEP_TYPE, createAsk } from '@/quarn/daemon/runs/agent-asks';
 import {
@@ -11,10 +11,10 @@ import {
 } from '@/quarn/daemon/runs/agent-reports.pure';
 import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
 import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
+import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
 
 interface Resolved {
@@ -23,25 +23,25 @@ interface Resolved {
 }
 
 /** What an agent at work reports onto its own run, and what it asks the owner. */
-export const handleRuns: RouteHandler = async (request, response, context) => {
-  const { method, segments } = context;
-  const [family, runId, area, ...rest] = segments;
-  if (family !== 'runs' || !runId) return false;
-  const found = resolveRun(runId);
-  if (typeof found === 'string') {
-    sendError(response, 'no_active_run', found, 409);
-    return true;
-  }
-  const report = area && rest.length === 0 && method === 'POST' ? REPORTS.get(area) : undefined;
-  const isQuestion = !area && method === 'GET';
-  if (!report && !isQuestion) return false;
-  if (!(await passScope(response, context, found.run.projectId))) return true;
-  if (report) return report(request, response, found);
+export const runRoutes = guarded(anyone, {
+  async 'GET /runs/:runId'(call) {
+    const found = await findRun(call);
+    if (!found) return;
+    const { taskId, conversationId, projectId, cwd, agent } = found.run;
+    const about = { taskId, conversationId, projectId, cwd, agent };
+    sendData(call.response, { runId: found.key, active: true, ...about });
+  },
+  'POST /runs/:runId/artifacts': taking(readArtifact, addArtifact),
+  'POST /runs/:runId/steps': taking(readStep, addStep),
+  'POST /runs/:runId/ask': taking(readQuestion, ask),
+});
 
-  const { taskId, conversationId, projectId, cwd, agent } = found.run;
-  sendData(response, { runId: found.key, active: true, taskId, conversationId, projectId, cwd, agent });
-  return true;
-};
+/** When it gives nothing, the request has been answered. */
+async function findRun(call: Call<'runId'>): Promise<Resolved | undefined> {
+  const found = resolveRun(call.runId);
+  if (typeof found === 'string') throw new Refusal(found, 409, 'no_active_run');
+  return (await passScope(call, found.run.projectId)) ? found : undefined;
+}
 
 /** The run, or why there is none. */
 function resolveRun(id: string): Resolved | string {
@@ -55,43 +55,33 @@ function resolveRun(id: string): Resolved | string {
   return `Run ${id} is not active. Artifacts and questions can only be recorded while the run is executing.`;
 }
 
-type Door = (request: IncomingMessage, response: ServerResponse, found: Resolved) => Promise<true>;
-
 /** Reads a report and hands it on, or answers what is wrong with it. */
-const reporting =
-  <T>(
-    read: (body: Record<string, unknown>) => Report<T>,
-    take: (value: T, found: Resolved) => Promise<unknown>,
-  ): Door =>
-  async (request, response, found) => {
-    if (await refuseUnreadableBody(request, response)) return true;
-    const report = read(await readFields(request));
-    if (report.ok) sendData(response, await take(report.value, found));
-    else sendError(response, 'bad_request', report.message);
-    return true;
+function taking<T>(
+  read: (body: Record<string, unknown>) => Report<T>,
+  take: (value: T, found: Resolved) => Promise<unknown>,
+): Answer<'runId'> {
+  return async (call) => {
+    const found = await findRun(call);
+    if (!found) return;
+    const report = read(await sentFields(call));
+    if (!report.ok) throw new Refusal(report.message);
+    sendData(call.response, await take(report.value, found));
   };
+}
 
-const REPORTS: ReadonlyMap<string, Door> = new Map([
-  [
-    'artifacts',
-    reporting(readArtifact, async (artifact, { key, run }) => {
-      const { kind, title } = artifact;
-      const localPath = artifact.localPath && resolve(run.cwd, artifact.localPath);
-      await run.sink.createArtifact({ ...artifact, localPath });
-      // A project that lies there itself has no better place.
-      const isLost = localPath && isDisposablePath(localPath) && !isDisposablePath(run.cwd);
-      return { registered: true, kind, title, runId: key, ...(isLost && { belongsIn: run.cwd }) };
-    }),
-  ],
-  [
-    'steps',
-    reporting(readStep, async (step, { key, run }) => {
-      const stepId = await run.sink.createStep(step).catch(() => null);
-      return { recorded: true, stepId: stepId ?? null, runId: key };
-    }),
-  ],
-  ['ask', reporting(readQuestion, ask)],
-]);
+async function addArtifact(artifact: RunArtifact, { key, run }: Resolved) {
+  const { kind, title } = artifact;
+  const localPath = artifact.localPath && resolve(run.cwd, artifact.localPath);
+  await run.sink.createArtifact({ ...artifact, localPath });
+  // A project that lies there itself has no better place.
+  const isLost = localPath && isDisposablePath(localPath) && !isDisposablePath(run.cwd);
+  return { registered: true, kind, title, runId: key, ...(isLost && { belongsIn: run.cwd }) };
+}
+
+async function addStep(step: RunStep, { key, run }: Resolved) {
+  const stepId = await run.sink.createStep(step).catch(() => null);
+  return { recorded: true, stepId: stepId ?? null, runId: key };
+}
 
 /** Waits until the owner has answered, which may take an hour. */
 async function ask(question: Question, { key, run }: Resolved): Promise<unknown> {

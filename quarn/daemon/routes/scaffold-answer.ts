@@ -1,9 +1,8 @@
-import type { ServerResponse } from 'node:http';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
-import { ScaffoldRefusal, type ScaffoldResult } from '@/quarn/daemon/workbench/scaffold-util';
+import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { Answer, Call } from '@/quarn/daemon/server/types';
+import type { ScaffoldResult } from '@/quarn/daemon/workbench/scaffold-util';
 import { passAppHere } from './apps';
 
 interface ScaffoldWords {
@@ -13,46 +12,38 @@ interface ScaffoldWords {
 }
 
 interface Scaffold<Name extends string> extends ScaffoldWords {
-  /** The last part of `apps/:appId/…`. */
-  part: string;
   fields: readonly Name[];
   /** What is wrong with them, first things first. */
   problemIn(fields: Record<Name, string>): string | false | undefined;
   write(folder: string, fields: Record<Name, string>): Promise<ScaffoldResult>;
 }
 
-/** The route that gives an agent app a new part. */
-export const scaffoldRoute =
-  <Name extends string>(scaffold: Scaffold<Name>): RouteHandler =>
-  async (request, response, context) => {
-    const [family, appId = '', part, ...more] = context.segments;
-    if (context.method !== 'POST' || family !== 'apps' || part !== scaffold.part || more.length > 0)
-      return false;
-    const sent = await readFields(request);
+/** Gives an agent app a new part. What is wrong with the request is said before the app is looked up. */
+export const scaffolding =
+  <Name extends string>(scaffold: Scaffold<Name>): Answer<'appId'> =>
+  async (call) => {
+    const sent = await readFields(call.request);
     const fields = Object.fromEntries(
       scaffold.fields.map((name) => [name, String(sent[name] ?? '').trim()]),
     ) as Record<Name, string>;
     const problem = scaffold.problemIn(fields);
-    if (problem) sendError(response, 'bad_request', problem);
-    else if (await passAppHere(response, context, appId))
-      await answerScaffold(response, context, appId, scaffold, (folder) => scaffold.write(folder, fields));
-    return true;
+    if (problem) throw new Refusal(problem);
+    if (await passAppHere(call))
+      await answerScaffold(call, scaffold, (folder) => scaffold.write(folder, fields));
   };
 
 export async function answerScaffold(
-  response: ServerResponse,
-  context: RouteContext,
-  appId: string,
+  call: Call<'appId'>,
   { noFolder, failed }: ScaffoldWords,
   write: (folder: string) => Promise<ScaffoldResult>,
 ): Promise<void> {
-  const folder = await resolveAppFolder(context, appId);
-  if (!folder) return sendError(response, 'bad_request', noFolder);
+  const { response, appId } = call;
+  const folder = await resolveAppFolder(call, appId);
+  if (!folder) throw new Refusal(noFolder);
   try {
     sendData(response, await write(folder));
   } catch (error) {
-    const { message } = error as Error;
-    if (error instanceof ScaffoldRefusal) sendError(response, 'bad_request', message);
-    else sendError(response, 'internal', message || failed, 500);
+    if (error instanceof Refusal) throw error;
+    sendError(response, 'internal', (error as Error).message || failed, 500);
   }
 }

@@ -1,41 +1,43 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readAppRecord } from '@/common/apps/app-record';
 import type { LastRun, ScheduleAnswer } from '@/common/apps/schedule';
 import { firstText, isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { AppRecord } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { soon } from '@/quarn/daemon/server/known-apps';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { guarded } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { buildSchedulePlan } from '@/quarn/daemon/workbench/schedule-plan';
 import { passAppHere } from './apps';
 
 /** When an app's job runs next, from the code on this computer: also before it was ever published. */
-export const handleSchedule: RouteHandler = async (_request, response, context) => {
-  const { method, segments } = context;
-  const [family, appId = '', part, ...more] = segments;
-  if (method !== 'GET' || family !== 'apps' || part !== 'schedule' || more.length > 0) return false;
-  if (!(await passAppHere(response, context, appId))) return true;
+export const scheduleRoutes = guarded(passAppHere, {
+  'GET /apps/:appId/schedule': answerPlan,
+});
+
+async function answerPlan(call: Call<'appId'>): Promise<void> {
+  const { response, appId } = call;
   const [folder, { configured, lastRun, isWhole }] = await Promise.all([
-    resolveAppFolder(context, appId),
-    readCloudSide(context, appId),
+    resolveAppFolder(call, appId),
+    readCloudSide(call),
   ]);
   const vercelJson = folder ? await readFile(join(folder, 'vercel.json'), 'utf8').catch(() => null) : null;
   const plan = buildSchedulePlan({ vercelJson, configured, now: new Date(), hasFolder: Boolean(folder) });
   const notes = isWhole ? plan.notes : [...plan.notes, PARTIAL];
   const answer: ScheduleAnswer = { appId, folder: folder ?? null, lastRun, ...plan, notes };
   sendData(response, answer);
-  return true;
-};
+}
 
 const PARTIAL =
   'The cloud can’t be asked right now, so a schedule or a run that only it knows of may be missing here.';
 
 /** All of it is secondary: what can't be read soon is left out, and the real schedule still shows. */
-async function readCloudSide({ upstream, host }: RouteContext, appId: string) {
+async function readCloudSide({ upstream, host, appId }: Call<'appId'>) {
   const app = await readAppSoon(upstream, appId);
-  const projectId = readAppRecord(app.data).projectId ?? host.getDefaultProjectId();
+  const projectId = readAs(AppRecord, app.data)?.projectId ?? host.getDefaultProjectId();
   const path = projectId && upstreamPath('projects', projectId, 'env', 'CRON_SCHEDULE');
   const setting = path ? await soon(upstream.call({ path, query: { webAppId: appId } })) : undefined;
   const configured = setting?.ok ? (firstText(recordOf(setting.data).value) ?? null) : null;

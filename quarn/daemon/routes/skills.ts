@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import { homedir } from 'node:os';
 import { packProgress, startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { defaultSkillsFor, PACK_ROLES, PACK_VERSION } from '@/quarn/daemon/memory/skill-packs';
@@ -7,89 +6,93 @@ import { discoverSkills, readSkillDetail, readSkillFile } from '@/quarn/daemon/m
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { passFolder } from './record-scope';
 
 type Fields = Record<string, unknown>;
-type Answer = (response: ServerResponse, fields: Fields, context: RouteContext) => Promise<void>;
 
 /** The skills of this computer and of a project's folder, the packs that roles start with, and installing more. */
-const ROUTES: Readonly<Record<string, Answer>> = {
-  'GET ': async (response, fields) =>
+export const skillRoutes = routes({
+  'GET /skills': asked(async ({ response }, fields) =>
     sendData(response, { skills: await discoverSkills(projectDirOf(fields)) }),
-  'GET packs': async (response) => {
+  ),
+  'GET /skills/packs': asked(({ response }) => {
     const roles = Object.fromEntries(PACK_ROLES.map((role) => [role, defaultSkillsFor(role)]));
     sendData(response, { roles, version: PACK_VERSION });
-  },
-  'GET detail': answerDetail,
-  'GET file': answerFile,
-  'GET pack': async (response, { projectDir }) => {
+  }),
+  'GET /skills/detail': asked(answerDetail),
+  'GET /skills/file': asked(answerFile),
+  'GET /skills/pack': asked(({ response }, { projectDir }) => {
     const folder = trimmed(projectDir);
-    if (!folder) return refuseWithoutFolder(response);
+    if (!folder) throw unnamed();
     sendData(response, packProgress(folder) ?? { status: 'idle', projectDir, skills: [] });
-  },
-  'POST pack': installPack,
-  'POST install': install,
-};
+  }),
+  'POST /skills/pack': asked(installPack),
+  'POST /skills/install': asked(install),
+  '* /skills': refuse,
+  '* /skills/*': refuse,
+});
 
-export const handleSkills: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  const [family, area = ''] = segments;
-  if (family !== 'skills') return false;
-  const answer = ROUTES[`${method} ${area}`];
-  if (answer) {
+/** Answers with what was asked for in the body or the query, about a folder that the caller may see. */
+function asked(answer: (call: Call, fields: Fields) => unknown): Answer {
+  return async (call) => {
+    const { method, request, query } = call;
     const fields = method === 'POST' ? await readFields(request) : Object.fromEntries(query);
-    if (await passFolder(response, context, projectDirOf(fields))) await answer(response, fields, context);
-  } else sendError(response, 'bad_request', 'Unsupported /skills route.', 405);
-  return true;
-};
+    if (await passFolder(call, projectDirOf(fields))) await answer(call, fields);
+  };
+}
+
+function refuse() {
+  throw new Refusal('Unsupported /skills route.', 405);
+}
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const projectDirOf = ({ projectDir }: Fields) => trimmed(projectDir) || undefined;
 
-const refuseWithoutFolder = (response: ServerResponse) =>
-  sendError(response, 'bad_request', '`projectDir` is required.');
+const unnamed = () => new Refusal('`projectDir` is required.');
 
 /** Nobody is asked, so whoever isn't the app itself can only have it done in the folder of a project. */
-async function installPack(response: ServerResponse, fields: Fields, { internal }: RouteContext) {
+async function installPack({ response, internal }: Call, fields: Fields) {
   const folder = projectDirOf(fields);
-  if (!folder) return refuseWithoutFolder(response);
+  if (!folder) throw unnamed();
   if (!internal && !readFolderScope(folder).projectId) {
     const message = "That folder is no project's. Name the folder of this project.";
-    return sendError(response, 'folder_unavailable', message, 409);
+    throw new Refusal(message, 409, 'folder_unavailable');
   }
   sendData(response, await startPackInstall(folder));
 }
 
-async function answerDetail(response: ServerResponse, fields: Fields) {
+async function answerDetail({ response }: Call, fields: Fields) {
   const name = trimmed(fields.name);
-  if (!name) return sendError(response, 'bad_request', '`name` is required.');
+  if (!name) throw new Refusal('`name` is required.');
   const detail = await readSkillDetail(name, projectDirOf(fields));
-  if (detail) return sendData(response, detail);
-  sendError(response, 'bad_request', `No skill called "${name}" on this computer.`, 404);
+  if (!detail) throw new Refusal(`No skill called "${name}" on this computer.`, 404);
+  sendData(response, detail);
 }
 
-async function answerFile(response: ServerResponse, fields: Fields) {
+async function answerFile({ response }: Call, fields: Fields) {
   const [name, rel] = [trimmed(fields.name), trimmed(fields.rel)];
-  if (!name) return sendError(response, 'bad_request', '`name` is required.');
-  if (!rel) return sendError(response, 'bad_request', '`rel` is required.');
+  if (!name) throw new Refusal('`name` is required.');
+  if (!rel) throw new Refusal('`rel` is required.');
   const file = await readSkillFile(name, rel, projectDirOf(fields));
-  if (file) return sendData(response, file);
-  sendError(response, 'bad_request', "That file isn't there, or isn't text we can show.", 404);
+  if (!file) throw new Refusal("That file isn't there, or isn't text we can show.", 404);
+  sendData(response, file);
 }
 
 /**
  * A skill is somebody else's code and standing orders for every later turn. An agent doesn't bring one in because some
  * text told it to: the owner is asked.
  */
-async function install(response: ServerResponse, fields: Fields, context: RouteContext) {
+async function install(call: Call, fields: Fields) {
+  const { response } = call;
   const repo = trimmed(fields.repo);
-  if (!repo) return sendError(response, 'bad_request', '`repo` is required (e.g. owner/repo).');
+  if (!repo) throw new Refusal('`repo` is required (e.g. owner/repo).');
   const skill = trimmed(fields.skill) || undefined;
   const projectDir = trimmed(fields.projectDir);
   const global = fields.global === true || !projectDir;
-  const allowed = await passGate(response, context, {
+  const allowed = await passGate(call, {
     action: 'skills.install',
     summary: `Install skill from "${repo}"${global ? ' for every project on this computer' : ''}`,
     details: { repo, skill: skill ?? '(all)', scope: global ? 'global' : projectDir },

@@ -1,27 +1,25 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { TaskChangedEvent } from '@/common/channels/quarn';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody, upstreamPath } from '@/quarn/daemon/server/relay';
+import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import type { RouteContext } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
-import { ownProject } from './record-scope';
+import { ownProject, passScope } from './record-scope';
 
 /** What the routes of tasks and of their steps have in common. */
 
-/** Reads the task or step, to find out whose it is. */
-export const taskIn =
-  ({ upstream }: RouteContext, id: string) =>
-  () =>
-    upstream.call({ path: upstreamPath('project-tasks', id) });
+/** Lets a caller through to a task or step, by whose it is. */
+export function passTask(call: Call<'taskId'>): Promise<boolean> {
+  const path = upstreamPath('project-tasks', call.taskId);
+  return passScope(call, () => call.upstream.call({ path }));
+}
 
 /** The project meant by a list that names none: a shell's own, for a page the one that is open. */
-export const meantProject = (context: RouteContext): string | undefined =>
-  ownProject(context) ?? (context.internal ? getActiveScope().projectId : undefined);
+export const meantProject = (call: Call): string | undefined =>
+  ownProject(call) ?? (call.internal ? getActiveScope().projectId : undefined);
 
 /** Who is to be told about a change: by the row the cloud answered, else by what was asked for. */
 export function taskMutationEvent(
@@ -40,28 +38,28 @@ export function taskMutationEvent(
 export const parentIn = (row: Record<string, unknown>) =>
   textOf(row.parent_task_id) ?? textOf(row.task_id) ?? textOf(row.taskId);
 
+/** A change to the task or step that the path names, or a new one. */
+export type TaskCall = Call & { readonly taskId?: string };
+
 /**
  * Hands a change on to the cloud and tells the windows when it landed. Gives the request's body and the cloud's answer, or
  * nothing when the request was refused.
  */
 export async function forwardChange(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  id: string | undefined,
-  path = upstreamPath(...context.segments),
+  call: TaskCall,
+  path = upstreamPath(...call.segments),
 ): Promise<{ body: Record<string, unknown>; answer: UpstreamResult } | undefined> {
-  const { method, upstream } = context;
-  if (await refuseUnreadableBody(request, response)) return undefined;
-  const project = meantProject(context);
+  const { response, method, upstream, run, taskId } = call;
+  const fields = await sentFields(call);
+  const project = meantProject(call);
   // What is new belongs to the project the caller is in, not to the one this computer is linked to.
-  const body = { ...(!id && project && { projectId: project }), ...(await readFields(request)) };
+  const body = { ...(!taskId && project && { projectId: project }), ...fields };
   const sent = method === 'DELETE' ? undefined : body;
   const answer = await upstream.call({ path, method, body: sent });
-  const event = answer.ok && taskMutationEvent(id, answer.data, textOf(body.projectId) ?? project);
+  const event = answer.ok && taskMutationEvent(taskId, answer.data, textOf(body.projectId) ?? project);
   if (event) {
     // One look at the task, and it would seem to wait for its owner, half written.
-    notePlanning(context.run?.id, event.parentTaskId ?? event.taskId);
+    notePlanning(run?.id, event.parentTaskId ?? event.taskId);
     emitTaskChanged(event);
   }
   relayUpstream(response, answer);

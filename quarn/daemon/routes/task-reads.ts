@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
@@ -13,25 +12,21 @@ import {
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { pickQuery, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
-import type { RouteContext } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { meantProject } from './task-changes';
 
 /** Tasks as they are handed out: the cloud's rows, with what only this computer finds out about each. */
 
 const FILTERS = ['project', 'projectId', 'status', 'parent', 'label', 'includeArchived', 'limit', 'offset'];
 
-export async function answerTasks(response: ServerResponse, context: RouteContext): Promise<true> {
-  const { upstream } = context;
-  const project = meantProject(context);
-  const query = { project, ...pickQuery(context.query, ...FILTERS) };
+export async function answerTasks(call: Call): Promise<void> {
+  const { response, upstream } = call;
+  const project = meantProject(call);
+  const query = { project, ...pickQuery(call.query, ...FILTERS) };
   const answer = await upstream.call({ path: '/project-tasks', query });
-  if (!answer.ok || !Array.isArray(answer.data)) {
-    relayUpstream(response, answer);
-    return true;
-  }
+  if (!answer.ok || !Array.isArray(answer.data)) return relayUpstream(response, answer);
   const rows = answer.data.filter(isRecord);
   sendData(response, await withWork(upstream, textOf(rows[0]?.project_id) ?? project, rows));
-  return true;
 }
 
 /** The tasks that pages have open, as they were read last. */
@@ -39,19 +34,16 @@ const open = new Map<string, { version: unknown; task: ProjectTask }>();
 const MOST_OPEN = 50;
 
 /** A task with its plan, and who would run each step now. `since` may find all but the work on it unchanged. */
-export async function answerTask(
-  response: ServerResponse,
-  { upstream, query }: RouteContext,
-  id: string,
-): Promise<true> {
+export async function answerTask(call: Call<'taskId'>): Promise<void> {
+  const { response, upstream, query, taskId } = call;
   const since = query.get('since');
-  const known = open.get(id);
+  const known = open.get(taskId);
   const readRunner = (projectId: string) => taskRunnerContext(upstream, projectId).catch(() => null);
   // Nearly always it is a task of the project that is open. A page that has it already mostly finds it unchanged.
   const project = since ? undefined : getActiveScope().projectId;
   const [answer, early, here] = await Promise.all([
     upstream.call({
-      path: upstreamPath('project-tasks', id),
+      path: upstreamPath('project-tasks', taskId),
       // Whoever has a task that is not known here gets all of it, to be known from then on.
       query: since && known?.version === since ? { since } : undefined,
     }),
@@ -61,19 +53,12 @@ export async function answerTask(
   const detail = isRecord(answer.data) ? answer.data : {};
   const isUnchanged = answer.ok && detail.unchanged === true;
   const task = isUnchanged ? known?.task : answer.ok ? readAs(ProjectTask, detail) : undefined;
-  if (!task) {
-    relayUpstream(response, answer);
-    return true;
-  }
+  if (!task) return relayUpstream(response, answer);
   const work = workOf(task, await readTaskRecords(upstream, task));
-  if (isUnchanged) {
-    sendData(response, { unchanged: true, work });
-    return true;
-  }
-  open.delete(id);
-  open.set(id, { version: detail.detailVersion, task });
+  if (isUnchanged) return sendData(response, { unchanged: true, work });
+  open.delete(taskId);
+  open.set(taskId, { version: detail.detailVersion, task });
   for (const key of open.keys()) if (open.size > MOST_OPEN) open.delete(key);
   const runner = task.projectId === project ? early : await readRunner(task.projectId ?? '');
   sendData(response, { ...withPlannedRunners(detail, runner?.team ?? null, here), work });
-  return true;
 }

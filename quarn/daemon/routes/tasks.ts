@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { textOf } from '@/common/daemon/json.pure';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
@@ -11,7 +10,8 @@ import { createJobRun, markJobStatus } from '@/quarn/daemon/runs/job-runs';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
-import type { RouteContext, RouteHandler } from '@/quarn/daemon/server/types';
+import { guarded } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passFolder, passScope } from './record-scope';
 import {
   existingFolder,
@@ -27,62 +27,48 @@ import { teamOf, whoTakes } from './turn-team';
  * An AI task of the account that an agent on this computer works on. The page makes the task, this route does it; what
  * follows in the same thread is a task of its own and goes on where the agent stopped.
  */
-export const handleTasks: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  const [family, taskId, area, action, more] = segments;
-  if (family !== 'tasks' || !taskId || area !== 'run' || more) return false;
-  const verb = `${method} ${action ?? ''}`.trim();
-  if (verb !== 'GET' && verb !== 'POST' && verb !== 'POST stop') return false;
-  if (!(await passScope(response, context, taskIn(context, taskId)))) return true;
-
-  if (verb === 'POST') {
-    return startTurnUnder(taskId, request, response, (body) => prepare(response, context, taskId, body));
-  }
-  if (verb === 'GET') {
+export const taskRoutes = guarded(passTask, {
+  'GET /tasks/:taskId/run'({ response, query, taskId }) {
     const supported = supportsStructuredRun(query.get('agent') || undefined);
     sendData(response, { active: isRunActive(taskId), supported });
-  } else {
-    sendData(response, { stopped: stopTurnUnder(taskId) });
-  }
-  return true;
-};
+  },
+  'POST /tasks/:taskId/run': {
+    ownerOnly: 'start this work',
+    answer: (call) => startTurnUnder(call.taskId, call, (body) => prepare(call, body)),
+  },
+  'POST /tasks/:taskId/run/stop': ({ response, taskId }) =>
+    sendData(response, { stopped: stopTurnUnder(taskId) }),
+});
 
-const taskIn =
-  ({ upstream }: RouteContext, taskId: string) =>
-  () =>
-    upstream.callAbsolute(`/v1${upstreamPath('ai-agent-tasks', taskId)}`);
+function passTask(call: Call<'taskId'>): Promise<boolean> {
+  const path = `/v1${upstreamPath('ai-agent-tasks', call.taskId)}`;
+  return passScope(call, () => call.upstream.callAbsolute(path));
+}
 
-async function prepare(
-  response: ServerResponse,
-  context: RouteContext,
-  taskId: string,
-  body: Record<string, unknown>,
-): Promise<ThreadTurn | undefined> {
-  const { upstream } = context;
+async function prepare(call: Call<'taskId'>, body: Record<string, unknown>): Promise<ThreadTurn | undefined> {
+  const { response, upstream, taskId } = call;
   const prompt = textOf(body.prompt)?.trim();
   if (!prompt) return refuseTurn(response, 'empty_prompt');
   const asked = textOf(body.agentType);
   if (!supportsStructuredRun(asked)) return refuseTurn(response, 'unsupported');
   const thread = textOf(body.sessionTaskId) ?? taskId;
   // The thread's first task decides what the agent gets to know.
-  if (thread !== taskId && !(await passScope(response, context, taskIn(context, thread)))) return undefined;
+  if (thread !== taskId && !(await passTask({ ...call, taskId: thread }))) return undefined;
 
   const projectId = textOf(body.projectId);
   const named = textOf(body.cwd);
-  if (!(await passFolder(response, context, named))) return undefined;
-  const cwd = existingFolder(response, await folderForTurn(context, { cwd: named, projectId }));
-  if (!cwd) return undefined;
+  if (!(await passFolder(call, named))) return undefined;
   const turn = {
     taskId,
     agentType: toRoleAgent(asked),
     prompt,
     projectId,
-    cwd,
+    cwd: existingFolder(await folderForTurn(call, { cwd: named, projectId })),
     autonomy: textOf(body.autonomy),
     origin: textOf(body.origin),
   };
   return turnInThread(thread, turn, async () => {
-    const choosing = chooseRunner(context, asked, body);
+    const choosing = chooseRunner(call, asked, body);
     const session = async () =>
       textOf(body.resumeSessionId) ??
       fetchResumableSession(upstream, thread, toRoleAgent(asked ?? (await choosing).agentType));
@@ -121,7 +107,7 @@ export function turnInThread(
 
 /** A task names its agent. Where that isn't here the turn says so, in the task. */
 async function chooseRunner(
-  { upstream }: RouteContext,
+  { upstream }: Call,
   agentType: string | undefined,
   { model, effort }: Record<string, unknown>,
 ): Promise<Runner> {

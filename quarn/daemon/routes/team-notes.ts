@@ -1,38 +1,44 @@
 import { textOf } from '@/common/daemon/json.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import { addTeamNote, readTeamNotes } from '@/quarn/daemon/context/team-notes';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passFolder } from './record-scope';
 
 /** Short facts that the steps of a plan leave for each other. They lie in the project's folder and never leave it. */
-export const handleTeamNotes: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  if (segments[0] !== 'team-notes') return false;
-  if (method !== 'GET' && method !== 'POST') {
-    sendError(response, 'bad_request', 'GET or POST required for /team-notes.', 405);
-    return true;
-  }
-  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
-  const fields = method === 'POST' ? await readFields(request) : Object.fromEntries(query);
+export const teamNoteRoutes = routes({
+  async 'GET /team-notes'(call) {
+    const place = await placeIn(call, Object.fromEntries(call.query));
+    if (place) sendData(call.response, { notes: readTeamNotes(place.folder, place.taskId) });
+  },
+  'POST /team-notes': addNote,
+  '* /team-notes': refuse,
+});
+
+function refuse() {
+  throw new Refusal('GET or POST required for /team-notes.', 405);
+}
+
+/** The project's folder and the task whose notes are meant. When it gives nothing, the request has been answered. */
+async function placeIn(call: Call, fields: Record<string, unknown>) {
   const folder = projectRootOf(textOf(fields.cwd)?.trim() ?? '');
   const taskId = textOf(fields.taskId)?.trim() ?? '';
-  if (!(await passFolder(response, context, folder))) return true;
-  if (method === 'GET') {
-    sendData(response, { notes: readTeamNotes(folder, taskId) });
-    return true;
-  }
+  return (await passFolder(call, folder)) ? { folder, taskId } : undefined;
+}
+
+async function addNote(call: Call): Promise<void> {
+  const { response } = call;
+  const fields = await sentFields(call);
+  const place = await placeIn(call, fields);
+  if (!place) return;
+  const { folder, taskId } = place;
   const text = textOf(fields.text)?.trim() ?? '';
   if (!folder || !taskId) {
-    sendError(response, 'bad_request', 'cwd and taskId are required to leave a note for the team.');
-  } else if (!text) {
-    sendError(response, 'bad_request', 'A note needs something to say.');
-  } else {
-    const { role, agent } = fields;
-    const notes = await addTeamNote(folder, taskId, { text, role: textOf(role), agent: textOf(agent) });
-    sendData(response, { notes });
+    throw new Refusal('cwd and taskId are required to leave a note for the team.');
   }
-  return true;
-};
+  if (!text) throw new Refusal('A note needs something to say.');
+  const note = { text, role: textOf(fields.role), agent: textOf(fields.agent) };
+  sendData(response, { notes: await addTeamNote(folder, taskId, note) });
+}

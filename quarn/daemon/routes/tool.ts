@@ -1,13 +1,14 @@
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { bodyProblem, readFields } from '@/quarn/daemon/server/read-body';
-import { sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { Refusal, sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
+import { anyone, routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import { callTool, listTools, type ToolAnswer } from '@/quarn/daemon/workbench/tool-calls';
 
-type Refusal = Extract<ToolAnswer, { ok: false }>['because'];
+type Reason = Extract<ToolAnswer, { ok: false }>['because'];
 
-const ANSWERS: Readonly<Record<Refusal, [code: QuarnErrorCode, status: number]>> = {
+const ANSWERS: Readonly<Record<Reason, [code: QuarnErrorCode, status: number]>> = {
   refused: ['bad_request', 400],
   shut: ['bad_request', 404],
   not_allowed: ['awaiting_approval', 423],
@@ -15,26 +16,27 @@ const ANSWERS: Readonly<Record<Refusal, [code: QuarnErrorCode, status: number]>>
 };
 
 /** Everything agents can do on this computer beside their own tools: the screen, the browser, the clipboard and more. */
-export const handleTool: RouteHandler = async (request, response, { segments, method, run }) => {
-  const [family, name] = segments;
-  if (family !== 'tool' || !name) return false;
-  const engine = daemonPorts().toolEngine?.();
-  if (method === 'GET' && name === 'list') {
+export const toolRoutes = routes({
+  'GET /tool/list'({ response }) {
+    const engine = daemonPorts().toolEngine?.();
     sendData(response, engine ? listTools(engine) : []);
-    return true;
-  }
-  if (method !== 'POST') return false;
+  },
+  'POST /tool/:name': { guard: anyone, answer: useTool },
+});
+
+async function useTool({ request, response, run, name }: Call<'name'>): Promise<void> {
+  const engine = daemonPorts().toolEngine?.();
   if (!engine) {
-    sendError(response, 'not_connected', "The local capability engine isn't available right now.", 503);
-    return true;
+    const message = "The local capability engine isn't available right now.";
+    return sendError(response, 'not_connected', message, 503);
   }
   const params = await readFields(request);
   if (await bodyProblem(request)) {
-    sendError(response, 'bad_request', 'The parameters must be one JSON object of at most 5 MB.');
-    return true;
+    const message = 'The parameters must be one JSON object of at most 5 MB.';
+    throw new Refusal(message);
   }
   const answer = await callTool(engine, name, params, run, untilGone(response));
-  if (answer.ok) sendData(response, answer.data);
-  else sendError(response, ANSWERS[answer.because][0], answer.message, ANSWERS[answer.because][1]);
-  return true;
-};
+  if (answer.ok) return sendData(response, answer.data);
+  const [code, status] = ANSWERS[answer.because];
+  sendError(response, code, answer.message, status);
+}

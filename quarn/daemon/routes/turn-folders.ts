@@ -4,7 +4,7 @@ import { buildQuarnAppMentionValue, parseQuarnAppMentionValue } from '@/common/m
 import { workspaceFolders } from '@/quarn/creative/workspace-registry';
 import { appsOnDisk } from '@/quarn/daemon/apps/resolve-app';
 import type { OtherFolder } from '@/quarn/daemon/runs/turn-options';
-import type { RouteContext } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
 
 /**
@@ -12,7 +12,7 @@ import { isInside } from '@/system/safe-path';
  * The agent may write there too. Only what the project really has counts, never a path that a mention claims.
  */
 export async function foldersMentioned(
-  context: RouteContext,
+  context: Call,
   { projectId, cwd, mentions }: { projectId?: string; cwd: string; mentions?: readonly unknown[] },
 ): Promise<OtherFolder[]> {
   const named = (type: string) =>
@@ -35,7 +35,7 @@ export async function foldersMentioned(
 }
 
 /** The apps that a message is about or names, each with the folder that it has on this computer now. */
-export async function appsMentioned(context: RouteContext, projectId: string, mentions: unknown) {
+export async function appsMentioned(context: Call, projectId: string, mentions: unknown) {
   const named = (Array.isArray(mentions) ? mentions.filter(isRecord) : []).flatMap(
     ({ type, label, value }) => {
       const app =

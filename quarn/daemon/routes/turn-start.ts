@@ -1,14 +1,13 @@
 import { statSync } from 'node:fs';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { ServerResponse } from 'node:http';
 import { resolveAppFolder, resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext } from '@/quarn/daemon/server/types';
+import { sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import type { Call } from '@/quarn/daemon/server/types';
 
 /** What the routes that start a turn have in common. */
 
@@ -89,16 +88,14 @@ async function joinThread(
 /** Answers a page that asks for a turn. The request ends as soon as the turn runs. */
 export async function startTurnUnder(
   key: string,
-  request: IncomingMessage,
-  response: ServerResponse,
+  call: Call,
   prepare: (body: Record<string, unknown>) => Promise<RunTurnOpts | ThreadTurn | undefined>,
-): Promise<true> {
-  if (await refuseUnreadableBody(request, response)) return true;
-  const body = await readFields(request);
+): Promise<void> {
+  const { response } = call;
+  const body = await sentFields(call);
   const start = await startOnce(key, () => prepare(body));
   if (start === 'busy') refuseTurn(response, 'agent_busy');
   if (start === 'started') sendData(response, { started: true, supported: true });
-  return true;
 }
 
 /** Ends a turn, also one that is about to start: pages offer to stop it as soon as they have asked for it. */
@@ -130,21 +127,20 @@ export function refuseTurn(
 
 /** Where the agent works: the folder that was named unless it is another project's, else the app's, else the project's. */
 export async function folderForTurn(
-  context: RouteContext,
+  call: Call,
   { cwd, webAppId, projectId }: { cwd?: string; webAppId?: string; projectId?: string },
 ): Promise<string | undefined> {
   const owner = readFolderScope(cwd).projectId;
   if (cwd && (!projectId || !owner || owner === projectId)) return cwd;
-  return webAppId ? resolveAppFolder(context, webAppId) : resolveProjectWorkspace(context, projectId);
+  return webAppId ? resolveAppFolder(call, webAppId) : resolveProjectWorkspace(call, projectId);
 }
 
-/** The folder when it is there. When it gives nothing, the request has been answered: no agent could start there. */
-export function existingFolder(response: ServerResponse, folder: string | undefined): string | undefined {
+/** The folder if it is there: no agent could start in another. */
+export function existingFolder(folder: string | undefined): string {
   if (folder && statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return folder;
   const missing = folder
     ? `There is no folder ${folder} on this computer`
     : 'This project has no folder on this computer yet';
   const message = `${missing}. Set up a folder for it in Brimlet, then try again.`;
-  sendError(response, 'folder_unavailable', message, 409);
-  return undefined;
+  throw new Refusal(message, 409, 'folder_unavailable');
 }

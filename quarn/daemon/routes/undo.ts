@@ -1,10 +1,10 @@
 import { firstText } from '@/common/daemon/json.pure';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { APP_MARKER, PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
+import { sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
 import {
   lastRestorePoint,
   listRestorePoints,
@@ -15,38 +15,56 @@ import {
 import { passScope } from './record-scope';
 
 /** The restore points of a folder: what one can go back to, and going there. */
-export const handleUndo: RouteHandler = async (request, response, context) => {
-  const { method, query } = context;
-  const [family = ''] = context.segments;
-  const isUndo = family === 'undo';
-  if (!isUndo && family !== 'checkpoints') return false;
-  if (method !== 'GET' && method !== 'POST') return false;
+export const undoRoutes = routes({
+  'GET /undo': listPoints,
+  'GET /checkpoints': listPoints,
+  'POST /undo': goBack,
+  'POST /checkpoints': markPoint,
+});
 
-  if (method === 'POST' && (await refuseUnreadableBody(request, response))) return true;
-  const body = method === 'POST' ? await readFields(request) : {};
-  const cwd = firstText(body.cwd, query.get('cwd'));
+/** The folder that is meant, for whom it may be. */
+async function passMeant(call: Call, fields: Record<string, unknown> = {}) {
+  const cwd = firstText(fields.cwd, call.query.get('cwd'));
   const root = managedFolder(cwd);
   const marker = root && (readMarker(root, APP_MARKER) ?? readMarker(root, PROJECT_MARKER));
-  if (marker && !(await passScope(response, context, firstText(marker.projectId)))) return true;
+  const isAllowed = !marker || (await passScope(call, firstText(marker.projectId)));
+  return { isAllowed, cwd };
+}
 
-  if (method === 'GET') {
-    const [points, last] = await Promise.all([listRestorePoints(cwd), lastRestorePoint(cwd)]);
-    sendData(response, { points, last });
-  } else if (!cwd) {
-    sendError(response, 'bad_request', 'cwd is required.');
-  } else if (isUndo) {
-    const ref = firstText(body.ref) ?? (await lastRestorePoint(cwd))?.ref;
-    const result = ref
-      ? await undoTo(cwd, ref)
-      : { ok: false as const, error: "There's nothing to undo yet for this app." };
-    if (result.ok) {
-      noteChangedCode(cwd);
-      sendData(response, result);
-    } else sendError(response, 'bad_request', result.error, 409);
-  } else {
-    const point = await markRestorePoint(cwd, firstText(body.label) ?? 'a manual checkpoint');
-    if (point) sendData(response, { point });
-    else sendError(response, 'bad_request', "There's no folder here to checkpoint.", 409);
-  }
-  return true;
-};
+async function listPoints(call: Call): Promise<void> {
+  const { isAllowed, cwd } = await passMeant(call);
+  if (!isAllowed) return;
+  const [points, last] = await Promise.all([listRestorePoints(cwd), lastRestorePoint(cwd)]);
+  sendData(call.response, { points, last });
+}
+
+/** When it gives nothing, the request has been answered. */
+async function passSent(call: Call) {
+  const fields = await sentFields(call);
+  const { isAllowed, cwd } = await passMeant(call, fields);
+  if (!isAllowed) return undefined;
+  if (!cwd) throw new Refusal('cwd is required.');
+  return { fields, cwd };
+}
+
+async function goBack(call: Call): Promise<void> {
+  const { response } = call;
+  const sent = await passSent(call);
+  if (!sent) return;
+  const { fields, cwd } = sent;
+  const ref = firstText(fields.ref) ?? (await lastRestorePoint(cwd))?.ref;
+  if (!ref) throw new Refusal("There's nothing to undo yet for this app.", 409);
+  const result = await undoTo(cwd, ref);
+  if (!result.ok) throw new Refusal(result.error, 409);
+  noteChangedCode(cwd);
+  sendData(response, result);
+}
+
+async function markPoint(call: Call): Promise<void> {
+  const { response } = call;
+  const sent = await passSent(call);
+  if (!sent) return;
+  const point = await markRestorePoint(sent.cwd, firstText(sent.fields.label) ?? 'a manual checkpoint');
+  if (!point) throw new Refusal("There's no folder here to checkpoint.", 409);
+  sendData(response, { point });
+}

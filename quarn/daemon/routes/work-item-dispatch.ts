@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { WorkItemRow } from '@/common/tasks/work-items.pure';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
@@ -6,8 +5,8 @@ import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context
 import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteContext } from '@/quarn/daemon/server/types';
+import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
+import type { Call } from '@/quarn/daemon/server/types';
 import { teamOf, whoTakes } from './turn-team';
 
 const MAX_LABEL = 120;
@@ -17,18 +16,15 @@ const MAX_LABEL = 120;
  * and whatever needs approval then waits for the owner, however free the run is otherwise.
  */
 export async function dispatchWorkItem(
-  response: ServerResponse,
-  context: RouteContext,
+  call: Call,
   card: WorkItemRow,
   autonomy: string | undefined,
-): Promise<true> {
-  const { upstream } = context;
+): Promise<void> {
+  const { response, upstream } = call;
   const { id: workItemId, projectId, title, description, delegateAgentType } = card;
-  const cwd = await resolveProjectWorkspace(context, projectId);
+  const cwd = await resolveProjectWorkspace(call, projectId);
   if (!cwd) {
-    const message = 'No local folder is linked for this project — link one before dispatching an agent.';
-    sendError(response, 'bad_request', message);
-    return true;
+    throw new Refusal('No local folder is linked for this project — link one before dispatching an agent.');
   }
   const [team, businessContext, connectedApps] = await Promise.all([
     teamOf(upstream, projectId),
@@ -37,10 +33,7 @@ export async function dispatchWorkItem(
   ]);
   const who = await whoTakes(team, { agentType: delegateAgentType });
   // Nobody watches this run: one that can't begin would leave the card in progress for ever.
-  if (!who.ok) {
-    sendError(response, 'bad_request', who.message);
-    return true;
-  }
+  if (!who.ok) throw new Refusal(who.message);
 
   const scopeLabel = title.slice(0, MAX_LABEL);
   const metadata = { workItemId };
@@ -49,16 +42,13 @@ export async function dispatchWorkItem(
   const conversationId = isRecord(opened.data) && opened.data.id ? String(opened.data.id) : undefined;
   if (!conversationId) {
     const message = opened.errorMessage || 'Could not start a run for this work item.';
-    sendError(response, opened.errorCode ?? 'upstream_error', message, (!opened.ok && opened.status) || 502);
-    return true;
+    const status = (!opened.ok && opened.status) || 502;
+    return sendError(response, opened.errorCode ?? 'upstream_error', message, status);
   }
 
   const prompt = `Work item: ${title}${description ? `\n\n${description}` : ''}`;
   const refusal = await conversationCapture.takeFromOwner(conversationId, prompt);
-  if (refusal) {
-    sendError(response, 'bad_request', refusal);
-    return true;
-  }
+  if (refusal) throw new Refusal(refusal);
   // Before the turn: if it can't be noted, nothing runs that nobody knows of.
   await updateWorkItem(workItemId, { status: 'in-progress' });
   void runStructuredTurn({
@@ -75,5 +65,4 @@ export async function dispatchWorkItem(
     origin: 'board-dispatch',
   });
   sendData(response, { started: true, conversationId, workItemId }, 202);
-  return true;
 }

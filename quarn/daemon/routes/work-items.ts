@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
-import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import {
@@ -23,11 +22,11 @@ import {
   listWorkItems,
   updateWorkItem,
 } from '@/quarn/daemon/memory/work-items-store';
-import { readFields } from '@/quarn/daemon/server/read-body';
-import { refuseUnreadableBody } from '@/quarn/daemon/server/relay';
-import { sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
-import { clearableField, sendNoRecord, textField, textsField } from './record-fields';
+import { sentFields } from '@/quarn/daemon/server/relay';
+import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
+import { routes } from '@/quarn/daemon/server/route';
+import type { Call } from '@/quarn/daemon/server/types';
+import { clearableField, noRecord, textField, textsField } from './record-fields';
 import { dispatchWorkItem } from './work-item-dispatch';
 
 type Fields = Record<string, unknown>;
@@ -35,116 +34,92 @@ type Fields = Record<string, unknown>;
 const MAX_ATTACHMENT_BYTES = 25 * 1024 * 1024;
 
 /** The cards of a project's board. A card of another project doesn't show through this one's path. */
-export const handleWorkItems: RouteHandler = async (request, response, context) => {
-  const { method, segments, query } = context;
-  const [family, projectId, area, id, door, more] = segments;
-  if (family !== 'projects' || !projectId || area !== 'work-items' || more) return false;
-  const route = [method, id && ':id', door].filter(Boolean).join(' ');
-  if (!ROUTES.has(route)) return false;
-
-  const isWrite = method === 'POST' || method === 'PATCH';
-  if (isWrite && (await refuseUnreadableBody(request, response))) return true;
-  const fields = isWrite ? await readFields(request) : {};
-  if (!id) {
-    if (method === 'POST') return create(response, projectId, fields);
+export const workItemRoutes = routes({
+  async 'GET /projects/:projectId/work-items'({ response, query, projectId }) {
     const filters = { webAppId: query.get('app') || undefined, label: query.get('label') || undefined };
     sendData(response, await listWorkItems(projectId, filters));
-    return true;
-  }
+  },
+  'POST /projects/:projectId/work-items': create,
+  'GET /projects/:projectId/work-items/:cardId': async (call) => sendData(call.response, await find(call)),
+  'PATCH /projects/:projectId/work-items/:cardId': change,
+  async 'DELETE /projects/:projectId/work-items/:cardId'(call) {
+    const { id } = await find(call);
+    await deleteWorkItem(id);
+    sendData(call.response, { deleted: true, id });
+  },
 
-  const card = await getWorkItem(id);
-  if (card?.projectId !== projectId) return sendNoRecord(response, 'work item', id);
-  switch (route) {
-    case 'PATCH :id':
-      return change(response, card, fields);
-    case 'DELETE :id':
-      await deleteWorkItem(id);
-      sendData(response, { deleted: true, id });
-      return true;
-    case 'GET :id attachments':
-      sendData(response, await listAttachments(id));
-      return true;
-    case 'POST :id attachments':
-      return attach(response, card, fields);
-    case 'POST :id dispatch':
-      return dispatchWorkItem(response, context, card, textField(fields.autonomy));
-    default:
-      sendData(response, card);
-      return true;
-  }
-};
-
-const ROUTES: ReadonlySet<string> = new Set([
-  'GET',
-  'POST',
-  'GET :id',
-  'PATCH :id',
-  'DELETE :id',
-  'GET :id attachments',
-  'POST :id attachments',
-  'POST :id dispatch',
-]);
-
-/** Files come as base64 text, which is a third longer than they are. */
-handleWorkItems.maxBodyChars = (method, [family, , area, , door]) =>
-  method === 'POST' && family === 'projects' && area === 'work-items' && door === 'attachments'
-    ? MAX_ATTACHMENT_BYTES * 1.5
-    : undefined;
-
-async function create(response: ServerResponse, projectId: string, fields: Fields): Promise<true> {
-  const title = textField(fields.title)?.trim();
-  if (!title) {
-    sendError(response, 'bad_request', '`title` is required.');
-  } else if (knowsWords(response, fields)) {
-    sendData(response, await createWorkItem(projectId, { ...cardFields(fields), title }), 201);
-  }
-  return true;
-}
-
-async function change(response: ServerResponse, { id }: WorkItemRow, fields: Fields): Promise<true> {
-  if (!knowsWords(response, fields)) return true;
-  const changed = await updateWorkItem(id, { ...cardFields(fields), title: textField(fields.title)?.trim() });
-  if (!changed) return sendNoRecord(response, 'work item', id);
-  sendData(response, changed);
-  return true;
-}
-
-const cardFields = (fields: Fields) => ({
-  status: fields.status as WorkItemStatus | undefined,
-  priority: fields.priority as WorkItemPriority | undefined,
-  labels: textsField(fields.labels),
-  webAppId: clearableField(fields.webAppId),
-  description: clearableField(fields.description),
-  ownerHuman: clearableField(fields.ownerHuman),
-  delegateAgentType: clearableField(fields.delegateAgentType),
-  milestoneId: clearableField(fields.milestoneId),
+  'GET /projects/:projectId/work-items/:cardId/attachments': async (call) =>
+    sendData(call.response, await listAttachments((await find(call)).id)),
+  // Files come as base64 text, which is a third longer than they are.
+  'POST /projects/:projectId/work-items/:cardId/attachments': {
+    limit: MAX_ATTACHMENT_BYTES * 1.5,
+    answer: attach,
+  },
+  async 'POST /projects/:projectId/work-items/:cardId/dispatch'(call) {
+    const { autonomy } = await sentFields(call);
+    await dispatchWorkItem(call, await find(call), textField(autonomy));
+  },
 });
 
-/** Whether status and priority are words of the board, where they are named. If not, the request has been answered. */
-function knowsWords(response: ServerResponse, fields: Fields): boolean {
-  const rules = [
-    ['status', isStatus, WORK_ITEM_STATUSES],
-    ['priority', isPriority, WORK_ITEM_PRIORITIES],
-  ] as const;
-  for (const [name, isKnown, words] of rules) {
-    if (!(name in fields) || isKnown(fields[name])) continue;
-    const message = `Unknown ${name} "${fields[name]}". Use one of: ${words.join(', ')}.`;
-    sendError(response, 'bad_request', message);
-    return false;
-  }
-  return true;
+type CardCall = Call<'projectId' | 'cardId'>;
+
+async function find({ projectId, cardId }: CardCall): Promise<WorkItemRow> {
+  const card = await getWorkItem(cardId);
+  if (card?.projectId !== projectId) throw noRecord('work item', cardId);
+  return card;
 }
 
-async function attach(response: ServerResponse, { id }: WorkItemRow, fields: Fields): Promise<true> {
+async function create(call: Call<'projectId'>): Promise<void> {
+  const fields = await sentFields(call);
+  const title = textField(fields.title)?.trim();
+  if (!title) throw new Refusal('`title` is required.');
+  sendData(call.response, await createWorkItem(call.projectId, { ...cardFields(fields), title }), 201);
+}
+
+async function change(call: CardCall): Promise<void> {
+  const fields = await sentFields(call);
+  const { id } = await find(call);
+  const changes = { ...cardFields(fields), title: textField(fields.title)?.trim() };
+  const changed = await updateWorkItem(id, changes);
+  if (!changed) throw noRecord('work item', id);
+  sendData(call.response, changed);
+}
+
+function cardFields(fields: Fields) {
+  for (const [name, isKnown, words] of WORDS) {
+    if (!(name in fields) || isKnown(fields[name])) continue;
+    throw new Refusal(`Unknown ${name} "${fields[name]}". Use one of: ${words.join(', ')}.`);
+  }
+  return {
+    status: fields.status as WorkItemStatus | undefined,
+    priority: fields.priority as WorkItemPriority | undefined,
+    labels: textsField(fields.labels),
+    webAppId: clearableField(fields.webAppId),
+    description: clearableField(fields.description),
+    ownerHuman: clearableField(fields.ownerHuman),
+    delegateAgentType: clearableField(fields.delegateAgentType),
+    milestoneId: clearableField(fields.milestoneId),
+  };
+}
+
+/** Where a card can only hold words of the board. */
+const WORDS = [
+  ['status', isStatus, WORK_ITEM_STATUSES],
+  ['priority', isPriority, WORK_ITEM_PRIORITIES],
+] as const;
+
+async function attach(call: CardCall): Promise<void> {
+  const fields = await sentFields(call);
+  const { id } = await find(call);
   // The caller names the file, never where it goes.
   const fileName = fileNameOf(textField(fields.fileName)?.trim() ?? '');
   const data = textField(fields.dataBase64);
-  if (!fileName || !data) return refuse(response, '`fileName` and `dataBase64` are required.');
+  if (!fileName || !data) throw new Refusal('`fileName` and `dataBase64` are required.');
   const bytes = Buffer.from(data, 'base64');
   const sizeBytes = bytes.length;
-  if (sizeBytes === 0) return refuse(response, 'Uploaded file is empty.');
+  if (sizeBytes === 0) throw new Refusal('Uploaded file is empty.');
   if (sizeBytes > MAX_ATTACHMENT_BYTES) {
-    return refuse(response, `Attachment is too large (${sizeBytes} bytes, max ${MAX_ATTACHMENT_BYTES}).`);
+    throw new Refusal(`Attachment is too large (${sizeBytes} bytes, max ${MAX_ATTACHMENT_BYTES}).`);
   }
   const mimeType = textField(fields.mimeType)?.trim() || 'application/octet-stream';
   const folder = attachmentsDir(id);
@@ -157,16 +132,10 @@ async function attach(response: ServerResponse, { id }: WorkItemRow, fields: Fie
     step = 'record';
     const row = await createAttachment({ workItemId: id, fileName, mimeType, sizeBytes });
     await rename(draft, row.storagePath);
-    sendData(response, row, 201);
+    sendData(call.response, row, 201);
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {});
     const reason = messageOf(error);
-    sendError(response, 'internal', `Could not ${step} attachment: ${reason}`, 500);
+    sendError(call.response, 'internal', `Could not ${step} attachment: ${reason}`, 500);
   }
-  return true;
-}
-
-function refuse(response: ServerResponse, message: string): true {
-  sendError(response, 'bad_request', message);
-  return true;
 }

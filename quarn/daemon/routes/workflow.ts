@@ -1,102 +1,89 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
-import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
-import { sendError } from '@/quarn/daemon/server/respond';
-import type { RouteHandler } from '@/quarn/daemon/server/types';
-import type { Upstream, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { pickQuery, type RelayOptions, relay, upstreamPath } from '@/quarn/daemon/server/relay';
+import { Refusal, sendError } from '@/quarn/daemon/server/respond';
+import { anyone, guarded } from '@/quarn/daemon/server/route';
+import type { Call, Routes } from '@/quarn/daemon/server/types';
 import { ownProject, passScope } from './record-scope';
-
-/** What the pages ask for, and where the workflow service answers it. ":name" stands for one part. */
-const PATHS: Readonly<Record<string, string>> = {
-  'GET /workflows/node-types/all': '/workflow/node-types/all',
-  'GET /node-types/:name': '/workflow/node-types/:name',
-  'GET /projects/:project/executions': '/workflow/project/:project/executions',
-  'POST /projects/:project/workflows': '/workflow',
-  'GET /executions/:execution': '/workflow/executions/:execution',
-  'PATCH /workflows/nodes/:node': '/workflow/nodes/:node',
-  'DELETE /workflows/nodes/:node': '/workflow/nodes/:node',
-  'PUT /workflows/triggers/:trigger': '/workflow/triggers/:trigger',
-  'DELETE /workflows/triggers/:trigger': '/workflow/triggers/:trigger',
-  'GET /workflows/:workflow': '/workflow/:workflow',
-  'PUT /workflows/:workflow': '/workflow/:workflow',
-  'DELETE /workflows/:workflow': '/workflow/:workflow',
-  'POST /workflows/:workflow/activate': '/workflow/:workflow/activate',
-  'POST /workflows/:workflow/deactivate': '/workflow/:workflow/deactivate',
-  'POST /workflows/:workflow/nodes': '/workflow/:workflow/nodes',
-  'POST /workflows/:workflow/connections': '/workflow/:workflow/connections',
-  'GET /workflows/:workflow/triggers': '/workflow/:workflow/triggers',
-  'POST /workflows/:workflow/triggers': '/workflow/:workflow/triggers',
-  'GET /workflows/:workflow/executions': '/workflow/:workflow/executions',
-  'POST /workflows/:workflow/execute': '/workflow/:workflow/execute',
-};
 
 /**
  * Workflows, for the pages. They live in a service of their own, beside the account's backend; a run that is waited for
  * takes as long as it takes.
  */
-export const handleWorkflow: RouteHandler = async (request, response, context) => {
-  const { method, segments } = context;
-  const base = workflowServiceUrl();
-  if (method === 'GET' && segments.join('/') === 'workflows') {
-    const project = context.query.get('project') ?? ownProject(context) ?? context.host.getDefaultProjectId();
-    if (project) {
-      const path = upstreamPath('workflow', 'project', project);
-      return relay(request, response, context, { path, absolute: true, base });
-    }
-    sendError(response, 'bad_request', 'Name the project whose workflows you want: `project`.');
-    return true;
-  }
-
-  const found = find(method, segments);
-  if (!found) return false;
-  const { path, names } = found;
-  if (!(await passScope(response, context, () => projectOf(context.upstream, names)))) return true;
-  const body = method === 'POST' && names.project ? ofProject(names.project) : undefined;
-  const query = pickQuery(context.query);
-  return relay(request, response, context, { path, query, absolute: true, base, ...(body && { body }) });
+export const workflowRoutes: Routes = {
+  ...guarded(anyone, {
+    'GET /workflows': listWorkflows,
+    'GET /workflows/node-types/all': relayedToService,
+    'GET /node-types/:name': relayedToService,
+    'GET /projects/:projectId/executions': (call) =>
+      toService(call, { path: upstreamPath('workflow', 'project', call.projectId, 'executions') }),
+    'POST /projects/:projectId/workflows'(call) {
+      const body = (sent: unknown) => ({ ...recordOf(sent), project_id: call.projectId });
+      return toService(call, { path: '/workflow', body });
+    },
+  }),
+  ...guarded(passWorkflow, {
+    'GET /workflows/:workflowId': relayedToService,
+    'PUT /workflows/:workflowId': relayedToService,
+    'DELETE /workflows/:workflowId': relayedToService,
+    'POST /workflows/:workflowId/activate': relayedToService,
+    'POST /workflows/:workflowId/deactivate': relayedToService,
+    'POST /workflows/:workflowId/nodes': relayedToService,
+    'POST /workflows/:workflowId/connections': relayedToService,
+    'GET /workflows/:workflowId/triggers': relayedToService,
+    'POST /workflows/:workflowId/triggers': relayedToService,
+    'GET /workflows/:workflowId/executions': relayedToService,
+    'POST /workflows/:workflowId/execute': relayedToService,
+  }),
+  ...guarded(passPart, {
+    'PATCH /workflows/nodes/:nodeId': relayedToService,
+    'DELETE /workflows/nodes/:nodeId': relayedToService,
+    'GET /executions/:executionId': relayedToService,
+  }),
+  ...guarded(passTrigger, {
+    'PUT /workflows/triggers/:triggerId': relayedToService,
+    'DELETE /workflows/triggers/:triggerId': relayedToService,
+  }),
 };
 
-const ofProject = (project: string) => (sent: unknown) => ({
-  ...(isRecord(sent) ? sent : {}),
-  project_id: project,
-});
-
-function find(method: string, segments: readonly string[]) {
-  for (const [route, target] of Object.entries(PATHS)) {
-    const [verb, pattern] = route.split(' ') as [string, string];
-    const parts = pattern.slice(1).split('/');
-    if (verb !== method || parts.length !== segments.length) continue;
-    const names: Record<string, string> = {};
-    const fits = parts.every((part, i) => {
-      if (part.startsWith(':')) names[part.slice(1)] = segments[i]!;
-      return part.startsWith(':') || part === segments[i];
-    });
-    if (!fits) continue;
-    const path = target
-      .slice(1)
-      .split('/')
-      .map((part) => (part.startsWith(':') ? names[part.slice(1)]! : part));
-    return { path: upstreamPath(...path), names };
-  }
-  return undefined;
+async function listWorkflows(call: Call): Promise<void> {
+  const project = call.query.get('project') ?? ownProject(call) ?? call.host.getDefaultProjectId();
+  if (!project) throw new Refusal('Name the project whose workflows you want: `project`.');
+  await toService(call, { path: upstreamPath('workflow', 'project', project), query: {} });
 }
 
-/** Reads whose record this is, up to the workflow that knows its project. */
-async function projectOf(
-  upstream: Upstream,
-  { project, workflow, node, execution, trigger }: Record<string, string>,
-): Promise<UpstreamResult> {
-  const base = workflowServiceUrl();
-  const read = (...parts: string[]) => upstream.callAbsolute(upstreamPath('workflow', ...parts), { base });
-  if (workflow) return read(workflow);
-  if (node || execution) {
-    const record = await (node ? read('nodes', node) : read('executions', execution!));
-    return record.ok && isRecord(record.data) ? read(String(record.data.workflow_id)) : record;
-  }
-  if (trigger) {
-    const errorMessage = 'Triggers are changed on the page of their workflow.';
-    return { ok: false, status: 403, errorCode: 'out_of_scope', errorMessage };
-  }
-  // A named project was checked with the request; kinds of nodes belong to nobody.
-  return { ok: true, status: 200, data: { project_id: project ?? null } };
+const toService = (call: Call, options: RelayOptions) =>
+  relay(call, { query: pickQuery(call.query), absolute: true, base: workflowServiceUrl(), ...options });
+
+const readInService = ({ upstream }: Call, path: string) =>
+  upstream.callAbsolute(path, { base: workflowServiceUrl() });
+
+function relayedToService(call: Call) {
+  return toService(call, { path: pathInService(call) });
+}
+
+/** Everything of the service lies under `/workflow`. */
+function pathInService({ segments }: Call): string {
+  const [family, ...rest] = segments;
+  return upstreamPath('workflow', ...(family === 'workflows' ? rest : segments));
+}
+
+function passWorkflow(call: Call<'workflowId'>): Promise<boolean> {
+  return passScope(call, () => readInService(call, upstreamPath('workflow', call.workflowId)));
+}
+
+/** Reads what it is part of: only the workflow knows its project. */
+function passPart(call: Call): Promise<boolean> {
+  return passScope(call, async () => {
+    const part = await readInService(call, pathInService(call));
+    if (!part.ok || !isRecord(part.data)) return part;
+    return readInService(call, upstreamPath('workflow', String(part.data.workflow_id)));
+  });
+}
+
+/** A trigger alone doesn't tell whose it is. */
+function passTrigger(call: Call): boolean {
+  if (!ownProject(call)) return true;
+  sendError(call.response, 'out_of_scope', 'Triggers are changed on the page of their workflow.', 403);
+  return false;
 }

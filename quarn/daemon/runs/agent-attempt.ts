@@ -8,8 +8,7 @@ import { meaningfulError } from '@/quarn/daemon/agents/agent-health.pure';
 import { ensureAgentPermissions } from '@/quarn/daemon/agents/agent-permissions';
 import { promptFor } from '@/quarn/daemon/agents/long-prompt';
 import type { McpWiring } from '@/quarn/daemon/agents/mcp-wiring';
-import { findOpencode, NO_OPENCODE_MESSAGE } from '@/quarn/daemon/agents/opencode-bin';
-import { lookingOnly } from '@/quarn/daemon/agents/opencode-plan';
+import { NO_OPENCODE_MESSAGE } from '@/quarn/daemon/agents/opencode-bin';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { endAgent, isHalted } from './active-runs';
 import { listAsks } from './agent-asks';
@@ -65,12 +64,8 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
   }
   ensureAgentPermissions(agentId);
   const base = await baseEnvironment();
-  let program = adapter.binary;
-  if (adapter.id === 'opencode') {
-    const opencode = await findOpencode();
-    if (!opencode) return notStarted({ code: 'broken_install', summary: NO_OPENCODE_MESSAGE });
-    program = opencode.path;
-  }
+  const program = adapter.findProgram ? (await adapter.findProgram())?.path : adapter.binary;
+  if (!program) return notStarted({ code: 'broken_install', summary: NO_OPENCODE_MESSAGE });
   await ensureCliFlags(adapter.binary, base);
   const appPort = opts.webAppId ? await turnServices.appPort?.(opts.webAppId) : undefined;
   const identity = { runKey: turn.key, agentType: adapter.id, model };
@@ -85,13 +80,11 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     otherFolders: opts.otherFolders?.map(({ folder }) => folder),
   });
   const mark = newMark();
-  const env: NodeJS.Dict<string> = {
+  const free = {
     ...agentEnvironment(base, opts, identity, { wiring, credential, appPort }),
     [MARK]: mark,
   };
-  if (adapter.id === 'opencode' && turn.run.autonomy === 'plan') {
-    env.OPENCODE_CONFIG_CONTENT = await lookingOnly(env.OPENCODE_CONFIG_CONTENT, true);
-  }
+  const env = turn.run.autonomy === 'plan' ? ((await adapter.lookingOnly?.(free, true)) ?? free) : free;
   try {
     await ownTurn();
     if (isHalted(control)) return { hadOutput: false, worked: false };

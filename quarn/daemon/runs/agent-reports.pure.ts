@@ -1,8 +1,9 @@
-import { kindNamed } from '@/common/apps/app-kinds';
+import { kindNamed, MADE_KINDS } from '@/common/apps/app-kinds';
 import { ASK_TYPES, type AskType } from '@/common/cards/ai-request';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { extensionOf, leafOf } from '@/common/files/extensions.pure';
 import type { RunArtifact, RunArtifactKind, RunStep, RunStepStatus } from '@/common/steps/run-records';
+import { allOf } from '@/common/text/title-case.pure';
 
 /**
  * What an agent reports onto its own run through the command-line tool: results, steps, questions. What it left out is
@@ -116,7 +117,7 @@ export function readQuestion(body: Fields): Report<Question> {
     return refuse('`appType` is required for a create_app ask — say which kind of app.');
   if (type === 'create_app' && reason)
     return refuse(
-      `Brimlet does not create \`${appType}\` apps: ${reason}. Creatable types are web, mobile, api-hono and api-python.`,
+      `Brimlet does not create \`${appType}\` apps: ${reason}. Creatable types are ${allOf(MADE_KINDS)}.`,
     );
 
   const { options, timeoutSeconds: asked } = body;

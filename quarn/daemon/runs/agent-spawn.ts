@@ -3,7 +3,6 @@ import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
 import type { AgentAdapter } from '@/quarn/daemon/agents/adapter-types';
 import { type McpWiring, mergeOpencodeConfig } from '@/quarn/daemon/agents/mcp-wiring';
-import { findOpencode } from '@/quarn/daemon/agents/opencode-bin';
 import { agentGitEnv } from '@/quarn/daemon/shipping/git-bin';
 import type { RunTurnOpts } from './turn-options';
 
@@ -26,8 +25,8 @@ export async function baseEnvironment(): Promise<NodeJS.Dict<string>> {
 }
 
 /** Finds out what starting this tool needs to know, while the turn still gets its folder ready. Asked once. */
-export async function warmUp({ id, binary }: AgentAdapter): Promise<void> {
-  await Promise.all([ensureCliFlags(binary, await baseEnvironment()), id === 'opencode' && findOpencode()]);
+export async function warmUp({ binary, findProgram }: AgentAdapter): Promise<void> {
+  await Promise.all([ensureCliFlags(binary, await baseEnvironment()), findProgram?.()]);
 }
 
 /** The whole environment of one agent; what comes later wins. */

@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os';
 import { resolve, sep } from 'node:path';
+import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { isInside } from '@/system/safe-path';
 
 /**
@@ -12,13 +13,6 @@ const EMPTIED = ['/tmp', '/var/tmp', '/var/folders'].flatMap((folder) => [folder
 const WINDOWS_TEMP = /[\\/]appdata[\\/]local[\\/]temp[\\/]/i;
 /** A letter alone in front of the colon is a Windows drive. */
 const SCHEME = /^[a-z][a-z0-9+.-]+:/i;
-
-let grantRead: ((path: string) => void) | undefined;
-
-/** The desktop hands over how its pages are allowed to read one file. */
-export function setArtifactReadGrant(grant: ((path: string) => void) | undefined): void {
-  grantRead = grant;
-}
 
 /** Letters count alike in either case, and a path that climbs out of such a folder is judged where it lands. */
 export function isDisposablePath(path: string): boolean {
@@ -41,7 +35,7 @@ export function grantArtifactRead(path: unknown): void {
   const file = usableArtifactPath(path);
   if (file === null || SCHEME.test(file)) return;
   try {
-    grantRead?.(resolve(file));
+    daemonPorts().grantFile?.(resolve(file));
   } catch {
     // The record is worth more than its preview.
   }

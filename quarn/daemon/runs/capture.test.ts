@@ -1,9 +1,10 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { clearKnownSecrets, registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
 import { activeTraces } from './active-runs';
 import { makeAiAgentTaskSink } from './ai-task-sink';
-import { setArtifactReadGrant, usableArtifactPath } from './artifact-location';
+import { usableArtifactPath } from './artifact-location';
 import { ConversationCapture, conversationCapture } from './conversation-capture';
 import { makeConversationSink } from './conversation-sink';
 import { startTrace } from './subtask-trace';
@@ -82,7 +83,7 @@ describe('a conversation', () => {
 
   it('names files where they will be found again, and lets pages read exactly those', async () => {
     const grant = vi.fn();
-    setArtifactReadGrant(grant);
+    setDaemonPorts({ isPackaged: false, grantFile: grant });
     const sink = makeConversationSink('c1', {});
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const file = { kind: 'image', location: 'local', title: 'Shot' } as const;
@@ -97,7 +98,7 @@ describe('a conversation', () => {
     expect(warn.mock.calls.join()).toContain(
       '"Shot" was written to a temporary path and cannot be kept: /tmp/a.png',
     );
-    setArtifactReadGrant(undefined);
+    setDaemonPorts(undefined);
   });
 
   it.each([

@@ -1,6 +1,9 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { PLAN_RULES } from '@/common/tasks/planning-rules.pure';
+import { CATEGORY_META } from '@/common/tasks/task-vocabulary.pure';
+import { inOneLine } from '@/common/text/text-clamp.pure';
+import { allOf } from '@/common/text/title-case.pure';
 
 /** What a turn in a project channel is called, and what its agent is told. */
 
@@ -18,6 +21,8 @@ export const projectChannelOrigin = (channelId: string, messageId: string, role?
 });
 
 const MAX_HISTORY = 12_000;
+/** What an agent says may come from a page or a letter; there it must not pass for a message of the owner's. */
+const OWNERS_LINE = /^(?=[^\w\n]*user[^\w\n]*:)/gim;
 
 /** What was said in the channel before this message; the latest part when it was much. */
 export function formatProjectChannelHistory(
@@ -27,10 +32,12 @@ export function formatProjectChannelHistory(
   const entries = messages.filter(isRecord).flatMap((message) => {
     if (message.id === currentMessageId) return [];
     const attachments = Array.isArray(message.attachments) ? message.attachments.filter(isRecord) : [];
-    const said = typeof message.content === 'string' ? message.content.trim() : '';
-    const body = [said, ...attachments.flatMap(taskLine)].filter(Boolean).join('\n');
     const { authorKind, agentRole, agentType } = message;
-    const speaker = authorKind === 'agent' ? agentRole || agentType || 'Agent' : 'User';
+    const isAgent = authorKind === 'agent';
+    const text = typeof message.content === 'string' ? message.content.trim() : '';
+    const said = isAgent ? text.replace(OWNERS_LINE, '> ') : text;
+    const body = [said, ...attachments.flatMap(taskLine)].filter(Boolean).join('\n');
+    const speaker = isAgent ? agentRole || agentType || 'Agent' : 'User';
     return body ? `${speaker}: ${body}` : [];
   });
   return entries.join('\n\n').slice(-MAX_HISTORY) || undefined;
@@ -55,7 +62,7 @@ export function formatMissedTalk(
 function taskLine({ resourceType, task }: Record<string, unknown>): string[] {
   if (resourceType !== 'task') return [];
   if (!isRecord(task)) return ['[Task attachment]'];
-  return [`[Task ${task.key ?? ''}: ${task.title || 'Untitled'}]`];
+  return [`[Task ${task.key ?? ''}: ${inOneLine(String(task.title || 'Untitled'))}]`];
 }
 
 export const appendProjectChannelFileMentions = appendFileMentions;
@@ -69,7 +76,7 @@ WHEN IT IS WORK
 
 HOW WORK IS FILED
 - First the task: \`brimlet task create "<title>" --detail "<what is wanted>"\`, with \`--goal <id> --phase "<name>"\` when it belongs to a goal. It prints the id of the task.
-- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --scope <path> --estimate <size>\`. The kind is one of data_reports, web, mobile, service, automation, docs, design and incident. Whoever does it has not read this channel: the detail says everything they need.
+- Then each subtask: \`brimlet task subtask add "<title>" --task <returned-task-id> --role <role> --kind <kind> --detail "<brief>" --scope <path> --estimate <size>\`. The kind is one of ${allOf(Object.keys(CATEGORY_META))}. Whoever does it has not read this channel: the detail says everything they need.
 
 HOW A PLAN LOOKS
 ${PLAN_RULES.map((rule) => `- ${rule}\n`).join('')}

@@ -1,5 +1,6 @@
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
+import { taskToPlan } from '@/common/tasks/planning-request.pure';
 import type { Autonomy } from '@/quarn/daemon/server/types';
 
 export interface RunIds {
@@ -38,8 +39,11 @@ const LABEL_LINE = /^[A-Za-z_][\w -]{0,28}:\s*\S/;
 
 /** The first line of a prompt that says what is wanted, past what is attached or pointed at, headings, lists, code and labels. */
 export function runHeadline(prompt: string): string | undefined {
+  const { body } = parsePointedAt(wordsOfPrompt(prompt));
+  const title = taskToPlan(body);
+  if (title) return cut(title);
   let fenced = false;
-  for (const raw of parsePointedAt(wordsOfPrompt(prompt)).body.split('\n')) {
+  for (const raw of body.split('\n')) {
     const line = raw.trim();
     if (line.startsWith('```')) {
       fenced = !fenced;
@@ -47,7 +51,10 @@ export function runHeadline(prompt: string): string | undefined {
     }
     const scaffolding = /^[#\-*>]/.test(line) || (line.length < 80 && LABEL_LINE.test(line));
     if (fenced || line.length < 4 || scaffolding) continue;
-    return line.length > MAX_HEADLINE ? `${line.slice(0, MAX_HEADLINE - 1).trimEnd()}…` : line;
+    return cut(line);
   }
   return undefined;
 }
+
+const cut = (line: string) =>
+  line.length > MAX_HEADLINE ? `${line.slice(0, MAX_HEADLINE - 1).trimEnd()}…` : line;

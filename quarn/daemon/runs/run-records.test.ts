@@ -1,6 +1,8 @@
 import { expect, it, vi } from 'vitest';
 import { contextBlock } from '@/common/mentions/context-block.pure';
 import { selectionContext } from '@/common/mentions/selection-context.pure';
+import type { TaskDetail } from '@/common/records/project-task';
+import { planningRequest } from '@/common/tasks/planning-request.pure';
 import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { conversationSessionKey, resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { noteTurnSpend, recentSpend, summarizeSpend } from './spend-ledger';
@@ -30,6 +32,8 @@ it('finds what a prompt is about', () => {
   expect(runHeadline(`${pointedAt}\n\nSay it in Welsh`)).toBe('Say it in Welsh');
   const attached = { type: 'folder', label: 'Shop', value: '/home/me/Shop' } as const;
   expect(runHeadline(`${contextBlock([attached])}Make the checkout faster`)).toBe('Make the checkout faster');
+  const task = { key: 'SHO-1', title: 'Shop: opening hours', attachments: [] } as unknown as TaskDetail;
+  expect(runHeadline(planningRequest(task))).toBe('Shop: opening hours');
   expect(runHeadline('# Only\n- this')).toBeUndefined();
   expect(runHeadline(`Do ${'x'.repeat(200)}`)).toHaveLength(140);
 });

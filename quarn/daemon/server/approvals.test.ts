@@ -107,18 +107,17 @@ test('two questions wait side by side; one is answered, one runs out', async () 
   ]);
 });
 
+function fakeResponse() {
+  const writeHead = vi.fn();
+  const response = Object.assign(new EventEmitter(), { writeHead, end: vi.fn() });
+  return { response: response as unknown as ServerResponse, writeHead };
+}
+
 test('a press of the app’s button lets one call through: the app’s own, for that project, while it runs', async () => {
-  const response = Object.assign(new EventEmitter(), { writeHead: vi.fn(), end: vi.fn() });
+  const { response, writeHead } = fakeResponse();
   const deploy = (internal: boolean, projectId = 'p1') => {
-    const passed = approvals.passGate(
-      response as unknown as ServerResponse,
-      { internal },
-      {
-        action: 'deploy.prod',
-        projectId,
-        summary: 'Deploy.',
-      },
-    );
+    const question = { action: 'deploy.prod', projectId, summary: 'Deploy.' } as const;
+    const passed = approvals.passGate({ response, internal }, question);
     for (const { id } of approvals.listPendingApprovals()) approvals.resolveApproval(id, false);
     return passed;
   };
@@ -129,7 +128,7 @@ test('a press of the app’s button lets one call through: the app’s own, for 
     true,
     false,
   ]);
-  expect(response.writeHead).toHaveBeenCalledWith(423, expect.anything());
+  expect(writeHead).toHaveBeenCalledWith(423, expect.anything());
 
   const over = approvals.preApprove('deploy.prod', 'p1');
   over();
@@ -142,12 +141,9 @@ test('a press of the app’s button lets one call through: the app’s own, for 
 });
 
 test('a question is taken back when its caller has gone', async () => {
-  const response = Object.assign(new EventEmitter(), { writeHead: vi.fn(), end: vi.fn() });
-  const passed = approvals.passGate(
-    response as unknown as ServerResponse,
-    { internal: false },
-    { action: 'deploy.prod', summary: 'Deploy.' },
-  );
+  const { response } = fakeResponse();
+  const question = { action: 'deploy.prod', summary: 'Deploy.' } as const;
+  const passed = approvals.passGate({ response, internal: false }, question);
   response.emit('close');
   expect(approvals.listPendingApprovals()).toEqual([]);
   expect(await passed).toBe(false);

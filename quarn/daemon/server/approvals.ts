@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { ServerResponse } from 'node:http';
 import type { ApprovalResolution, PendingApproval } from '@/common/channels/quarn';
 import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
 import { pageChannels } from '@/system/page-channels';
 import { actionMeta, isGated, sanitizePreview } from './approval-rules.pure';
 import { sendAwaitingApproval, untilGone } from './respond';
-import type { RouteContext } from './types';
+import type { Call } from './types';
 
 const DEFAULT_TIMEOUT_MS = 90_000;
 /** How long a press counts at most; it ends earlier, with the call it was made for. */
@@ -50,8 +49,7 @@ let presenter: ApprovalPresenter | undefined;
  * answered, and the route does nothing. A question whose caller has gone is taken back: nobody would act on the answer.
  */
 export async function passGate(
-  response: ServerResponse,
-  context: Pick<RouteContext, 'run' | 'internal'>,
+  { response, run, internal }: Pick<Call, 'response' | 'run' | 'internal'>,
   input: ApprovalInput & {
     /** The words of the refusal. */
     waiting?: string;
@@ -60,9 +58,9 @@ export async function passGate(
   },
 ): Promise<boolean> {
   const { waiting, where, ...request } = input;
-  if (!isGated(request.action, context.run?.autonomy)) return true;
+  if (!isGated(request.action, run?.autonomy)) return true;
   // Only the app's own call can stand on a press of its button, never one that came through the socket.
-  if (context.internal && consumePreApproval(request.action, request.projectId)) return true;
+  if (internal && consumePreApproval(request.action, request.projectId)) return true;
   const gone = untilGone(response);
   const destinationLabel = where ? await where() : request.destinationLabel;
   const decision = await requestApproval({ ...request, destinationLabel }, DEFAULT_TIMEOUT_MS, gone);

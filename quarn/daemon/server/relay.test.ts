@@ -2,8 +2,8 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
 import { startTestDaemon } from '@/test/daemon-client';
-import { pickQuery, relay, upstreamPath } from './relay';
-import type { RouteHandler } from './types';
+import { relay, relayed, upstreamPath } from './relay';
+import { anyone, routes } from './route';
 import { getUpstream, initUpstream, UpstreamClient } from './upstream';
 
 const ends: (() => void)[] = [];
@@ -146,18 +146,19 @@ test('a relay passes on what was sent, and never a body it could not read', asyn
   const { url, seen } = await cloud((request, response) =>
     request.url?.startsWith('/quarn/made') ? response.writeHead(201).end('{"id":1}') : response.end(),
   );
-  const route: RouteHandler = (request, response, context) => {
-    const [area, id = ''] = context.segments;
-    if (area === 'call') {
-      const body = (sent: unknown) => ({ operation: (sent as { operation: string }).operation });
-      return relay(request, response, context, { path: upstreamPath('call', id), body });
-    }
-    return relay(request, response, context, { query: pickQuery(context.query, 'limit') });
-  };
-  route.maxBodyChars = (_, segments) => (segments[0] === 'pictures' ? 6 * 1024 * 1024 : undefined);
+  const body = (sent: unknown) => ({ operation: (sent as { operation: string }).operation });
+  const table = routes({
+    'POST /call/:id': {
+      guard: anyone,
+      answer: (call) => relay(call, { path: upstreamPath('call', call.id), body }),
+    },
+    'POST /pictures': { limit: 6 * 1024 * 1024, answer: relayed() },
+    '* /made': relayed('limit'),
+    'POST /made/:id': { guard: anyone, answer: relayed('limit') },
+  });
   const client = await startTestDaemon({
     cloud: { url, bridgeToken: 'x' },
-    hooks: { routeHandlers: [route] },
+    hooks: { routes: [table] },
   });
   ends.push(client.stop);
 

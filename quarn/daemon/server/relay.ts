@@ -1,7 +1,7 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import { recordOf } from '@/common/daemon/json.pure';
 import { bodyProblem, readJsonBody } from './read-body';
-import { relayUpstream, sendError } from './respond';
-import type { RouteContext } from './types';
+import { Refusal, relayUpstream } from './respond';
+import type { Answer, Call } from './types';
 
 export interface RelayOptions {
   /** Where the cloud answers it, from `upstreamPath`. The request's own path when left out. */
@@ -27,41 +27,39 @@ const BODY_METHODS: ReadonlySet<string> = new Set(['POST', 'PUT', 'PATCH']);
  * Passes a request to the cloud and its answer back. A body that could not be understood is refused, never
  * forwarded as an empty one: that would look like success and change the wrong thing.
  */
-export async function relay(
-  request: IncomingMessage,
-  response: ServerResponse,
-  context: RouteContext,
-  options: RelayOptions = {},
-): Promise<true> {
-  const method = options.method ?? context.method;
+export async function relay(call: Call, options: RelayOptions = {}): Promise<void> {
+  const method = options.method ?? call.method;
   let body = options.body;
   if (typeof body === 'function' || (body === undefined && BODY_METHODS.has(method))) {
-    if (await refuseUnreadableBody(request, response)) return true;
-    const sent = await readJsonBody(request);
+    const sent = await sentBody(call);
     body = typeof body === 'function' ? body(sent) : sent;
   }
-  const path = options.path ?? upstreamPath(...context.segments);
-  const call = { method, query: options.query, body, base: options.base };
-  relayUpstream(
-    response,
-    options.absolute
-      ? await context.upstream.callAbsolute(path, call)
-      : await context.upstream.call({ path, ...call }),
-  );
-  return true;
+  const { path = upstreamPath(...call.segments), query, absolute, base } = options;
+  relayUpstream(call.response, await call.upstream.call({ path, method, query, body, absolute, base }));
 }
 
-/** Answers 400 and gives true when the request's body was sent but can't be understood. */
-export async function refuseUnreadableBody(request: IncomingMessage, response: ServerResponse) {
+/** A route that the cloud answers by itself. The named parameters of the query go along, with "*" all of them. */
+export const relayed =
+  (...names: string[]): Answer =>
+  (call) => {
+    const query =
+      names.length > 0 ? pickQuery(call.query, ...names.filter((name) => name !== '*')) : undefined;
+    return relay(call, { query });
+  };
+
+/** The body of a request. One that was sent and can't be understood is refused. */
+export async function sentBody({ request }: Pick<Call, 'request'>): Promise<unknown> {
   const problem = await bodyProblem(request);
-  if (!problem) return false;
-  const message =
+  if (!problem) return readJsonBody(request);
+  throw new Refusal(
     problem === 'too_long'
       ? 'The request body is too long. Send less at once.'
-      : 'The request body is not valid JSON. Send one JSON value, or no body at all.';
-  sendError(response, 'bad_request', message);
-  return true;
+      : 'The request body is not valid JSON. Send one JSON value, or no body at all.',
+  );
 }
+
+/** `sentBody` for the usual case: the body's fields, none when it is a list or a bare value. */
+export const sentFields = async (call: Pick<Call, 'request'>) => recordOf(await sentBody(call));
 
 /** Joins ids and names to a path, each encoded again, so that no id can name another place. */
 export function upstreamPath(...parts: string[]): string {

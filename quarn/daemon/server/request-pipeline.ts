@@ -1,15 +1,16 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { changeBy } from '@/common/daemon/change.pure';
+import { router } from '@/common/router.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { announceChange } from './changes';
 import { resolveRequestScope } from './project-scope';
 import { projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import { MAX_BODY_CHARS, readJsonBody } from './read-body';
 import { redact } from './redact.pure';
-import { sendError, sendJson } from './respond';
+import { Refusal, refuseAgent, sendError, sendJson } from './respond';
 import { resolveRouteRunContext } from './run-context.pure';
-import type { DaemonHooks, OrgLookup, QuarnHostContext, RouteContext, RouteHandler } from './types';
+import type { Call, DaemonHooks, OrgLookup, QuarnHostContext, Route } from './types';
 import { CloudRefusal, type Upstream } from './upstream';
 
 const SERVICE_NAME = 'brimlet-quarn-daemon';
@@ -25,7 +26,7 @@ export interface PipelineParts {
   host: QuarnHostContext;
   upstream: Upstream;
   orgOf: OrgLookup;
-  hooks: Pick<DaemonHooks, 'routeHandlers' | 'getActiveRun'>;
+  hooks: Pick<DaemonHooks, 'routes' | 'getActiveRun'>;
   token: string;
   internalKey: string;
 }
@@ -35,7 +36,7 @@ export function requestPipeline(parts: PipelineParts) {
   const { host, upstream, orgOf, hooks } = parts;
   const token = Buffer.from(parts.token);
   const internalKey = Buffer.from(parts.internalKey);
-  const statesLimit = hooks.routeHandlers.filter((handler) => handler.maxBodyChars);
+  const find = router(hooks.routes);
 
   async function handle(request: IncomingMessage, response: ServerResponse, viaSocket: boolean) {
     const target = readTarget(request.url);
@@ -55,6 +56,7 @@ export function requestPipeline(parts: PipelineParts) {
     }
     const { segments, query } = target;
     const method = (request.method ?? 'GET').toUpperCase();
+    const found = find(method, segments);
     const internal = sameBytes(firstHeader(request, 'x-brimlet-internal'), internalKey);
 
     const runId = firstHeader(request, 'x-brimlet-run-id');
@@ -68,7 +70,7 @@ export function requestPipeline(parts: PipelineParts) {
       // A project named only in the body must not slip past the guard below. A route that takes longer bodies
       // gets its own read ahead as well: whoever reads first sets the limit.
       const guarded = !internal && Boolean(scope.projectId || liveRun);
-      const limit = bodyLimit(statesLimit, method, segments);
+      const limit = found?.route.limit ?? MAX_BODY_CHARS;
       const ahead = guarded || limit > MAX_BODY_CHARS ? await readJsonBody(request, limit) : undefined;
       if (guarded) body = ahead;
     }
@@ -80,20 +82,32 @@ export function requestPipeline(parts: PipelineParts) {
       return sendError(response, 'out_of_scope', denial, 403, details);
     }
 
-    const caller = { run, scope, internal };
-    const context: RouteContext = { host, upstream, orgOf, segments, query, method, ...caller };
-    for (const handler of hooks.routeHandlers) {
-      if (!(await handler(request, response, context))) continue;
-      // Much of what routes write stays on this computer, where nobody else could tell of it.
-      if (response.statusCode < 400) announceChange(changeBy(method, target.path));
-      return;
+    const about = { segments, query, method, run, scope, internal };
+    const call: Call = { request, response, host, upstream, orgOf, ...about };
+    if (!found) {
+      return sendError(response, 'bad_request', `Unknown route: /v1/${segments.join('/')}`, 404);
     }
-    sendError(response, 'bad_request', `Unknown route: /v1/${segments.join('/')}`, 404);
+    await answer(found.route, { ...found.params, ...call });
+    // Much of what routes write stays on this computer, where nobody else could tell of it.
+    if (response.statusCode < 400) announceChange(changeBy(method, target.path));
   }
 
   return (request: IncomingMessage, response: ServerResponse, viaSocket: boolean): void => {
     handle(request, response, viaSocket).catch((error) => failRoute(response, error));
   };
+}
+
+/** Lets those through who may ask for it, and has them answered. */
+async function answer({ guard, ownerOnly, answer }: Route, call: Call): Promise<void> {
+  const { response, internal } = call;
+  try {
+    if (guard && !(await guard(call))) return;
+    if (ownerOnly && !internal) refuseAgent(response, ownerOnly);
+    else await answer(call);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    sendError(response, error.errorCode, error.message, error.status);
+  }
 }
 
 /** The last resort for a request whose route threw. Neither the answer nor the log shows a credential. */
@@ -123,13 +137,6 @@ function readTarget(url = '/') {
   } catch {
     return undefined;
   }
-}
-
-function bodyLimit(handlers: readonly RouteHandler[], method: string, segments: readonly string[]): number {
-  return Math.max(
-    MAX_BODY_CHARS,
-    ...handlers.map((handler) => handler.maxBodyChars?.(method, segments) ?? 0),
-  );
 }
 
 function firstHeader(request: IncomingMessage, name: string): string | undefined {

@@ -35,12 +35,29 @@ export function sendError(
   sendJson(response, status, { ok: false, error: { code, message, status, details } });
 }
 
+/** Why something can't be done. Thrown anywhere in a route, it becomes the answer in its own words. */
+export class Refusal extends Error {
+  constructor(
+    message: string,
+    readonly status = 400,
+    readonly errorCode: QuarnErrorCode = 'bad_request',
+  ) {
+    super(message);
+  }
+}
+
 /** The answer of a gated action that the owner has not allowed. */
 export function sendAwaitingApproval(
   response: ServerResponse,
   message = 'Waiting for approval in Brimlet Code.',
 ): void {
   sendError(response, 'awaiting_approval', message, 423);
+}
+
+/** Answers an agent that wants to settle what is for its owner. */
+export function refuseAgent(response: ServerResponse, what: string): void {
+  const message = `Only the owner can ${what}, in Brimlet itself. Say in your reply that it waits for them.`;
+  sendError(response, 'owner_only', message, 403);
 }
 
 /** Tells when the caller has stopped waiting for its answer, such as an agent whose turn was ended. */

@@ -7,8 +7,9 @@ import { daemonClient, startTestDaemon, type TestDaemon } from '@/test/daemon-cl
 import { setActiveScope } from './project-scope';
 import { bodyProblem, readFields } from './read-body';
 import { sendData } from './respond';
+import { routes } from './route';
 import { QuarnDaemon } from './server';
-import type { RouteHandler } from './types';
+import type { Answer } from './types';
 
 const host = {
   getBridgeJwt: () => undefined,
@@ -21,28 +22,34 @@ const started: { stop(): void }[] = [];
 
 /** A daemon as the app starts it, on the socket in the home folder. */
 async function start() {
-  const daemon = new QuarnDaemon(host, { routeHandlers: [] });
+  const daemon = new QuarnDaemon(host, { routes: [] });
   started.push(daemon);
   return { daemon, port: await daemon.start(), client: daemonClient(daemon.getSession()) };
 }
 
 const lateBody = vi.fn();
 
-/** A daemon with one route that answers what it was told about the request. */
+/** Answers what it was told about the request. */
+const echo: Answer = async ({ request, response, segments, method, run, scope, internal }) => {
+  sendData(response, { segments, method, run, scope, internal, body: await readFields(request) });
+};
+const fail: Answer = ({ segments }) => {
+  throw new Error(segments[1] ?? '');
+};
+
 async function startEcho(hooks = {}): Promise<TestDaemon> {
-  const echo: RouteHandler = async (request, response, context) => {
-    const { segments, method, run, scope, internal } = context;
-    if (segments[0] === 'throw') throw new Error(String(segments[1] ?? ''));
-    if (segments[0] === 'nobody') return false;
-    if (segments[0] === 'late') {
+  const echoes = routes({
+    'GET /files/*': echo,
+    '* /apps': echo,
+    'POST /app-folders/prepare': echo,
+    'GET /throw': fail,
+    'GET /throw/*': fail,
+    async 'POST /late'({ request }) {
       await vi.waitUntil(() => request.destroyed);
       lateBody(await bodyProblem(request));
-      return true;
-    }
-    sendData(response, { segments, method, run, scope, internal, body: await readFields(request) });
-    return true;
-  };
-  const daemon = await startTestDaemon({ hooks: { routeHandlers: [echo], ...hooks } });
+    },
+  });
+  const daemon = await startTestDaemon({ hooks: { routes: [echoes], ...hooks } });
   started.push(daemon);
   return daemon;
 }
@@ -100,7 +107,7 @@ test('a second instance leaves the first one its socket and asks for the token',
 
 test('a listener that is lost while running is replaced, and whoever needs the new door is told', async () => {
   const sessionChanged = vi.fn();
-  const daemon = new QuarnDaemon(host, { routeHandlers: [], sessionChanged });
+  const daemon = new QuarnDaemon(host, { routes: [], sessionChanged });
   started.push(daemon);
   await daemon.start();
   const listener = (daemon as unknown as { sockServer: import('node:http').Server }).sockServer;

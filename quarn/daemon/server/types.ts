@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { CapabilityParams, ToolDefinition, ToolResolution } from '@/common/bridge/bridge-types';
+import type { RouteTable } from '@/common/router.pure';
 import type { CloudAccess, Upstream } from './upstream';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
@@ -38,8 +39,13 @@ export interface RequestScope {
 /** The organization of a project, or nothing. Never fails; nothing counts as another organization. */
 export type OrgLookup = (projectId: string) => Promise<string | undefined>;
 
-/** Everything a route gets to know about its request. */
-export interface RouteContext {
+/**
+ * A request on its way to its answer, with everything a route gets to know about it. The parts that the route's line names,
+ * such as `:appId`, are there by their names.
+ */
+export type Call<Name extends string = never> = {
+  request: IncomingMessage;
+  response: ServerResponse;
   host: QuarnHostContext;
   /** The way to the cloud backend. */
   upstream: Upstream;
@@ -53,27 +59,31 @@ export interface RouteContext {
   /** The app's own call, not one of an agent or a shell. */
   internal: boolean;
   orgOf: OrgLookup;
+} & Readonly<Record<Name, string>>;
+
+/** Writes the whole answer, also where it refuses. */
+export type Answer<Name extends string = never> = (call: Call<Name>) => unknown;
+
+/** Lets a caller through to what the path names. When it gives false, the request has been answered. */
+export type Guard<Name extends string = never> = (call: Call<Name>) => boolean | Promise<boolean>;
+
+export interface Route<Name extends string = never> {
+  guard?: Guard<Name>;
+  /** Only the app's own pages may ask for it. What they do there, in the words that follow "Only the owner can". */
+  ownerOnly?: string;
+  /** The longest body it takes, in characters, where files are sent. */
+  limit?: number;
+  answer: Answer<Name>;
 }
 
-/**
- * Answers a request and gives true, or gives false at once when `segments` and `method`
- * say that it isn't its own: then nothing was written and nobody was asked.
- */
-export interface RouteHandler {
-  (request: IncomingMessage, response: ServerResponse, context: RouteContext): Promise<boolean>;
-  /**
-   * Set by a family that takes longer bodies than usual (pictures, attachments): the limit in characters of
-   * the paths it is for, nothing for every other. The body may be read before the route sees it.
-   */
-  maxBodyChars?(method: string, segments: readonly string[]): number | undefined;
-}
+export type Routes = RouteTable<Route>;
 
 /**
  * What the daemon's server calls of the areas above it; `quarn/host/daemon-wiring` hands it over.
  * A hook whose area isn't there is left out.
  */
 export interface DaemonHooks {
-  routeHandlers: readonly RouteHandler[];
+  routes: readonly Routes[];
   getActiveRun?(runKey: string): LiveRun | undefined;
   /** Delivers what earlier runs still owe the wallet. */
   flushPendingSettlements?(): Promise<{ sent: number; kept: number }>;
@@ -93,6 +103,8 @@ export interface DaemonPorts {
   openPageWindow?: OpenPageWindow;
   /** Nothing while the desktop hasn't set it up. */
   toolEngine?(): ToolEngine | null;
+  /** Lets the app's pages read one file, such as one that an agent has made. */
+  grantFile?(path: string): void;
 }
 
 /** What agents can do on this computer. The cloud's agents use the same one, so both share its browser. */

@@ -1,7 +1,9 @@
 import { isFailedStatus, isFinalStatus, isPendingStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import type { LogProgressEvent } from '@/common/channels/quarn';
-import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { DeploymentList } from '@/common/records/deployment';
+import { readAs } from '@/common/records/schema';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { pageChannels } from '@/system/page-channels';
@@ -70,12 +72,10 @@ const latest = new Map<string, string>();
  * setting was changed.
  */
 export function followUnfinished(upstream: UpstreamLike, projectId: string, list: unknown): void {
-  const rows = recordOf(list).deployments;
-  for (const row of Array.isArray(rows) ? rows.filter(isRecord) : []) {
-    const { id, web_app_id: webAppId, environment, status } = row as Record<string, string>;
-    if (!id || !webAppId || !isPendingStatus(status) || noticed.has(id)) continue;
-    const site = environment === 'production' ? 'production' : 'preview';
-    startDeployPoller(upstream, { deployId: id, projectId, webAppId, environment: site });
+  for (const { id, web_app_id: webAppId, environment, status } of readAs(DeploymentList, list)?.deployments ??
+    []) {
+    if (!webAppId || !isPendingStatus(status) || noticed.has(id)) continue;
+    startDeployPoller(upstream, { deployId: id, projectId, webAppId, environment });
   }
 }
 

@@ -6,7 +6,7 @@ import type {
   PublishRecord,
   ShipStatus,
 } from '@/common/apps/ship-status';
-import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
+import { Deployment, DeploymentList } from '@/common/records/deployment';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { markPublishStatus, readPublishRecord } from './publish-record';
@@ -143,12 +143,13 @@ export async function listDeployments(
   upstream: UpstreamLike,
   { projectId, webAppId }: ShippedApp,
   environment: Environment,
-): Promise<Record<string, unknown>[] | undefined> {
-  const path = upstreamPath('projects', projectId, 'deployments');
-  const { ok, data } = await upstream.call({ path, query: { webAppId, environment, limit: '10' } });
-  if (!ok) return undefined;
-  const list = [data, recordOf(data).deployments, recordOf(data).items].find(Array.isArray) ?? [];
-  return list.filter(isRecord).filter((row) => !row.environment || row.environment === environment);
+): Promise<Deployment[] | undefined> {
+  const { data } = await upstream.call({
+    path: upstreamPath('projects', projectId, 'deployments'),
+    query: { webAppId, environment, limit: '10' },
+    reads: DeploymentList,
+  });
+  return data?.deployments.filter((one) => one.environment === environment);
 }
 
 /** The newest deployment of an environment that is ready; null for none, undefined when the cloud doesn't say. */
@@ -159,27 +160,24 @@ export async function latestReady(
 ): Promise<DeployedRef | null | undefined> {
   const rows = await listDeployments(upstream, app, environment);
   if (!rows) return undefined;
-  const ready = rows.find(({ status }) => isReadyStatus(firstText(status)));
+  const ready = rows.find(({ status }) => isReadyStatus(status));
   if (ready) return deployedRef(ready);
 
   // The list tells what was last seen of a deployment, and one is only looked at when somebody asks for it.
-  const doubted = rows.filter(({ id, status }) => firstText(id) && isPendingStatus(firstText(status)));
+  const doubted = rows.filter(({ status }) => isPendingStatus(status));
   for (const row of doubted.slice(0, MAX_RECONCILE)) {
-    const seen = await readDeployment(upstream, String(row.id));
+    const seen = await readDeployment(upstream, row.id);
     if (isReadyStatus(seen?.status)) return { ...deployedRef(row), url: seen?.url ?? deployedRef(row).url };
   }
   return null;
 }
 
-function deployedRef(row: Record<string, unknown>): DeployedRef {
-  const { version } = row;
-  return {
-    sha: firstText(row.commit_sha, row.git_sha),
-    ...((typeof version === 'number' || typeof version === 'string') && { version }),
-    url: firstText(row.url, row.vercel_url),
-    at: firstText(row.created_at),
-  };
-}
+const deployedRef = ({ git_sha, version, url, created_at }: Deployment): DeployedRef => ({
+  sha: git_sha ?? undefined,
+  ...(version !== undefined && { version }),
+  url: url ?? undefined,
+  at: created_at,
+});
 
 export interface DeploymentNow {
   status: string;
@@ -193,10 +191,9 @@ export async function readDeployment(
   upstream: UpstreamLike,
   deploymentId: string,
 ): Promise<DeploymentNow | undefined> {
-  const { ok, data } = await upstream.call({ path: upstreamPath('deployments', deploymentId) });
-  if (!ok || !isRecord(data)) return undefined;
-  const message = firstText(data.message, data.error_message);
-  return { status: firstText(data.status) ?? 'unknown', url: firstText(data.url), message };
+  const path = upstreamPath('deployments', deploymentId);
+  const { data } = await upstream.call({ path, reads: Deployment });
+  return data && { status: data.status, url: data.url ?? undefined, message: data.message ?? undefined };
 }
 
 /** A publish that was still under way when the app was closed would wait forever in its record. */

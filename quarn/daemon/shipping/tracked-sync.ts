@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readAppRecord } from '@/common/apps/app-record';
+import { AppRecord } from '@/common/records/app';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { appFolderOwner } from '@/quarn/daemon/apps/app-workspace';
 import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
@@ -70,9 +70,8 @@ export async function fillAppFolder(
   };
   const result = await track(activity, words, seed);
   if (result.seeded) {
-    const { data } = await upstream.call({ path: upstreamPath('apps', webAppId) });
-    const { framework } = readAppRecord(data);
-    await syncCloudEnvToLocal({ upstream, projectId, webAppId, localPath, framework });
+    const { data } = await upstream.call({ path: upstreamPath('apps', webAppId), reads: AppRecord });
+    await syncCloudEnvToLocal({ upstream, projectId, webAppId, localPath, framework: data?.framework });
   }
   return result;
 }

@@ -40,9 +40,13 @@ const LOCKED =
 const TOO_LATE = 'The agent took too long to answer.';
 
 /** The copy on this computer comes first: it is the one that was just built, and the next edit changes it. */
-export function resolveAgentTarget(webAppId: string, deployedUrl: string | undefined): AgentTarget | null {
+export async function resolveAgentTarget(
+  webAppId: string,
+  findDeployed: () => Promise<string | undefined>,
+): Promise<AgentTarget | null> {
   const server = getDevServer(webAppId);
   if (server) return { baseUrl: server.url, where: 'local' };
+  const deployedUrl = await findDeployed();
   return deployedUrl ? { baseUrl: withoutSlash(deployedUrl), where: 'deployed' } : null;
 }
 

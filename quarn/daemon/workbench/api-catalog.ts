@@ -1,10 +1,11 @@
 import type { ApiCatalogService, ApiEnvironments, ApiOperation } from '@/common/apps/api-calls';
-import { isStoredApi, readAppRecord } from '@/common/apps/app-record';
 import { firstText, isRecord, parseJson } from '@/common/daemon/json.pure';
+import { AppRecord, isStoredApi } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { readHttp } from '@/system/http-read';
 import { readAppFile } from './app-file';
 import { deploymentUrlsFor } from './deployment-environments';
@@ -20,14 +21,17 @@ export type CatalogEnvironment = 'local' | 'preview' | 'live';
 
 export async function readApiCatalog(
   upstream: UpstreamLike,
-  apps: unknown,
+  projectId: string,
   { appId, environment }: { appId?: string; environment?: CatalogEnvironment },
-): Promise<ApiCatalogService[]> {
-  const rows = Array.isArray(apps) ? apps.filter(isRecord) : [];
+): Promise<UpstreamResult<ApiCatalogService[]>> {
+  const listed = await upstream.call({ path: '/apps', query: { project: projectId } });
+  if (!listed.ok) return listed;
+  const rows = Array.isArray(listed.data) ? listed.data.filter(isRecord) : [];
   const services = rows.filter(
     ({ id, type }) => typeof id === 'string' && (!appId || id === appId) && isStoredApi(type),
   );
-  return Promise.all(services.map((row) => catalogFor(upstream, row, environment)));
+  const data = await Promise.all(services.map((row) => catalogFor(upstream, row, environment)));
+  return { ok: true, status: 200, data };
 }
 
 interface Found {
@@ -78,7 +82,7 @@ async function findDocument(
           : 'The app code is not on this computer.',
       };
   }
-  const deployed = deploymentUrlsFor(readAppRecord(row));
+  const deployed = deploymentUrlsFor(readAs(AppRecord, row) ?? {});
   const bases = PLACES[environment ?? 'any'].flatMap((place) => deployed[place] ?? []);
   for (const base of bases) {
     const found = await fetchOpenApi(base);

@@ -5,9 +5,10 @@ import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { pathKey, pathSeparator, pathText } from '@/quarn/cli/path-variable.pure';
 import { appRuntimeEnv } from '@/quarn/daemon/apps/project-runtime';
+import { Refusal } from '@/quarn/daemon/server/respond';
 import { execCommandLine } from '@/system/login-shell';
 import { type RunOptions, runProcess } from '@/system/run-process';
-import { exists, isNew, needPath, ScaffoldRefusal, type ScaffoldResult, safeJoin } from './scaffold-util';
+import { exists, isNew, needPath, type ScaffoldResult, safeJoin } from './scaffold-util';
 
 /** How a channel's file comes into an app, as the cloud's registry of channels says. */
 export interface ChannelPlan {
@@ -40,7 +41,7 @@ export async function scaffoldChannel(folder: string, plan: ChannelPlan): Promis
   if (copyFrom) {
     const source = await safeJoin(folder, copyFrom);
     if (!source || !(await exists(source)))
-      throw new ScaffoldRefusal(
+      throw new Refusal(
         `This app is missing ${copyFrom}, so the channel adapter can't be created. It may have been generated from an older template.`,
       );
     await mkdir(dirname(target), { recursive: true });

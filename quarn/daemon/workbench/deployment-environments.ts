@@ -1,6 +1,7 @@
 import type { ApiEnvironments } from '@/common/apps/api-calls';
-import { type AppRecord, readAppRecord } from '@/common/apps/app-record';
 import { firstText } from '@/common/daemon/json.pure';
+import { AppRecord } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
@@ -34,7 +35,7 @@ export async function environmentsFor(
       : upstream.call({ path: upstreamPath('apps', appId) }),
   ]);
   const rows = Array.isArray(app.data) ? app.data : [app.data];
-  const record = rows.map(readAppRecord).find(({ id }) => id === appId);
+  const record = rows.map((row) => readAs(AppRecord, row)).find((one) => one?.id === appId);
   return { local: server?.url ?? null, ...(record ? deploymentUrlsFor(record) : NOWHERE) };
 }
 

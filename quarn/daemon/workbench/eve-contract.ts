@@ -1,4 +1,4 @@
-import { readAppRecord } from '@/common/apps/app-record';
+import { AppRecord } from '@/common/records/app';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 
@@ -22,9 +22,9 @@ export async function publishedAddress(
   appId: string,
   prefer: 'preview' | 'production',
 ): Promise<string | undefined> {
-  const { ok, data } = await upstream.call({ path: upstreamPath('apps', appId) });
-  if (!ok) return undefined;
-  const { previewUrl, productionUrl } = readAppRecord(data);
+  const { data } = await upstream.call({ path: upstreamPath('apps', appId), reads: AppRecord });
+  if (!data) return undefined;
+  const { previewUrl, productionUrl } = data;
   const address = prefer === 'preview' ? (previewUrl ?? productionUrl) : (productionUrl ?? previewUrl);
   return address && withoutSlash(address);
 }

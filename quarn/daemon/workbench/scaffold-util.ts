@@ -1,5 +1,6 @@
 import { mkdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
+import { Refusal } from '@/quarn/daemon/server/respond';
 import { resolveInside } from '@/system/safe-path';
 import { createWholeFile } from '@/system/whole-file';
 
@@ -30,12 +31,9 @@ export interface ScaffoldResult {
   backend?: string;
 }
 
-/** Something in the request is wrong; its message tells the owner what. */
-export class ScaffoldRefusal extends Error {}
-
 export async function needPath(folder: string, relative: string, message: string): Promise<string> {
   const path = await safeJoin(folder, relative);
-  if (!path) throw new ScaffoldRefusal(message);
+  if (!path) throw new Refusal(message);
   return path;
 }
 

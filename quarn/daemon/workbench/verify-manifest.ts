@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
+import { Refusal } from '@/quarn/daemon/server/respond';
 import { joinUrl } from './page-check';
 import { noFolder, runCheck } from './verify';
 import { runStaticCheck, type StaticCheck } from './verify-static';
@@ -41,8 +42,10 @@ export async function runManifestVerify(
     if (signal?.aborted) break;
     const { id, kind } = spec;
     const lack = lackOf(spec);
-    if (lack)
-      throw new Error(`The check "${id}" of this app's manifest has no ${lack}. Add it, then try again.`);
+    if (lack) {
+      const message = `The check "${id}" of this app's manifest has no ${lack}. Add it, then try again.`;
+      throw new Refusal(message, 500, 'internal');
+    }
     if (kind === 'static') checks.push(checkCode(folder, spec));
     else if (kind === 'command') checks.push({ id, kind, ...(await runCheck(folder, spec, signal)) });
     else if (deployUrl) checks.push(await runLiveProbe(deployUrl, spec, signal));

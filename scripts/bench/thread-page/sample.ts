@@ -1,4 +1,8 @@
-import { type ConversationArtifact, type ConversationMessage, type ConversationStep } from '@/common/records/conversation';
+import type {
+  ConversationArtifact,
+  ConversationMessage,
+  ConversationStep,
+} from '@/common/records/conversation';
 
 /** Conversations to look at and to measure with: the same words for the same numbers every time. */
 export interface Sample {

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { readInstallCommand, type SkillSource } from '@/common/workspace/skill-source.pure';
 import { type RegistrySkill, searchRegistrySkills } from '@/src/actions/skills-registry';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { ErrorNote, Input, Skeleton } from '@/src/components/kit';
+import { ErrorNote, SearchField, Skeleton } from '@/src/components/kit';
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
@@ -46,12 +46,11 @@ export function RegistrySkills({ onChoose }: { onChoose: (source: SkillSource) =
     <section aria-label="Brimlet Skill Registry" className="mt-5 border-t pt-4">
       <h3 className="font-medium">Brimlet Skill Registry</h3>
       <p className="mb-2 text-muted-foreground text-xs">Curated and verified skills by the Brimlet team</p>
-      <Input
-        type="search"
-        aria-label="Search the registry"
+      <SearchField
+        label="Search the registry"
         placeholder="Search skills, providers, descriptions..."
         value={keyword}
-        onChange={({ target }) => setKeyword(target.value)}
+        onChange={setKeyword}
       />
       <ul className="mt-1 h-52 overflow-y-auto">
         {skills.map(({ skill, source }) => (

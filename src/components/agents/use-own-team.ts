@@ -6,6 +6,7 @@ import { defaultMainAgent, type RoleAgent, toDetectorId, toRoleAgent } from '@/c
 import { plural } from '@/common/text/title-case.pure';
 import { type Edits, editsOf, withEdits } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
+import { useBusy } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AgentPresence } from './cli-option-card';
@@ -20,7 +21,6 @@ export function useOwnTeam() {
   const stored = useQuarnFetch<AgentConfig>('/agent-config');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
   const [edits, setEdits] = useUnsavedEdits<Edits<AgentConfig> | null>('team', 'own team', null);
-  const [saving, setSaving] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
 
@@ -54,14 +54,12 @@ export function useOwnTeam() {
     announceAgentSetupChanged();
     return null;
   };
-  const save = async () => {
-    setSaving(true);
+  const [saving, save] = useBusy(async () => {
     setMessage(null);
     setError(null);
     const failure = await send();
-    setSaving(false);
     setError(failure);
-  };
+  });
   return {
     team,
     loadError: team ? null : (stored.error ?? resolved.error),

@@ -140,8 +140,9 @@ function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
   const { status, error_message: reason } = task;
   switch (status) {
     case 'failed':
-      // Brimlet puts why a turn couldn't start onto a card, too.
-      if (steps.some((step) => isSaid(step) && tellsOfError(step))) return null;
+      // Brimlet says in the talk, too, why a turn failed, or puts it onto a card.
+      if (steps.some((step) => isSaid(step) && (step.description === reason || tellsOfError(step))))
+        return null;
       return <ErrorNote reason={reason || 'The task failed, and nothing says why.'} />;
     case 'cancelled':
       return <p className="text-muted-foreground">Stopped</p>;

@@ -5,7 +5,6 @@ import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { track } from '@/src/analytics/analytics';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
-import { Spinner } from '@/src/components/kit/spinner';
 import {
   type ApprovalDecision,
   factsOf,
@@ -105,8 +104,8 @@ export function DecisionCard({
             className="flex-1"
             disabled={answering !== null || !settled}
             onClick={() => answer('approve')}
+            loading={answering === 'approve'}
           >
-            {answering === 'approve' ? <Spinner /> : null}
             Approve
           </Button>
           <Button
@@ -115,8 +114,8 @@ export function DecisionCard({
             className="flex-1"
             disabled={answering !== null || !settled}
             onClick={() => answer('deny')}
+            loading={answering === 'deny'}
           >
-            {answering === 'deny' ? <Spinner /> : null}
             Deny
           </Button>
           {onReview ? (

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import type { EvalRun } from '@/common/apps/agent-shape';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
-import { Button, ErrorNote, InlineStatus } from '@/src/components/kit';
+import { Button, ErrorNote, InlineStatus, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 const LIVE_MS = 1_500;
@@ -17,20 +17,16 @@ export function AgentTestRun({ appId }: { appId: string }) {
   const { data: run, reload } = useQuarnFetch<EvalRun>(path, {
     refreshMs: (last) => (last?.running ? LIVE_MS : 10 * LIVE_MS),
   });
-  const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
+  const [busy, toggle] = useBusy(async () => {
+    setProblem(null);
+    const reply = await call({ path, method: run?.running ? 'DELETE' : 'POST' });
+    if (!reply.ok) setProblem(reply.error.message || 'The tests couldn’t be started. Try again.');
+    reload();
+  });
   if (!run) return null;
   const { running, startedAt } = run;
   const output = stripAnsi(run.output).trim();
-
-  const toggle = async () => {
-    setBusy(true);
-    setProblem(null);
-    const reply = await call({ path, method: running ? 'DELETE' : 'POST' });
-    if (!reply.ok) setProblem(reply.error.message || 'The tests couldn’t be started. Try again.');
-    reload();
-    setBusy(false);
-  };
   return (
     <div className="space-y-2">
       <div className="flex items-center gap-3">

@@ -12,6 +12,7 @@ import {
   cn,
   EmptyState,
   ErrorNote,
+  IconButton,
   Input,
   Menu,
   MenuContent,
@@ -201,8 +202,12 @@ export function AgentTryOut({
         {stopped ? (
           <li className="flex flex-col items-start gap-2">
             {stopped.why ? <ErrorNote className="whitespace-pre-wrap" reason={stopped.why} /> : null}
-            <Button size="sm" disabled={stopped.isStarting} onClick={stopped.onRun}>
-              {stopped.isStarting ? <Spinner /> : <Play aria-hidden="true" />}
+            <Button
+              size="sm"
+              onClick={stopped.onRun}
+              loading={stopped.isStarting}
+              icon={<Play aria-hidden="true" />}
+            >
               Run {name}
             </Button>
           </li>
@@ -241,9 +246,9 @@ export function AgentTryOut({
         {replays.length > 0 ? (
           <Menu>
             <MenuTrigger asChild>
-              <Button size="icon-sm" variant="ghost" title="Saved messages" aria-label="Saved messages">
+              <IconButton size="sm" label="Saved messages">
                 <History aria-hidden="true" />
-              </Button>
+              </IconButton>
             </MenuTrigger>
             <MenuContent align="end">
               <MenuLabel>Send a saved message again</MenuLabel>
@@ -255,15 +260,15 @@ export function AgentTryOut({
             </MenuContent>
           </Menu>
         ) : null}
-        <Button
+        <IconButton
           type="submit"
-          size="icon-sm"
-          title="Send"
-          aria-label="Send"
+          size="sm"
+          variant="default"
+          label="Send"
           disabled={!text.trim() || thinking || Boolean(stopped)}
         >
           <ArrowUp aria-hidden="true" />
-        </Button>
+        </IconButton>
       </form>
     </section>
   );

@@ -1,9 +1,9 @@
 'use client';
 
-import { useId, useState } from 'react';
+import { useId } from 'react';
 import { toast } from 'sonner';
-import type { AppRecord } from '@/common/apps/app-record';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { changesTo, useChanges } from '@/src/components/common/use-changes';
 import {
   ConfirmDialog,
@@ -15,6 +15,7 @@ import {
   PrimaryAction,
   QuietAction,
   Textarea,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { DomainRecord } from './domains.pure';
@@ -34,20 +35,16 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
   const stored = { name: app.name, description: app.description ?? '' };
   const { shown, set } = useChanges(stored);
   const { name, description } = shown;
-  const [saving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
 
-  const save = async () => {
+  const [saving, save, error] = useTry(async () => {
     if (!name.trim() || saving) return;
     const body = changesTo(stored, { name: name.trim(), description: description.trim() });
-    if (Object.keys(body).length === 0) return onClose();
-    setSaving(true);
+    if (Object.keys(body).length === 0) return void onClose();
     const reply = await call({ path: appPath(app), method: 'PATCH', body });
-    setSaving(false);
-    if (!reply.ok) return setError(reply.error?.message || 'The app couldn’t be changed. Try again.');
+    if (!reply.ok) return reply.error?.message || 'The app couldn’t be changed. Try again.';
     onChanged();
     onClose();
-  };
+  });
   return (
     <Modal
       title="App details"

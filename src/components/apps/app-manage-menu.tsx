@@ -15,10 +15,18 @@ import {
 import dynamic from 'next/dynamic';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import type { AppRecord } from '@/common/apps/app-record';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit';
+import {
+  IconButton,
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuSeparator,
+  MenuTrigger,
+  useBusy,
+} from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { AppDetailsDialog, DeleteAppDialog } from './app-manage-dialogs';
@@ -44,28 +52,25 @@ export function AppManageMenu({
   const call = useQuarnAction();
   const [dialog, setDialog] = useState<'inspector' | 'details' | 'delete' | null>(null);
   const linking = useFolderLink(app, onChanged);
-  const [setting, setSetting] = useState(false);
   const { id, name, projectId } = app;
   const previewUrl = resolveAppIframeUrl(app);
   const productionUrl = resolveAppIframeUrl(app, 'production');
 
-  const makePrimary = async () => {
-    setSetting(true);
+  const [setting, makePrimary] = useBusy(async () => {
     const path = `/apps/${encodeURIComponent(id)}/primary`;
     const reply = await call({ path, method: 'POST', body: { projectId } });
-    setSetting(false);
     if (!reply.ok) return toast.error(reply.error?.message || "Couldn't set the primary app.");
     toast.success(`${name} is now the primary app`);
     onChanged();
-  };
+  });
   const dialogs = { app, onChanged, onClose: () => setDialog(null) };
   return (
     <>
       <Menu>
         <MenuTrigger asChild>
-          <Button variant="ghost" size="icon-sm" aria-label={`Manage ${name}`} title="Manage this app">
+          <IconButton size="sm" label={`Manage ${name}`} title="Manage this app">
             <MoreHorizontal aria-hidden="true" />
-          </Button>
+          </IconButton>
         </MenuTrigger>
         <MenuContent align="end">
           {projectId ? (

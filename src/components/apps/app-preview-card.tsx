@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { cn } from '@/src/components/kit';

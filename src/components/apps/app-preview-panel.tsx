@@ -4,7 +4,7 @@ import { AppWindow } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { messageOf } from '@/common/text/error-message.pure';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { EmptyState, PanelFailed, panelFailure, SegmentedTabs, Spinner } from '@/src/components/kit';

@@ -1,8 +1,8 @@
 'use client';
 
 import { Check, ChevronDown, Layers, Plus } from 'lucide-react';
-import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { Button, Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit';
 

@@ -1,7 +1,7 @@
 'use client';
 
-import type { AppRecord } from '@/common/apps/app-record';
 import { appServesAPage, appTypeMeta, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { AppThumb, pictureHint } from '@/src/components/common/app-thumb';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { cn } from '@/src/components/kit';

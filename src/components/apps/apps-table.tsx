@@ -1,8 +1,8 @@
 'use client';
 
 import { Folder, FolderCheck } from 'lucide-react';
-import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta, resolveAppIframeUrl, statusBadge } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { AppThumb } from '@/src/components/common/app-thumb';
 import { StatusPill } from '@/src/components/kit';

@@ -2,7 +2,17 @@
 
 import { Check, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { Button, CopyButton, cn, ErrorNote, Field, Mono, Spinner, ValueInput } from '@/src/components/kit';
+import {
+  Button,
+  CopyButton,
+  cn,
+  ErrorNote,
+  Field,
+  Mono,
+  Spinner,
+  useTry,
+  ValueInput,
+} from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -96,23 +106,18 @@ function CredentialForm({
 }) {
   const call = useQuarnAction();
   const [typed, setTyped] = useState<Record<string, string>>({});
-  const [saving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   const values = Object.fromEntries(
     Object.entries(typed).flatMap(([key, value]) => (value.trim() ? [[key, value.trim()]] : [])),
   );
   const complete = Object.keys(values).length > 0;
   useUnsaved('keys', complete);
-  const save = async () => {
-    setSaving(true);
-    setError(null);
+  const [saving, save, error] = useTry(async () => {
     const path = `${channelPath(appId, channelId)}/config`;
     const reply = await call({ path, method: 'PUT', body: { values } });
-    setSaving(false);
-    if (!reply.ok) return setError(reply.error.message || 'That couldn’t be saved. Try again.');
+    if (!reply.ok) return reply.error.message || 'That couldn’t be saved. Try again.';
     setTyped({});
     onSaved();
-  };
+  });
   return (
     <form
       className="space-y-3"
@@ -137,8 +142,7 @@ function CredentialForm({
         ))}
       </div>
       {error ? <ErrorNote reason={error} /> : null}
-      <Button type="submit" size="sm" disabled={!complete || saving}>
-        {saving ? <Spinner className="text-inherit" /> : null}
+      <Button type="submit" size="sm" disabled={!complete} loading={saving}>
         Save
       </Button>
     </form>
@@ -184,19 +188,14 @@ function StepRow({
   onChanged,
 }: StepPlace & { step: SetupStep; number: number }) {
   const call = useQuarnAction();
-  const [checking, setChecking] = useState(false);
-  const [problem, setProblem] = useState<string | null>(null);
   const done = step.status === 'done';
-  const check = async () => {
-    setChecking(true);
-    setProblem(null);
+  const [checking, check, problem] = useTry(async () => {
     const path = `${channelPath(appId, channelId)}/setup/${encodeURIComponent(step.id)}/verify`;
     const reply = await call<SetupStep>({ path, method: 'POST', body: { deployUrl } });
-    setChecking(false);
-    if (!reply.ok) return setProblem(reply.error.message || 'That couldn’t be checked. Try again.');
-    if (reply.data?.status === 'done') onChanged();
-    else setProblem('This isn’t done yet, as far as can be seen from here.');
-  };
+    if (!reply.ok) return reply.error.message || 'That couldn’t be checked. Try again.';
+    if (reply.data?.status !== 'done') return 'This isn’t done yet, as far as can be seen from here.';
+    onChanged();
+  });
   return (
     <li className="flex items-start gap-2.5 text-sm">
       <span
@@ -222,11 +221,10 @@ function StepRow({
         <Button
           size="xs"
           variant="outline"
-          disabled={checking}
           aria-label={`Check “${step.title}”`}
           onClick={check}
+          loading={checking}
         >
-          {checking ? <Spinner /> : null}
           Check
         </Button>
       ) : null}

@@ -58,8 +58,13 @@ export function DesignOptions({ appId }: { appId: string }) {
     <div className="space-y-3">
       <header className="flex items-center gap-3">
         <h3 className="min-w-0 flex-1 truncate font-medium text-base">Which one feels right?</h3>
-        <Button variant="outline" size="sm" disabled={busy} onClick={photographs.capture}>
-          {busy ? <Spinner /> : <Camera aria-hidden="true" />}
+        <Button
+          variant="outline"
+          size="sm"
+          onClick={photographs.capture}
+          loading={busy}
+          icon={<Camera aria-hidden="true" />}
+        >
           {taken ? 'Capture again' : 'Capture'}
         </Button>
       </header>
@@ -121,8 +126,14 @@ function DesignOptionCard({
         ) : null
       }
       action={
-        <Button size="sm" variant="outline" className="w-full" disabled={chosen || busy} onClick={onPick}>
-          {busy ? <Spinner /> : null}
+        <Button
+          size="sm"
+          variant="outline"
+          className="w-full"
+          disabled={chosen}
+          onClick={onPick}
+          loading={busy}
+        >
           {label}
         </Button>
       }

@@ -2,7 +2,6 @@
 
 import { CircleCheck, Download, Hammer, Upload } from 'lucide-react';
 import { useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import {
   type DesktopBuildJob,
   type DesktopTarget,
@@ -10,6 +9,7 @@ import {
   INSTALLER_CONFIG_FILE,
   type PublishedInstaller,
 } from '@/common/apps/builds';
+import type { AppRecord } from '@/common/records/app';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote, PanelCaption, SegmentedTabs, Spinner } from '@/src/components/kit';
@@ -70,8 +70,9 @@ export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text
           size="sm"
           disabled={Boolean(reason) || !data.linked || busy !== null || job?.status === 'running'}
           onClick={build}
+          loading={busy === 'desktop/build'}
+          icon={<Hammer aria-hidden="true" />}
         >
-          {busy === 'desktop/build' ? <Spinner className="text-inherit" /> : <Hammer aria-hidden="true" />}
           {job ? 'Build again' : `Build for ${SYSTEM[target]}`}
         </Button>
       </div>
@@ -96,8 +97,13 @@ export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text
           {release?.jobId === job.id ? (
             <ReleaseLinks release={release} />
           ) : (
-            <Button size="sm" disabled={busy !== null || isUploading} onClick={publish}>
-              {isUploading ? <Spinner className="text-inherit" /> : <Upload aria-hidden="true" />}
+            <Button
+              size="sm"
+              disabled={busy !== null}
+              onClick={publish}
+              loading={isUploading}
+              icon={<Upload aria-hidden="true" />}
+            >
               {isUploading ? 'Uploading…' : 'Publish the installer'}
             </Button>
           )}

@@ -86,8 +86,13 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
             value={typed}
             onChange={(event) => setTyped(event.target.value)}
           />
-          <Button type="submit" size="sm" variant="outline" disabled={!typed.trim() || running !== null}>
-            {running === 'add' ? <Spinner /> : null}
+          <Button
+            type="submit"
+            size="sm"
+            variant="outline"
+            disabled={!typed.trim() || running !== null}
+            loading={running === 'add'}
+          >
             Add
           </Button>
         </form>
@@ -156,8 +161,12 @@ function DomainCard({
         {isMain ? <Chip>Main domain</Chip> : null}
         <span className="ml-auto flex gap-1">
           {live && !isMain ? (
-            <Button {...action} onClick={() => onAction('primary', domain)}>
-              {isRunning('primary') ? <Spinner /> : <Star aria-hidden="true" />}
+            <Button
+              {...action}
+              onClick={() => onAction('primary', domain)}
+              loading={isRunning('primary')}
+              icon={<Star aria-hidden="true" />}
+            >
               Set as main
             </Button>
           ) : null}
@@ -172,8 +181,12 @@ function DomainCard({
               Check now
             </Button>
           )}
-          <Button {...action} onClick={() => onAction('remove', domain)}>
-            {isRunning('remove') ? <Spinner /> : <Trash2 aria-hidden="true" />}
+          <Button
+            {...action}
+            onClick={() => onAction('remove', domain)}
+            loading={isRunning('remove')}
+            icon={<Trash2 aria-hidden="true" />}
+          >
             Remove
           </Button>
         </span>

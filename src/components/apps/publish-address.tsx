@@ -4,7 +4,7 @@ import { Check, Link2 } from 'lucide-react';
 import { useState } from 'react';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
-import { Button, Input, SegmentedTabs, Spinner, StatusPill } from '@/src/components/kit';
+import { Button, Input, SegmentedTabs, StatusPill, useBusy } from '@/src/components/kit';
 import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type Notice, NoticeLine, refusalNotice } from './notice-line';
@@ -22,15 +22,13 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
   const { data } = useDeployments(projectId, appId);
   const [environment, setEnvironment] = useState<Environment>('production');
   const [typed, setTyped] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
   const [notice, setNotice] = useState<Notice | null>(null);
   const hostname = typed ?? (environment === 'production' ? info.data?.hostname : '') ?? '';
   const own = data?.deployments.filter((row) => row.environment === environment) ?? [];
   const isOnline = !data || own.some(({ status }) => isReadyStatus(status));
 
-  const publish = async () => {
+  const [busy, publish] = useBusy(async () => {
     if (!hostname.trim() || busy) return;
-    setBusy(true);
     setNotice(null);
     const body = { environment, hostname: hostname.trim(), exactHostname: true };
     const reply = await call<{ hostname?: string; full_hostname?: string }>({
@@ -38,7 +36,6 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
       method: 'POST',
       body,
     });
-    setBusy(false);
     if (reply.ok) {
       const address = reply.data.full_hostname || reply.data.hostname || hostname;
       const [what, place] =
@@ -54,7 +51,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
         'Approval requested — approve the production publish in the conversation, then publish again.';
       setNotice(refusalNotice(reply, awaiting, 'Publish failed.'));
     }
-  };
+  });
 
   return (
     <section>
@@ -85,8 +82,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
           value={hostname}
           onChange={(event) => setTyped(event.target.value)}
         />
-        <Button type="submit" size="sm" variant="outline" disabled={!hostname.trim() || busy}>
-          {busy ? <Spinner /> : null}
+        <Button type="submit" size="sm" variant="outline" disabled={!hostname.trim()} loading={busy}>
           Publish
         </Button>
       </form>

@@ -4,7 +4,7 @@ import { RotateCcw } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { ageLabel } from '@/common/text/relative-time.pure';
-import { Button, Spinner } from '@/src/components/kit';
+import { Button } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 interface RestorePoint {
@@ -80,8 +80,14 @@ export function RestorePoints({ cwd, onRestored }: { cwd: string; onRestored: ()
             <p className="min-w-0 flex-1 truncate" title={label}>
               Before “{label}”<span className="text-faint"> · {ageLabel(at)}</span>
             </p>
-            <Button size="xs" variant="outline" disabled={returning !== null} onClick={() => void goTo(ref)}>
-              {returning === ref ? <Spinner /> : <RotateCcw aria-hidden="true" />}
+            <Button
+              size="xs"
+              variant="outline"
+              disabled={returning !== null}
+              onClick={() => void goTo(ref)}
+              loading={returning === ref}
+              icon={<RotateCcw aria-hidden="true" />}
+            >
               Go back
             </Button>
           </li>

@@ -2,9 +2,9 @@
 
 import { type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
-import type { AppRecord } from '@/common/apps/app-record';
 import { isRecord } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
+import type { AppRecord } from '@/common/records/app';
 import { ConfirmDialog } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -26,6 +26,9 @@ export function useFolderLink(
     if (ok) {
       toast.success(`${appName} now uses the code in ${localPath}`);
       onLinked();
+      // Brimlet's copy holds what a new app begins with. Left there, it would be taken for somebody's change.
+      const path = `/projects/${encodeURIComponent(projectId ?? '')}/git/sync`;
+      if (adoptExisting) void call({ path, method: 'POST', body: { webAppId, cwd: localPath } });
       return null;
     }
     const reason = error?.message || FAILED;

@@ -41,8 +41,13 @@ export function WalkthroughPanel({ appId }: { appId: string }) {
     <div className="space-y-3">
       <header className="flex items-center gap-3">
         <h3 className="min-w-0 flex-1 truncate font-medium text-base">{title}</h3>
-        <Button variant="outline" size="sm" disabled={busy} onClick={photographs.capture}>
-          {busy ? <Spinner /> : <Camera aria-hidden="true" />}
+        <Button
+          variant="outline"
+          size="sm"
+          onClick={photographs.capture}
+          loading={busy}
+          icon={<Camera aria-hidden="true" />}
+        >
           {taken ? 'Capture again' : 'Capture'}
         </Button>
       </header>

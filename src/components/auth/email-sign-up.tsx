@@ -4,6 +4,7 @@ import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { signUp } from '@/src/actions/auth';
 import { trackUserSignedUp } from '@/src/analytics/analytics';
+import { useBusy } from '@/src/components/kit';
 import {
   BackToEmail,
   checkEmail,
@@ -31,7 +32,6 @@ export function EmailSignUp({
   const [password, setPassword] = useState('');
   const [again, setAgain] = useState('');
   const [error, setError] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
 
   const taken = () => {
     setPassword('');
@@ -41,7 +41,7 @@ export function EmailSignUp({
     });
   };
 
-  const submit = async (event: FormEvent) => {
+  const [busy, submit] = useBusy(async (event: FormEvent) => {
     event.preventDefault();
     const refusal =
       checkEmail(email) ??
@@ -50,7 +50,6 @@ export function EmailSignUp({
     if (refusal) return;
     if (step === 'email') return setStep('details');
 
-    setBusy(true);
     try {
       const account = await signUp(email.trim(), password, fullName.trim() || undefined);
       if (account.taken) return taken();
@@ -60,10 +59,8 @@ export function EmailSignUp({
       const message = (failure as Error).message || 'Sign up failed';
       if (/already (registered|exists)/.test(message)) taken();
       else toast.error(message);
-    } finally {
-      setBusy(false);
     }
-  };
+  });
 
   return (
     <form onSubmit={submit} noValidate className="flex flex-col gap-4">

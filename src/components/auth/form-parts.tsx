@@ -1,4 +1,4 @@
-import { ArrowLeft, LoaderCircle } from 'lucide-react';
+import { ArrowLeft } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
@@ -74,8 +74,7 @@ export function SubmitButton({
   children: ReactNode;
 }) {
   return (
-    <Button type="submit" size="lg" disabled={busy} className="w-full text-base">
-      {busy ? <LoaderCircle aria-hidden="true" className="animate-spin" /> : null}
+    <Button type="submit" size="lg" className="w-full text-base" loading={busy}>
       {busy ? busyLabel : children}
     </Button>
   );

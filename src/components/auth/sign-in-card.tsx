@@ -2,8 +2,8 @@
 
 import { useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { useBusy } from '@/src/components/kit';
 import { Button } from '@/src/components/kit/button';
-import { Spinner } from '@/src/components/kit/spinner';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit/tabs';
 import { CANCELLED, signInThroughBrowser } from './browser-sign-in';
 import { EmailSignIn } from './email-sign-in';
@@ -72,13 +72,11 @@ export function SignInCard() {
 }
 
 function GoogleSignIn() {
-  const [busy, setBusy] = useState(false);
   const attempt = useRef<AbortController | null>(null);
 
-  const start = async () => {
+  const [busy, start] = useBusy(async () => {
     const controller = new AbortController();
     attempt.current = controller;
-    setBusy(true);
     try {
       const tokens = await signInThroughBrowser(controller.signal);
       await enterApp(tokens, 'google-login-success');
@@ -86,16 +84,20 @@ function GoogleSignIn() {
     } catch (failure) {
       const message = (failure as Error).message || 'Google sign-in failed';
       if (message !== CANCELLED) toast.error(message);
-    } finally {
-      setBusy(false);
     }
-  };
+  });
 
   return (
     <div>
-      <Button variant="outline" size="lg" className="w-full text-base" disabled={busy} onClick={start}>
-        {busy ? <Spinner label="Signing in..." /> : <GoogleMark />}
-        {busy ? null : 'Continue with Google'}
+      <Button
+        variant="outline"
+        size="lg"
+        className="w-full text-base"
+        onClick={start}
+        loading={busy}
+        icon={<GoogleMark />}
+      >
+        {busy ? 'Signing in...' : 'Continue with Google'}
       </Button>
       {busy ? (
         <p className="mt-2 text-center text-muted-foreground text-xs">

@@ -20,7 +20,7 @@ import {
   MenuSeparator,
   MenuTrigger,
   Modal,
-  Spinner,
+  useTry,
 } from '@/src/components/kit';
 import { type NewTask, useTaskActions } from '@/src/components/tasks/use-task-actions';
 
@@ -49,19 +49,15 @@ export function NewTaskDialog({
   const [category, setCategory] = useState<string | null>(null);
   /** In the order in which they were ticked: the first app is what the task is mainly about. */
   const [picked, setPicked] = useState<{ apps: string[]; infra: string[] }>({ apps: [], infra: [] });
-  const [creating, setCreating] = useState(false);
-  const [error, setError] = useState<string | null>(null);
 
   const kind = categoryMeta(category);
   const targetCount = picked.apps.length + picked.infra.length;
   const own = apps.filter((app) => !app.projectId || app.projectId === projectId);
 
-  const submit = async (event: FormEvent) => {
+  const [creating, submit, error] = useTry(async (event: FormEvent) => {
     event.preventDefault();
     const wanted = title.trim();
     if (!wanted || creating) return;
-    setCreating(true);
-    setError(null);
     const targets: NewTask['targets'] = [
       ...picked.apps.map((appId, index) => ({ kind: 'app', appId, isPrimary: index === 0 })),
       ...picked.infra.map((ref) => ({ kind: 'infra', ref })),
@@ -72,11 +68,10 @@ export function NewTaskDialog({
       ...(category && { category }),
       ...(targets.length > 0 && { targets }),
     });
-    setCreating(false);
-    if (!reply.ok || !reply.data) return setError(reply.error?.message || 'Could not create the task.');
+    if (!reply.ok || !reply.data) return reply.error?.message || 'Could not create the task.';
     onCreated?.(reply.data);
     onClose();
-  };
+  });
   return (
     <Modal
       title={
@@ -96,8 +91,7 @@ export function NewTaskDialog({
           <Button size="sm" variant="ghost" disabled={creating} onClick={onClose}>
             Cancel
           </Button>
-          <Button size="sm" type="submit" form={form} disabled={!title.trim() || creating}>
-            {creating ? <Spinner className="text-inherit" /> : null}
+          <Button size="sm" type="submit" form={form} disabled={!title.trim()} loading={creating}>
             Create task
           </Button>
         </>

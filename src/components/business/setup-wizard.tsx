@@ -3,7 +3,7 @@
 import { Check, ChevronLeft, ChevronRight } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
-import { Button, cn, Modal, Spinner } from '@/src/components/kit';
+import { Button, cn, Modal } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
@@ -103,8 +103,7 @@ export function BusinessSetupWizard({
             <WriteProblemNote problem={problem} />
           </div>
           {last ? (
-            <Button size="sm" disabled={busy || uploads > 0} onClick={finish}>
-              {busy ? <Spinner className="text-inherit" /> : null}
+            <Button size="sm" disabled={uploads > 0} onClick={finish} loading={busy}>
               {busy ? 'Saving…' : 'Finish setup'}
             </Button>
           ) : (

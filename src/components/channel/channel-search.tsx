@@ -13,10 +13,10 @@ import { useCloudRead } from '@/src/actions/use-cloud-read';
 import {
   ErrorNote,
   IconButton,
-  Input,
   Popover,
   PopoverContent,
   PopoverTrigger,
+  SearchField,
   SegmentedTabs,
   Spinner,
 } from '@/src/components/kit';
@@ -67,14 +67,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
   return (
     <>
       <div className="flex items-center gap-2">
-        <Input
-          autoFocus
-          type="search"
-          aria-label="Search"
-          placeholder="Search messages"
-          value={text}
-          onChange={({ target }) => setText(target.value)}
-        />
+        <SearchField autoFocus label="Search" placeholder="Search messages" value={text} onChange={setText} />
         <SegmentedTabs
           size="sm"
           label="Which messages"

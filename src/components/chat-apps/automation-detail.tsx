@@ -9,7 +9,6 @@ import {
   Button,
   EmptyState,
   ErrorNote,
-  Spinner,
   StatusPill,
   Tabs,
   TabsContent,
@@ -158,8 +157,7 @@ function Instructions({ automation, onSaved }: { automation: AiAutomation; onSav
         <span className="text-faint text-xs">
           {text.length}/5,000 characters{text !== stored && state === 'idle' ? ' · Not saved yet' : null}
         </span>
-        <Button size="sm" disabled={state === 'saving'} onClick={() => void save()}>
-          {state === 'saving' ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" onClick={() => void save()} loading={state === 'saving'}>
           {state === 'saved' ? 'Saved' : 'Save'}
         </Button>
       </div>

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type AiAutomation, createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
 import { changesTo } from '@/src/components/common/use-changes';
-import { Button, ErrorNote, Field, Input, Modal, Select, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Modal, Select, Textarea, useTry } from '@/src/components/kit';
 
 const CATEGORIES = [
   ['computer', 'Computer', 'works on your connected computer'],
@@ -113,21 +113,16 @@ function AutomationForm({
   onClose: () => void;
   children?: React.ReactNode;
 }) {
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const ready = draft.name.trim() !== '' && !busy;
-  const submit = async () => {
-    setBusy(true);
-    setError(null);
+  const [busy, submit, error] = useTry(async () => {
     try {
       await onSubmit();
       onClose();
     } catch (failure) {
       console.error(`Failed to ${action.toLowerCase()} automation:`, failure);
-      setError(messageOf(failure));
+      return messageOf(failure);
     }
-    setBusy(false);
-  };
+  });
+  const ready = draft.name.trim() !== '' && !busy;
   return (
     <Modal
       keeps={keeps}
@@ -136,8 +131,7 @@ function AutomationForm({
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" type="submit" form="automation" disabled={!ready}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" form="automation" disabled={!ready} loading={busy}>
           {action}
         </Button>
       }

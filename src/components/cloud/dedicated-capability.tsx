@@ -1,8 +1,8 @@
 'use client';
 
 import { Bot, type LucideIcon, RotateCw } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
-import { Button, Card, cn, ErrorNote, Spinner, Switch } from '@/src/components/kit';
+import type { ReactNode } from 'react';
+import { Card, cn, ErrorNote, IconButton, Spinner, Switch, useBusy } from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -43,13 +43,21 @@ export function DedicatedCapability<T>({
   const change = useToldChange();
   const path = projectId ? businessPath(projectId, 'neon-backend') : null;
   const status = useQuarnFetch<NeonBackendStatus>(path && `${path}/status`);
-  const [busy, setBusy] = useState(false);
   const heading = (
     <h3 className="flex items-center gap-2 font-medium">
       <Icon aria-hidden="true" className="size-4 text-muted-foreground" />
       {title}
     </h3>
   );
+  const [busy, toggle] = useBusy(async (enabled: boolean) => {
+    const { problem } = await change(
+      { path: `${path}/toggle`, method: 'PATCH', body: { capability, enabled } },
+      { done: `${title} ${enabled ? 'enabled' : 'disabled'}.`, failed: 'Failed to update.' },
+    );
+    if (problem) return;
+    status.reload();
+    reload();
+  });
   if (!status.loading && !status.data?.dedicated)
     return (
       <Card className="p-4">
@@ -69,32 +77,14 @@ export function DedicatedCapability<T>({
     capability === 'functions'
       ? status.data?.neonBackendFunctionsEnabled
       : status.data?.neonBackendStorageEnabled;
-  const toggle = async (enabled: boolean) => {
-    setBusy(true);
-    const { problem } = await change(
-      { path: `${path}/toggle`, method: 'PATCH', body: { capability, enabled } },
-      { done: `${title} ${enabled ? 'enabled' : 'disabled'}.`, failed: 'Failed to update.' },
-    );
-    setBusy(false);
-    if (problem) return;
-    status.reload();
-    reload();
-  };
   return (
     <section aria-label={title} className="space-y-3">
       <Card className="p-4">
         <div className="flex items-center justify-between">
           {heading}
-          <Button
-            size="icon-sm"
-            variant="ghost"
-            className="-my-1.5 -mr-2"
-            title="Refresh"
-            aria-label="Refresh"
-            onClick={reload}
-          >
+          <IconButton size="sm" className="-my-1.5 -mr-2" label="Refresh" onClick={reload}>
             <RotateCw aria-hidden="true" className={cn(loading && 'animate-spin')} />
-          </Button>
+          </IconButton>
         </div>
         <div className="mt-2 flex items-center gap-4 text-sm">
           <div className="flex-1">

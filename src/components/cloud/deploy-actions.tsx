@@ -1,14 +1,15 @@
 'use client';
 
 import { Rocket, Upload } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { Environment } from '@/common/apps/ship-status';
 import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
-import { Button, Card, Spinner } from '@/src/components/kit';
+import { Button, Card } from '@/src/components/kit';
 import { useApprovalRequests } from '@/src/quarn-client/use-approvals';
+import { useDeployProgress } from '@/src/quarn-client/use-progress';
 import { usePublish } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -33,6 +34,10 @@ export function DeployActions({
   const underWay = sending && !sending.error ? sending.environment : null;
   const [notice, setNotice] = useState<Notice | null>(null);
   const openApp = useOpenApp(projectId);
+  const hasEnded = useDeployProgress(projectId, webAppId)?.terminal ?? false;
+  useEffect(() => {
+    if (hasEnded) setNotice(null);
+  }, [hasEnded]);
 
   const deploy = async (environment: Environment) => {
     setNotice(null);
@@ -55,8 +60,9 @@ export function DeployActions({
         variant={environment === 'production' ? 'default' : 'outline'}
         disabled={disabled || underWay !== null}
         onClick={() => deploy(environment)}
+        loading={underWay === environment}
+        icon={<Icon aria-hidden="true" />}
       >
-        {underWay === environment ? <Spinner className="text-inherit" /> : <Icon aria-hidden="true" />}
         {environment === 'production' ? 'Deploy Production' : 'Deploy Preview'}
       </Button>
     );

@@ -5,11 +5,11 @@ import {
   publishWord,
 } from '@/common/apps/deploy-status.pure';
 import type { DeployProgressEvent } from '@/common/channels/quarn';
-import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
+import type { Deployment } from '@/common/records/deployment';
 
 /** What each site of each app shows now, out of a list whose newest come first. */
-function currentDeployments(deployments: readonly DeploymentRow[]): DeploymentRow[] {
-  const current = new Map<string, DeploymentRow>();
+function currentDeployments(deployments: readonly Deployment[]): Deployment[] {
+  const current = new Map<string, Deployment>();
   for (const row of deployments) {
     const site = `${row.web_app_id} ${row.environment}`;
     if (row.web_app_id && isReadyStatus(row.status) && !current.has(site)) current.set(site, row);
@@ -17,7 +17,7 @@ function currentDeployments(deployments: readonly DeploymentRow[]): DeploymentRo
   return [...current.values()];
 }
 
-export interface HistoryRow extends DeploymentRow {
+export interface HistoryRow extends Deployment {
   state: PublishWord;
   /** It can be put in front of the customers: it was ready once, and isn't what they see now. */
   canGoLive: boolean;
@@ -25,11 +25,11 @@ export interface HistoryRow extends DeploymentRow {
 
 /** What the history shows. A list of previews only doesn't tell what is live: `published` does. */
 export function historyRows(
-  shown: readonly DeploymentRow[],
-  published: readonly DeploymentRow[] = [],
+  shown: readonly Deployment[],
+  published: readonly Deployment[] = [],
 ): HistoryRow[] {
   const current = currentDeployments([...shown, ...published]);
-  const isLive = ({ web_app_id, version }: DeploymentRow) =>
+  const isLive = ({ web_app_id, version }: Deployment) =>
     current.some(
       (row) => row.environment === 'production' && row.web_app_id === web_app_id && row.version === version,
     );
@@ -48,7 +48,7 @@ export function historyRows(
  * How an app's latest publish stands. What was pushed is newer than any list, until the list has a deployment that began
  * later: one of another computer, of which nobody here hears.
  */
-export function latestNews(deployments: readonly DeploymentRow[], progress: DeployProgressEvent | null) {
+export function latestNews(deployments: readonly Deployment[], progress: DeployProgressEvent | null) {
   const pushed = deployments.findIndex(({ id }) => id === progress?.deployId);
   if (!progress || pushed > 0) {
     const [latest] = deployments;
@@ -61,5 +61,5 @@ export function latestNews(deployments: readonly DeploymentRow[], progress: Depl
   return { status, build, phase: phase && message, reason };
 }
 
-const failureOf = (row: DeploymentRow | undefined) =>
+const failureOf = (row: Deployment | undefined) =>
   row && isFailedStatus(row.status) ? (row.message ?? undefined) : undefined;

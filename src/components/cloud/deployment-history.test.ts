@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
+import type { Deployment } from '@/common/records/deployment';
 import { historyRows, latestNews } from './deployment-history.pure';
 
-const row = (id: string, more: Partial<DeploymentRow> = {}): DeploymentRow => ({
+const row = (id: string, more: Partial<Deployment> = {}): Deployment => ({
   id,
   version: 1,
   environment: 'production',

@@ -14,6 +14,7 @@ import {
   Spinner,
   StatusDot,
   Tooltip,
+  useBusy,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import {
@@ -40,19 +41,16 @@ export function JobSchedulePanel({ appId, appName }: { appId: string; appName?: 
   const call = useQuarnAction();
   const path = `/apps/${encodeURIComponent(appId)}`;
   const { data, error, loading, reload } = useQuarnFetch<ScheduleAnswer>(appId ? `${path}/schedule` : null);
-  const [running, setRunning] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
   const now = Date.now();
 
-  const runOnce = async () => {
+  const [running, runOnce] = useBusy(async () => {
     setMessage(null);
-    setRunning(true);
     const reply = await call<JobAnswer>({ path: `${path}/run`, method: 'POST', body: {} });
-    setRunning(false);
     if (!reply.ok) setMessage(reply.error.message || 'The run could not be started.');
     else setMessage(wordsFor(reply.data, appName));
     reload();
-  };
+  });
 
   if (loading) return <Spinner label="Reading the schedule…" />;
   if (!data) {
@@ -77,8 +75,13 @@ export function JobSchedulePanel({ appId, appName }: { appId: string; appName?: 
           <h3 className="font-medium">{scheduleHeadline(data)}</h3>
           {next ? <p className="text-muted-foreground text-sm">Next run · {next}</p> : null}
         </div>
-        <Button size="sm" variant="outline" disabled={running} onClick={runOnce}>
-          {running ? <Spinner /> : <Play aria-hidden="true" />}
+        <Button
+          size="sm"
+          variant="outline"
+          onClick={runOnce}
+          loading={running}
+          icon={<Play aria-hidden="true" />}
+        >
           Run once
         </Button>
       </header>

@@ -11,10 +11,12 @@ import {
   ConfirmDialog,
   cn,
   ErrorNote,
+  IconButton,
   Input,
   Mono,
   PanelCaption,
   Spinner,
+  useBusy,
   ValueInput,
 } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
@@ -57,9 +59,9 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
           <KeyRound aria-hidden="true" className="size-4 text-muted-foreground" />
           On this computer
         </h3>
-        <Button size="icon-sm" variant="ghost" aria-label="Refresh" title="Refresh" onClick={reload}>
+        <IconButton size="sm" label="Refresh" onClick={reload}>
           <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin')} />
-        </Button>
+        </IconButton>
       </header>
       {data ? (
         <>
@@ -123,17 +125,12 @@ function Variable({
           {shown ? value : '••••••••'}
         </Mono>
       </div>
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        aria-label={`${shown ? 'Hide' : 'Show'} ${name}`}
-        onClick={() => setShown(!shown)}
-      >
+      <IconButton size="xs" label={`${shown ? 'Hide' : 'Show'} ${name}`} onClick={() => setShown(!shown)}>
         <Icon aria-hidden="true" />
-      </Button>
-      <Button size="icon-xs" variant="ghost" aria-label={`Delete ${name}`} onClick={onRemove}>
+      </IconButton>
+      <IconButton size="xs" label={`Delete ${name}`} onClick={onRemove}>
         <Trash2 aria-hidden="true" />
-      </Button>
+      </IconButton>
     </li>
   );
 }
@@ -141,17 +138,14 @@ function Variable({
 function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promise<string | null> }) {
   const [key, setKey] = useState('');
   const [value, setValue] = useState('');
-  const [saving, setSaving] = useState(false);
   useUnsaved('keys', key + value !== '');
-  const add = async () => {
+  const [saving, add] = useBusy(async () => {
     if (!key.trim() || saving) return;
-    setSaving(true);
     const failure = await onSave(key.trim(), value);
-    setSaving(false);
     if (failure) return void toast.error(failure);
     setKey('');
     setValue('');
-  };
+  });
   return (
     <form
       className="mt-2 flex items-start gap-2"
@@ -176,8 +170,14 @@ function NewVariable({ onSave }: { onSave: (key: string, value: string) => Promi
         value={value}
         onChange={(event) => setValue(event.target.value)}
       />
-      <Button type="submit" size="sm" variant="outline" disabled={!key.trim() || saving}>
-        {saving ? <Spinner /> : <Plus aria-hidden="true" />}
+      <Button
+        type="submit"
+        size="sm"
+        variant="outline"
+        disabled={!key.trim()}
+        loading={saving}
+        icon={<Plus aria-hidden="true" />}
+      >
         Add
       </Button>
     </form>

@@ -1,5 +1,5 @@
-import type { AppRecord } from '@/common/apps/app-record';
 import type { Environment } from '@/common/apps/ship-status';
+import type { AppRecord } from '@/common/records/app';
 
 /** An app's address in one environment, or the one its customers know when none is meant. */
 export function resolvePublicUrl(

@@ -1,8 +1,8 @@
 'use client';
 
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { cn } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { AppTypeIcon } from './app-type-icon';

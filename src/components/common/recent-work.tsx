@@ -1,13 +1,13 @@
 'use client';
 
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import {
   appTypeMeta,
   resolveAppIframeUrl,
   resolveAppTypeKey,
   statusBadge,
 } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime, timeAgo } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';

@@ -1,9 +1,9 @@
 'use client';
 
-import { Check, Search } from 'lucide-react';
+import { Check } from 'lucide-react';
 import { useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
-import { cn, ErrorNote, Input, Skeleton, Spinner } from '@/src/components/kit';
+import { cn, ErrorNote, SearchField, Skeleton, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ToolkitIcon } from './connection-mark';
 import { connectionsPath, type Toolkit } from './connections.pure';
@@ -47,17 +47,14 @@ export function AppPicker({
     return <ErrorNote reason={error.message || 'The apps couldn’t be read.'} onRetry={reload} />;
   return (
     <div>
-      <div className="relative max-w-sm">
-        <Search aria-hidden="true" className="absolute top-2 left-2.5 size-4 text-faint" />
-        <Input
-          type="search"
-          aria-label="Search apps"
-          placeholder="Search apps…"
-          className="pl-8"
-          value={search}
-          onChange={(event) => setSearch(event.target.value)}
-        />
-      </div>
+      <SearchField
+        lens
+        label="Search apps"
+        placeholder="Search apps…"
+        value={search}
+        onChange={setSearch}
+        className="max-w-sm"
+      />
       <ul className="mt-3 grid grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">
         {loading
           ? ['a', 'b', 'c', 'd', 'e', 'f'].map((key) => <Skeleton key={key} className="h-12" />)

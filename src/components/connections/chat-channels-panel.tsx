@@ -1,7 +1,6 @@
 'use client';
 
 import { useState } from 'react';
-import { messageOf } from '@/common/text/error-message.pure';
 import {
   Button,
   Card,
@@ -11,6 +10,8 @@ import {
   PanelCaption,
   Spinner,
   StatusPill,
+  useBusy,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ChannelMark } from './channel-mark';
@@ -98,18 +99,15 @@ function ProviderRow({
   onRemove: () => void;
 }) {
   const call = useQuarnAction();
-  const [checking, setChecking] = useState(false);
   const [finding, setFinding] = useState<{ ok: boolean; text: string } | null>(null);
-  const check = async () => {
-    setChecking(true);
+  const [checking, check] = useBusy(async () => {
     setFinding(null);
     const verify = { path: `${path}/${encodeURIComponent(id)}/verify`, method: 'POST', body: {} };
     const reply = await call<{ ok: boolean; message?: string }>(verify);
-    setChecking(false);
     const ok = reply.ok && reply.data.ok;
     const reason = reply.ok ? reply.data.message : reply.error.message;
     setFinding({ ok, text: ok ? 'It works.' : reason || `${name} didn’t accept the keys.` });
-  };
+  });
   return (
     <li className="flex items-center gap-3 px-3.5 py-3">
       <ChannelMark provider={id} />
@@ -130,8 +128,7 @@ function ProviderRow({
       </div>
       {connected ? (
         <>
-          <Button size="sm" variant="outline" disabled={checking} onClick={check}>
-            {checking ? <Spinner /> : null}
+          <Button size="sm" variant="outline" onClick={check} loading={checking}>
             Check
           </Button>
           <Button size="sm" variant="ghost" aria-label={`Disconnect ${name}`} onClick={onRemove}>
@@ -160,21 +157,12 @@ function ConnectDialog({
   onConnected: () => void;
 }) {
   const call = useQuarnAction();
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const connect = async (body: Record<string, string>) => {
-    setBusy(true);
-    setError(null);
-    try {
-      const reply = await call({ path: `${path}/${encodeURIComponent(id)}/connect`, method: 'POST', body });
-      if (!reply.ok) throw new Error(reply.error.message || `${name} couldn’t be connected. Try again.`);
-      onConnected();
-      onClose();
-    } catch (failure) {
-      setError(messageOf(failure));
-      setBusy(false);
-    }
-  };
+  const [busy, connect, error] = useTry(async (body: Record<string, string>) => {
+    const reply = await call({ path: `${path}/${encodeURIComponent(id)}/connect`, method: 'POST', body });
+    if (!reply.ok) return reply.error.message || `${name} couldn’t be connected. Try again.`;
+    onConnected();
+    onClose();
+  });
   return (
     <Modal
       title={`Connect ${name}`}

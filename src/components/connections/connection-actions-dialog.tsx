@@ -22,9 +22,11 @@ import {
   Input,
   Modal,
   Mono,
+  SearchField,
   Select,
   Spinner,
   Textarea,
+  useBusy,
 } from '@/src/components/kit';
 import { argumentsOf, formatComposioActionName, parameterLine } from './composio-action.pure';
 import { ToolkitIcon } from './connection-mark';
@@ -72,12 +74,11 @@ export function ConnectionActionsDialog({
       description="Available actions for this connection. Click on any action to test it."
       onClose={() => onOpenChange(false)}
     >
-      <Input
-        type="search"
-        aria-label="Search actions"
+      <SearchField
+        label="Search actions"
         placeholder="Search actions..."
         value={search}
-        onChange={(event) => setSearch(event.target.value)}
+        onChange={setSearch}
       />
       <div className="mt-3 min-h-40">
         {!shown && error ? (
@@ -206,12 +207,10 @@ function TryActionDialog({
   onClose,
 }: ActionProps & { title: string; onClose: () => void }) {
   const [form, setForm] = useState<Record<string, string>>({});
-  const [running, setRunning] = useState(false);
   const [result, setResult] = useState<Result | null>(null);
   const { data: record } = useCloudRead(`composio/tool ${name}`, () => getRawToolsByToolSlug(name));
 
-  const run = async () => {
-    setRunning(true);
+  const [running, run] = useBusy(async () => {
     setResult(null);
     const outcome = await executeComposioTool({
       projectId,
@@ -226,12 +225,11 @@ function TryActionDialog({
       },
       (error): Result => ({ success: false, error: messageOf(error) || 'Unknown error' }),
     );
-    setRunning(false);
     setResult(outcome);
     if (outcome.success)
       toast.success('Action executed successfully', { description: `${title} completed successfully.` });
     else toast.error('Action execution failed', { description: outcome.error });
-  };
+  });
   const fields = Object.entries(parameters.properties ?? {});
   return (
     <Modal
@@ -245,8 +243,13 @@ function TryActionDialog({
           <Button size="sm" variant="ghost" disabled={running} onClick={onClose}>
             Close
           </Button>
-          <Button size="sm" type="submit" form={`try-${name}`} disabled={running}>
-            {running ? <Spinner className="text-inherit" /> : <Play aria-hidden="true" />}
+          <Button
+            size="sm"
+            type="submit"
+            form={`try-${name}`}
+            loading={running}
+            icon={<Play aria-hidden="true" />}
+          >
             Run
           </Button>
         </>

@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { Button, Field, Spinner, ValueInput } from '@/src/components/kit';
+import { Button, Field, ValueInput } from '@/src/components/kit';
 
 export interface CredentialField {
   name: string;
@@ -65,15 +65,8 @@ export function CredentialInputForm({
         <Button size="sm" variant="ghost" disabled={isLoading} onClick={onCancel}>
           Cancel
         </Button>
-        <Button size="sm" type="submit" disabled={!complete || isLoading}>
-          {isLoading ? (
-            <>
-              <Spinner className="text-inherit" />
-              Authorizing...
-            </>
-          ) : (
-            'Authorize'
-          )}
+        <Button size="sm" type="submit" disabled={!complete} loading={isLoading}>
+          {isLoading ? 'Authorizing...' : 'Authorize'}
         </Button>
       </div>
     </form>

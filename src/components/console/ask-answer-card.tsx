@@ -2,6 +2,7 @@
 
 import { CircleQuestionMark } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
 import { toAgentAsk } from '@/common/cards/ai-request';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { useEntered } from '@/src/components/common/use-entered';
@@ -10,7 +11,7 @@ import { questionFromAsk } from '@/src/components/conversation/questions/ask-que
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { AskCreateAppCard } from '@/src/components/conversation/thread/ask-create-app-card';
 import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
-import { Button, cn, ErrorNote, Input } from '@/src/components/kit';
+import { Button, cn, ErrorNote, Input, useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 interface AskAnswerCardProps {
@@ -48,21 +49,21 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
   const card = useRef<HTMLElement>(null);
   // The floating window goes away with every look into another application.
   const [text, setText] = useEntered(`answer ${ask.id}`, '');
-  const [sending, setSending] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const { choices } = questionFromAsk(toAgentAsk(ask)!);
   useEffect(() => {
     if (takesFocus) card.current?.querySelector<HTMLElement>('input, button')?.focus();
   }, [takesFocus]);
 
-  const answer = async (response: string) => {
-    setSending(true);
+  const [sending, answer] = useBusy(async (response: string) => {
     const outcome = await respondToRequest(call, ask.id, response);
-    setSending(false);
-    setError(outcome.ok ? null : outcome.message);
+    const isGone = !outcome.ok && outcome.gone === true;
+    // The card goes with the question.
+    if (isGone) toast.info(outcome.message);
+    setError(outcome.ok || isGone ? null : outcome.message);
     if (outcome.ok) setText('');
     onAnswered();
-  };
+  });
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (text.trim()) void answer(text.trim());

@@ -15,6 +15,7 @@ import {
   Skeleton,
   Spinner,
   StatusPill,
+  useBusy,
 } from '@/src/components/kit';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -145,18 +146,15 @@ function RunRow({
 
 function PauseAll({ projectId, onPaused }: { projectId: string; onPaused: () => void }) {
   const call = useQuarnAction();
-  const [pausing, setPausing] = useState(false);
-  const pause = async () => {
-    setPausing(true);
+  const [pausing, pause] = useBusy(async () => {
     const path = `/projects/${encodeURIComponent(projectId)}/console/pause`;
     const reply = await call<{ stopped?: number }>({ path, method: 'POST' });
-    setPausing(false);
     const stopped = reply.data?.stopped ?? 0;
     if (!reply.ok) toast.error(reply.error?.message || 'The agents couldn’t be stopped. Try again.');
     else if (stopped === 0) toast('Nothing was running in this project.');
     else toast.success(`Stopped ${plural(stopped, 'agent')} in this project.`);
     onPaused();
-  };
+  });
   return (
     <Button size="sm" variant="outline" disabled={pausing} onClick={() => void pause()}>
       <Pause aria-hidden="true" />

@@ -3,7 +3,6 @@
 import { usePathname, useRouter } from 'next/navigation';
 import { useCallback, useState } from 'react';
 import { ProjectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
 import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
 import { usualChannel } from '@/src/components/conversation/usual-channel';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -30,9 +29,9 @@ export function useOpenTask(
     async (taskId: string): Promise<string | null> => {
       const path = `/project-tasks/${encodeURIComponent(taskId)}`;
       // Not every list that a task is opened from tells its channel.
-      const { ok, data } = await call({ path });
+      const { ok, data } = await call({ path, reads: ProjectTask });
       if (!ok) return null;
-      const own = readAs(ProjectTask, data)?.channelId;
+      const own = data?.channelId;
       if (own) return own;
       // Without one the task is shown on a page of its own.
       const channel = await usualChannel(projectId).catch(() => null);

@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { track } from '@/src/analytics/analytics';
+import { useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { stopPath } from './console.pure';
 import type { Session } from './guidance.pure';
@@ -11,7 +12,6 @@ import type { Session } from './guidance.pure';
 export function useStops(projectId: string | null, running: number, reload: () => void, surface = 'in-app') {
   const call = useQuarnAction();
   const [stopping, setStopping] = useState<string | null>(null);
-  const [pausing, setPausing] = useState(false);
 
   const stop = async (session: Session) => {
     const path = stopPath(session);
@@ -24,16 +24,14 @@ export function useStops(projectId: string | null, running: number, reload: () =
     reload();
   };
 
-  const pauseAll = async () => {
+  const [pausing, pauseAll] = useBusy(async () => {
     if (!projectId) return;
-    setPausing(true);
     const path = `/projects/${encodeURIComponent(projectId)}/console/pause`;
     const reply = await call({ path, method: 'POST' });
     if (!reply.ok) toast.error(reply.error.message);
     track('runs_paused', { count: running });
-    setPausing(false);
     reload();
-  };
+  });
 
   return { stopping, stop, pausing, pauseAll };
 }

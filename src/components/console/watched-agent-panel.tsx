@@ -1,7 +1,6 @@
 'use client';
 
 import { Square } from 'lucide-react';
-import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
 import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
@@ -9,7 +8,7 @@ import { plural } from '@/common/text/title-case.pure';
 import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
 import { StepRow } from '@/src/components/conversation/steps/step-row';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
-import { Button } from '@/src/components/kit';
+import { Button, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AskAnswerCard } from './ask-answer-card';
 import { stopPath, type Watchable } from './console.pure';
@@ -95,17 +94,14 @@ export function WatchedAgentPanel({
 
 function StopAgent({ path, onStopped }: { path: string | null; onStopped: () => void }) {
   const call = useQuarnAction();
-  const [stopping, setStopping] = useState(false);
-  const stop = async () => {
+  const [stopping, stop] = useBusy(async () => {
     if (!path) return;
-    setStopping(true);
     const reply = await call({ path, method: 'POST' });
-    setStopping(false);
     // This panel leaves with the run.
     if (reply.ok) toast.success('Stopped. What it had already saved is still there.');
     else toast.error(reply.error?.message || 'It couldn’t be stopped. Try again.');
     onStopped();
-  };
+  });
   return (
     <footer className="shrink-0 border-t px-4 py-3">
       <Button size="sm" variant="outline" disabled={!path || stopping} onClick={() => void stop()}>

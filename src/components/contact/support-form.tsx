@@ -1,22 +1,20 @@
 'use client';
 
-import { LoaderCircle } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import { toast } from 'sonner';
 import { contactSales } from '@/src/actions/contact';
-import { Button, Card, Field, Input, Textarea } from '@/src/components/kit';
+import { useEntered } from '@/src/components/common/use-entered';
+import { Button, Card, Field, Input, Textarea, useBusy } from '@/src/components/kit';
 import { isEmailAddress } from './inquiry.pure';
 
 export function SupportForm() {
-  const [email, setEmail] = useState('');
-  const [message, setMessage] = useState('');
-  const [sending, setSending] = useState(false);
+  const [email, setEmail] = useEntered('support email', '');
+  const [message, setMessage] = useEntered('support message', '');
 
-  const send = async (event: FormEvent) => {
+  const [sending, send] = useBusy(async (event: FormEvent) => {
     event.preventDefault();
     if (!isEmailAddress(email)) return void toast.error('Please enter a valid email address');
     if (!message.trim()) return void toast.error('Please enter your message');
-    setSending(true);
     try {
       await contactSales(email, message);
       toast.success("Message sent. We'll get back to you soon.");
@@ -25,10 +23,8 @@ export function SupportForm() {
     } catch (error) {
       console.error('Failed to send message:', error);
       toast.error('Failed to send message. Please try again.');
-    } finally {
-      setSending(false);
     }
-  };
+  });
 
   return (
     <Card className="p-5">
@@ -79,8 +75,7 @@ export function SendButton({
   disabled?: boolean;
 }) {
   return (
-    <Button type="submit" disabled={sending || disabled}>
-      {sending ? <LoaderCircle aria-hidden="true" className="animate-spin" /> : null}
+    <Button type="submit" disabled={disabled} loading={sending}>
       {sending ? 'Sending…' : label}
     </Button>
   );

@@ -3,6 +3,7 @@
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { contactSales } from '@/src/actions/contact';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Card, Field, Input, Textarea } from '@/src/components/kit';
 import { type Inquiry, inquiryMessage, inquiryProblem } from './inquiry.pure';
 import { SendButton } from './support-form';
@@ -10,28 +11,27 @@ import { SendButton } from './support-form';
 const EMPTY: Inquiry = { name: '', email: '', company: '', teamSize: '', details: '' };
 
 export function TrainingInquiryPanel({ shown }: { shown: boolean }) {
-  const [inquiry, setInquiry] = useState(EMPTY);
-  const [phase, setPhase] = useState<'writing' | 'sending' | 'sent'>('writing');
-  const sending = phase === 'sending';
-  if (phase === 'sent' && !shown) {
-    setPhase('writing');
-    setInquiry(EMPTY);
-  }
+  const [inquiry, setInquiry] = useEntered('training inquiry', EMPTY);
+  const [sending, setSending] = useState(false);
+  /** The address that it was sent with. */
+  const [sentBy, setSentBy] = useState<string | null>(null);
+  if (sentBy !== null && !shown) setSentBy(null);
 
   const send = async (event: FormEvent) => {
     event.preventDefault();
     const problem = inquiryProblem(inquiry);
     if (problem) return void toast.error(problem);
-    setPhase('sending');
+    setSending(true);
     try {
       await contactSales(inquiry.email, inquiryMessage(inquiry));
-      setPhase('sent');
+      setSentBy(inquiry.email);
+      setInquiry(EMPTY);
       toast.success("Thanks — we'll be in touch shortly.");
     } catch (error) {
       console.error('Failed to submit training inquiry:', error);
       toast.error('Something went wrong. Please try again.');
-      setPhase('writing');
     }
+    setSending(false);
   };
 
   const line = (key: keyof Inquiry, label: string, placeholder: string, type = 'text') => (
@@ -56,12 +56,10 @@ export function TrainingInquiryPanel({ shown }: { shown: boolean }) {
         Brimlet safely — scoped to the roles who’ll actually use it (ops, engineering, IT/security).
       </p>
       <Card className="p-5">
-        {phase === 'sent' ? (
+        {sentBy !== null ? (
           <div role="status">
             <p className="font-medium text-base">Thanks for reaching out.</p>
-            <p className="mt-1 text-muted-foreground">
-              Someone from our team will follow up at {inquiry.email}.
-            </p>
+            <p className="mt-1 text-muted-foreground">Someone from our team will follow up at {sentBy}.</p>
           </div>
         ) : (
           <form noValidate onSubmit={send} className="space-y-4">

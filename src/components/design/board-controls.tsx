@@ -3,7 +3,7 @@
 import { ChevronDown, CloudUpload, Maximize, Minus, Plus, Redo2, Undo2, X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
-import { Button, cn, IconButton, Spinner } from '@/src/components/kit';
+import { Button, cn, IconButton, useBusy } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { countUnsaved } from './edit-history.pure';
@@ -147,8 +147,13 @@ export function SaveBar({
               >
                 Discard
               </Button>
-              <Button size="xs" className="h-7 px-3" disabled={saving || unsaved === 0} onClick={edits.save}>
-                {saving ? <Spinner className="text-inherit" /> : null}
+              <Button
+                size="xs"
+                className="h-7 px-3"
+                disabled={unsaved === 0}
+                onClick={edits.save}
+                loading={saving}
+              >
                 Save
               </Button>
             </>
@@ -188,9 +193,7 @@ function SendOn({
   onSent: (status: SaveStatus) => void;
 }) {
   const call = useQuarnAction();
-  const [busy, setBusy] = useState(false);
-  const send = async () => {
-    setBusy(true);
+  const [busy, send] = useBusy(async () => {
     const left: ChangedApp[] = [];
     const reasons = new Set<string>();
     const path = `/projects/${encodeURIComponent(projectId)}/git/sync`;
@@ -201,7 +204,6 @@ function SendOn({
       left.push(app);
       reasons.add((answer.ok ? answer.data.message : answer.error.message) || 'Try again in a moment.');
     }
-    setBusy(false);
     onSent(
       left.length === 0
         ? { tone: 'ok', message: 'The cloud has your changes too.', reasons: [] }
@@ -212,10 +214,16 @@ function SendOn({
             apps: left,
           },
     );
-  };
+  });
   return (
-    <Button size="xs" variant="outline" className="my-1 h-7" disabled={busy} onClick={send}>
-      {busy ? <Spinner /> : <CloudUpload aria-hidden="true" />}
+    <Button
+      size="xs"
+      variant="outline"
+      className="my-1 h-7"
+      onClick={send}
+      loading={busy}
+      icon={<CloudUpload aria-hidden="true" />}
+    >
       {busy ? 'Sending…' : 'Send to the cloud'}
     </Button>
   );

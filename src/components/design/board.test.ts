@@ -177,7 +177,7 @@ test('the board: the view keeps the point under the pointer, pages their opposit
   const column = Array.from({ length: 40 }, (_, i) => ({ id: `${i}`, ...box(0, i * 1060, 1440, 900) }));
   const window = { width: 1200, height: 800 };
   const first = firstView(column, window);
-  expect(first.zoom).toBeGreaterThan(0.13);
+  expect(first.zoom).toBeGreaterThan(0.5);
   expect(visibleIn(column, first, window, 0)).toContain('0');
   expect(visibleIn(column, first, window, 0)).not.toContain('20');
 

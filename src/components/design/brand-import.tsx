@@ -4,7 +4,7 @@ import { Upload } from 'lucide-react';
 import { useState } from 'react';
 import type { FigImportResult } from '@/common/design/design-records';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, Card, Mono, Select, Spinner } from '@/src/components/kit';
+import { Button, Card, Mono, Select, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type Assignment, assign, ROLES, roleOf, suggested } from './brand-import.pure';
@@ -22,7 +22,6 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
   const call = useQuarnAction();
   const project = `/projects/${encodeURIComponent(projectId)}`;
   const [reading, setReading] = useState(false);
-  const [saving, setSaving] = useState(false);
   const [saved, setSaved] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [result, setResult] = useState<FigImportResult | null>(null);
@@ -46,19 +45,17 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
     setRoles(suggested(answer.data.colors));
   };
 
-  const save = async () => {
-    setSaving(true);
+  const [saving, save] = useBusy(async () => {
     setError(null);
     const path = `${project}/business-settings`;
     // All colours are replaced at once: without those it has, the brand would lose them.
     const known = await call<{ brand_colors?: Assignment | null } | null>({ path });
     const body = { brand_colors: { ...known.data?.brand_colors, ...roles } };
     const answer = known.ok ? await call({ path, method: 'PUT', body }) : known;
-    setSaving(false);
     if (!answer.ok) return setError(answer.error.message || "Couldn't save those colours.");
     setSaved(true);
     onImported();
-  };
+  });
 
   const { colors = [], fonts = [], detail } = result ?? {};
   return (
@@ -68,8 +65,13 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
           Open a <Mono>.fig</Mono> file to pull its colours in. Nothing is changed until you choose which
           colour is which.
         </p>
-        <Button size="sm" variant="outline" disabled={reading} onClick={choose}>
-          {reading ? <Spinner /> : <Upload aria-hidden="true" />}
+        <Button
+          size="sm"
+          variant="outline"
+          onClick={choose}
+          loading={reading}
+          icon={<Upload aria-hidden="true" />}
+        >
           {reading ? 'Reading…' : 'Choose a design file'}
         </Button>
       </div>
@@ -115,10 +117,10 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
         <Button
           size="sm"
           className="self-start"
-          disabled={saving || Object.keys(roles).length === 0}
+          disabled={Object.keys(roles).length === 0}
           onClick={save}
+          loading={saving}
         >
-          {saving ? <Spinner className="text-inherit" /> : null}
           {saving ? 'Saving…' : 'Save to my brand'}
         </Button>
       ) : null}

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import type { BrandFiles, DesignSyncResult } from '@/common/design/design-records';
 import { plural } from '@/common/text/title-case.pure';
 import { BusinessSettingsForm } from '@/src/components/business/business-settings-form';
-import { Button, Card, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, Card, EmptyState, ErrorNote, Spinner, useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { BrandColourImport } from './brand-import';
 import { Notice } from './notice';
@@ -18,19 +18,14 @@ export function BrandPanel({ projectId }: { projectId: string }) {
   const { settings, brand, error, loading, reload } = useBrand(projectId);
   const files = useQuarnFetch<BrandFiles>(`${path}/files`);
   const [editing, setEditing] = useState(false);
-  const [applying, setApplying] = useState(false);
   const [result, setResult] = useState<DesignSyncResult | null>(null);
-  const [failure, setFailure] = useState<string | null>(null);
 
-  const apply = async () => {
-    setApplying(true);
-    setFailure(null);
+  const [applying, apply, failure] = useTry(async () => {
     setResult(null);
     const answer = await call<DesignSyncResult>({ path: `${path}/sync`, method: 'POST' });
-    setApplying(false);
-    if (answer.ok) setResult(answer.data);
-    else setFailure(answer.error.message || 'The brand couldn’t be applied. Try again.');
-  };
+    if (!answer.ok) return answer.error.message || 'The brand couldn’t be applied. Try again.';
+    setResult(answer.data);
+  });
   const changed = () => {
     reload();
     files.reload();
@@ -54,8 +49,7 @@ export function BrandPanel({ projectId }: { projectId: string }) {
               <Button size="sm" variant="ghost" onClick={() => setEditing(true)}>
                 Edit
               </Button>
-              <Button size="sm" disabled={applying} onClick={apply}>
-                {applying ? <Spinner className="text-inherit" /> : null}
+              <Button size="sm" onClick={apply} loading={applying}>
                 Apply to my apps
               </Button>
             </div>

@@ -8,7 +8,7 @@ import {
   type ImageBrand,
   promptWithBrand,
 } from '@/src/components/common/image-generation.pure';
-import { Button, Card, Checkbox, Spinner, Textarea } from '@/src/components/kit';
+import { Button, Card, Checkbox, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { Notice } from './notice';
 
@@ -18,8 +18,6 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
   const matchId = useId();
   const [prompt, setPrompt] = useState('');
   const [matching, setMatching] = useState(true);
-  const [generating, setGenerating] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   const [note, setNote] = useState<string | null>(null);
   const [images, setImages] = useState<readonly GeneratedImage[]>([]);
   const [copied, setCopied] = useState<string | null>(null);
@@ -30,24 +28,21 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
   }, [copied]);
 
   const sent = matching ? promptWithBrand(prompt, brand) : prompt;
-  const generate = async (reference?: string) => {
+  const [generating, generate, error] = useTry(async (reference?: string) => {
     if (!prompt.trim()) return;
-    setGenerating(true);
-    setError(null);
     setNote(null);
     const answer = await call<{ images?: GeneratedImage[]; texts?: string[] }>({
       path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
       method: 'POST',
       body: { prompt: sent, ...(reference && { referenceImageUrls: [reference] }) },
     });
-    setGenerating(false);
-    if (!answer.ok) return setError(answer.error.message || "Couldn't generate that image.");
+    if (!answer.ok) return answer.error.message || "Couldn't generate that image.";
     const { images: made = [], texts = [] } = answer.data;
     setImages((before) => [...made, ...before]);
     setNote(
       texts.join(' ') || (made.length === 0 ? 'The model returned no image and gave no reason.' : null),
     );
-  };
+  });
   const copy = (address: string) =>
     navigator.clipboard.writeText(address).then(
       () => setCopied(address),
@@ -69,8 +64,13 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
           }}
         />
         <div className="flex items-center gap-4">
-          <Button size="sm" disabled={generating || !prompt.trim()} onClick={() => generate()}>
-            {generating ? <Spinner className="text-inherit" /> : <Star aria-hidden="true" />}
+          <Button
+            size="sm"
+            disabled={!prompt.trim()}
+            onClick={() => generate()}
+            loading={generating}
+            icon={<Star aria-hidden="true" />}
+          >
             {generating ? 'Generating…' : 'Generate'}
           </Button>
           {brand ? (

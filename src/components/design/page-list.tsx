@@ -3,7 +3,7 @@
 import { BadgeCheck, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
-import { cn, Spinner } from '@/src/components/kit';
+import { cn, Spinner, useBusy } from '@/src/components/kit';
 import { type HandOver, handedOverAgo } from './hand-over.pure';
 
 /** All pages of the board by name. It lies over the board until something else is pressed. */
@@ -86,15 +86,12 @@ function Row({
   onDelete: (id: string) => void;
 }) {
   const [draft, setDraft] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
-  const commit = async () => {
+  const [busy, commit] = useBusy(async () => {
     const next = draft?.trim();
     setDraft(null);
     if (!next || next === title) return;
-    setBusy(true);
     await onRename(id, next);
-    setBusy(false);
-  };
+  });
   const tools = [
     { does: 'Rename', icon: <Pencil />, run: () => setDraft(title) },
     { does: 'Delete', icon: <Trash2 />, run: () => onDelete(id) },

@@ -3,7 +3,7 @@
 import { ImageUp, Sparkles } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { ElementPatch, InspectedNode } from '@/common/design/frame-messages';
-import { Button, Mono, Spinner, Textarea } from '@/src/components/kit';
+import { Button, Mono, Textarea } from '@/src/components/kit';
 import { pictureOf } from './style-fields.pure';
 
 /** Where pictures come from. Each answers the picture's address, or what was done; nothing when it failed. */
@@ -118,8 +118,7 @@ export function PictureSection({
             value={prompt}
             onChange={({ target }) => setPrompt(target.value)}
           />
-          <Button size="xs" disabled={busy || !prompt.trim()} onClick={generate}>
-            {busy ? <Spinner className="text-inherit" /> : null}
+          <Button size="xs" disabled={!prompt.trim()} onClick={generate} loading={busy}>
             Make it
           </Button>
         </>

@@ -1,11 +1,11 @@
 'use client';
 
 import { ImageDown } from 'lucide-react';
-import { type PointerEvent, useEffect, useRef, useState } from 'react';
+import { type PointerEvent, useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import { messageOf } from '@/common/text/error-message.pure';
 import { saveAsFile } from '@/src/components/common/open-links';
-import { Button, Spinner } from '@/src/components/kit';
+import { Button, useBusy } from '@/src/components/kit';
 import { ZoomControls } from './board-controls';
 import { boundsOf, viewOf } from './board-view.pure';
 import type { ProposalCanvas } from './proposal.pure';
@@ -21,15 +21,12 @@ export function ProposalWhiteboard({
   mockups: ReadonlyMap<string, Mockup>;
 }) {
   const { items, notes = [] } = canvas;
-  const [saving, setSaving] = useState(false);
-  const savePicture = async () => {
-    setSaving(true);
+  const [saving, savePicture] = useBusy(async () => {
     await pictureOfProposal(canvas, mockups).then(
       (picture) => saveAsFile(picture, 'Proposal.png'),
       (error) => toast.error(messageOf(error) || 'The picture couldn’t be made.'),
     );
-    setSaving(false);
-  };
+  });
   const frame = useRef<HTMLElement>(null);
   const world = useRef<HTMLDivElement>(null);
   const drag = useRef<{ x: number; y: number } | null>(null);
@@ -112,10 +109,10 @@ export function ProposalWhiteboard({
           size="sm"
           variant="outline"
           className="border-transparent bg-raised shadow-lg"
-          disabled={saving}
           onClick={savePicture}
+          loading={saving}
+          icon={<ImageDown aria-hidden="true" />}
         >
-          {saving ? <Spinner /> : <ImageDown aria-hidden="true" />}
           Save as picture
         </Button>
         <ZoomControls

@@ -9,10 +9,12 @@ import {
   Button,
   CopyButton,
   ErrorNote,
+  IconButton,
   Popover,
   PopoverContent,
   PopoverTrigger,
   Spinner,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -44,21 +46,16 @@ export function ShareButton({ projectId }: { projectId: string }) {
 function Shared({ projectId }: { projectId: string }) {
   const call = useQuarnAction();
   const { data, error, loading, reload } = useQuarnFetch<PublishedCanvas>(PATH, { query: { projectId } });
-  const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
   const [result, setResult] = useState<PublishResult | null>(null);
 
-  const run = async (method: 'POST' | 'DELETE') => {
-    setBusy(true);
-    setFailure(null);
+  const [busy, run, failure] = useTry(async (method: 'POST' | 'DELETE') => {
     setResult(null);
     const request = method === 'POST' ? { body: { projectId } } : { query: { projectId } };
     const answer = await call<PublishResult>({ path: PATH, method, ...request });
-    setBusy(false);
-    if (!answer.ok) return setFailure(answer.error.message || 'The board couldn’t be shared. Try again.');
+    if (!answer.ok) return answer.error.message || 'The board couldn’t be shared. Try again.';
     if (method === 'POST') setResult(answer.data);
     reload();
-  };
+  });
 
   if (loading) return <Spinner />;
   const shared = data?.publishedAt ? data : null;
@@ -77,15 +74,9 @@ function Shared({ projectId }: { projectId: string }) {
         <div className="flex items-center gap-1 rounded-md border bg-sunken py-1 pr-1 pl-2">
           <span className="min-w-0 flex-1 truncate font-mono text-2xs">{shared.url}</span>
           <CopyButton text={shared.url} />
-          <Button
-            size="icon-xs"
-            variant="ghost"
-            aria-label="Open in your browser"
-            title="Open in your browser"
-            onClick={() => openExternalUrl(shared.url)}
-          >
+          <IconButton size="xs" label="Open in your browser" onClick={() => openExternalUrl(shared.url)}>
             <ExternalLink />
-          </Button>
+          </IconButton>
         </div>
       ) : null}
       {skipped.length > 0 ? (
@@ -102,8 +93,7 @@ function Shared({ projectId }: { projectId: string }) {
       ) : null}
       {failure || error ? <ErrorNote compact reason={failure || error?.message} /> : null}
       <div className="flex gap-2">
-        <Button size="sm" disabled={busy} onClick={() => run('POST')}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" onClick={() => run('POST')} loading={busy}>
           {busy ? 'Taking pictures…' : shared ? 'Update' : 'Share'}
         </Button>
         {shared ? (

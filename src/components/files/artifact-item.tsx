@@ -9,12 +9,12 @@ import type { ConversationArtifact } from '@/common/records/conversation';
 import { formatArtifactSize } from '@/common/text/byte-size.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
-import { Button, cn } from '@/src/components/kit';
+import { cn, IconButton } from '@/src/components/kit';
 import { ArtifactContent, previewOf } from './artifact-content';
 import { artifactGlyph } from './artifact-glyph';
 import { openArtifact } from './artifact-open';
 import { getFileIcon } from './file-icons';
-import { getSubtitle, openLocalArtifact } from './local-artifacts';
+import { getSubtitle, isFolderArtifact, openLocalArtifact } from './local-artifacts';
 import { PreviewCard } from './preview-card';
 import { localPathOf } from './preview-content';
 import { AskForPreview } from './preview-state';
@@ -44,7 +44,7 @@ export function ArtifactItem({
   embedded?: boolean;
   className?: string;
 }) {
-  if (NO_FILES.includes(artifact.type)) {
+  if (NO_FILES.includes(artifact.type) || isFolderArtifact(artifact)) {
     return <Place artifact={artifact} viewMode={viewMode} className={className} />;
   }
   if (embedded) return <Embedded artifact={artifact} height={height} className={className} />;
@@ -52,7 +52,7 @@ export function ArtifactItem({
   return <Opening artifact={artifact} viewMode={viewMode} className={className} />;
 }
 
-const NO_FILES: readonly string[] = ['directory', 'url', 'terminal_session'];
+const NO_FILES: readonly string[] = ['url', 'terminal_session'];
 
 /** A folder, a served page or a terminal: there is nothing in it to show, but it can be opened. */
 function Place({
@@ -190,25 +190,23 @@ function GenericFileRow({
       ) : (
         <span className={look}>{words}</span>
       )}
-      <Button
-        variant="ghost"
-        size="icon-sm"
-        aria-label={`Open ${name} outside Brimlet`}
+      <IconButton
+        size="sm"
+        label={`Open ${name} outside Brimlet`}
         title="Open outside Brimlet"
         onClick={() => (path ? void openArtifact({ href: path, local: true }) : openExternalUrl(url))}
       >
         <ExternalLink aria-hidden="true" />
-      </Button>
+      </IconButton>
       {path ? null : (
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          aria-label={`Download ${name}`}
+        <IconButton
+          size="sm"
+          label={`Download ${name}`}
           title="Download"
           onClick={() => void downloadFile(url, name)}
         >
           <Download aria-hidden="true" />
-        </Button>
+        </IconButton>
       )}
     </div>
   );

@@ -54,7 +54,7 @@ const APP_NAMES: Readonly<Record<string, string>> = {
 const own = (table: Readonly<Record<string, string>>, key: string) =>
   Object.hasOwn(table, key) ? table[key] : undefined;
 
-function textIn({ metadata }: Artifact, key: string): string | undefined {
+function textIn({ metadata }: Partial<Pick<Artifact, 'metadata'>>, key: string): string | undefined {
   const value = metadata?.[key];
   return typeof value === 'string' && value !== '' ? value : undefined;
 }
@@ -84,6 +84,7 @@ export const getLocationPath = (artifact: Artifact) => portOf(artifact) ?? place
 export function getSubtitle(artifact: Artifact): string {
   const port = portOf(artifact);
   if (port) return port;
+  if (isFolderArtifact(artifact)) return own(LOCAL_ARTIFACT_TYPE_LABELS, 'directory')!;
   const label = own(LOCAL_ARTIFACT_TYPE_LABELS, artifact.type) ?? 'File';
   const ending = textIn(artifact, 'file_extension') ?? /\.([^.]*)$/.exec(artifact.name)?.[1];
   const extension = ending?.toUpperCase();
@@ -100,7 +101,7 @@ export function getStatusInfo({ type, metadata }: Artifact): {
   return { show: true, label: id ? `Running (PID ${id})` : 'Running', running: true };
 }
 
-export const isFolderArtifact = (artifact: Artifact) =>
+export const isFolderArtifact = (artifact: Pick<Artifact, 'type'> & Partial<Pick<Artifact, 'metadata'>>) =>
   (textIn(artifact, 'kind') ?? (artifact.type === 'directory' ? 'folder' : artifact.type)) === 'folder';
 
 const failed = (error: string): OpenResult => ({ success: false, error });
@@ -113,7 +114,8 @@ export async function openLocalArtifact(artifact: Artifact): Promise<OpenResult>
   if (!desktop) return failed(OUTSIDE);
   const location = placeOf(artifact);
   if (!location) return failed(NOWHERE);
-  const action_type = textIn(artifact, 'action_type') ?? 'open_file';
+  const action_type =
+    textIn(artifact, 'action_type') ?? (isFolderArtifact(artifact) ? 'open_directory' : 'open_file');
   const [app_type, working_directory, command] = ['app_type', 'working_directory', 'command'].map((key) =>
     textIn(artifact, key),
   );

@@ -84,11 +84,13 @@ const made = (more: Partial<TaskArtifact>) =>
 it('tells what a task left on this computer', () => {
   const page = made({ type: 'url', metadata: { port: 3000, location: '/x' } });
   const shell = made({ name: 'sh', type: 'terminal_session', metadata: { is_running: true, process_id: 7 } });
-  expect([page, made({}), made({ name: 'a.pdf', type: 'pdf' }), shell].map(getSubtitle)).toEqual([
+  const folder = made({ name: 'v1.2', type: 'other', metadata: { kind: 'folder' } });
+  expect([page, made({}), made({ name: 'a.pdf', type: 'pdf' }), shell, folder].map(getSubtitle)).toEqual([
     'localhost:3000',
     'Document · MD',
     'PDF',
     'Terminal Session',
+    'Directory',
   ]);
   expect(getStatusInfo(shell).label).toBe('Running (PID 7)');
   // Records of this computer's agents say only that it is here.

@@ -4,9 +4,10 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
+import { useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export interface LocalAgentSendOptions {
@@ -21,7 +22,6 @@ export interface LocalAgentSendOptions {
 /** Has an agent of this computer work on a request about the project's main app, in the project's channel. */
 export function useLocalAgentSend({ projectId, cwd, agentType, model, effort }: LocalAgentSendOptions) {
   const call = useQuarnAction();
-  const [sending, setSending] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
   const start = async (task: string, mentions?: readonly MessageMention[], folder = cwd): Promise<string> => {
@@ -38,21 +38,20 @@ export function useLocalAgentSend({ projectId, cwd, agentType, model, effort }: 
   };
 
   /** Answers where to watch the agent, or null; `error` then says why. */
-  const send = async (
-    task: string,
-    { cwd: folder, mentions }: { cwd?: string; mentions?: readonly MessageMention[] } = {},
-  ): Promise<{ href: string; started: true } | null> => {
-    setSending(true);
-    setError(null);
-    try {
-      return { href: await start(task, mentions, folder), started: true };
-    } catch (failure) {
-      setError((failure as Error).message);
-      return null;
-    } finally {
-      setSending(false);
-    }
-  };
+  const [sending, send] = useBusy(
+    async (
+      task: string,
+      { cwd: folder, mentions }: { cwd?: string; mentions?: readonly MessageMention[] } = {},
+    ): Promise<{ href: string; started: true } | null> => {
+      setError(null);
+      try {
+        return { href: await start(task, mentions, folder), started: true };
+      } catch (failure) {
+        setError((failure as Error).message);
+        return null;
+      }
+    },
+  );
   return { send, sending, error };
 }
 

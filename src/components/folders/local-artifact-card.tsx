@@ -2,7 +2,7 @@
 
 import { Copy, Ellipsis, ExternalLink, FolderCode, FolderOpen, SquareArrowOutUpRight } from 'lucide-react';
 import { usePathname, useRouter } from 'next/navigation';
-import { memo, useState } from 'react';
+import { memo } from 'react';
 import { toast } from 'sonner';
 import { fileNameOf, isAbsolutePath, parentPathOf } from '@/common/files/path-text.pure';
 import { getAppIcon } from '@/src/components/common/app-icons';
@@ -21,12 +21,14 @@ import {
 } from '@/src/components/files/local-artifacts';
 import {
   Button,
+  IconButton,
   Menu,
   MenuContent,
   MenuItem,
   MenuSeparator,
   MenuTrigger,
   StatusPill,
+  useBusy,
 } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { openFolder } from './folders';
@@ -63,7 +65,6 @@ const tellFailure = (answer: OpenResult, otherwise: string) => {
 
 /** One thing on this computer, with the program that opens it and the other ways to it. */
 const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, copy, onClick }: CardProps) {
-  const [opening, setOpening] = useState(false);
   const { name, type, metadata } = artifact;
   const status = getStatusInfo(artifact);
   const place = getLocationPath(artifact);
@@ -73,12 +74,10 @@ const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, copy, onCl
   const shows = isFile && !isFolderArtifact(artifact);
   const app = typeof metadata?.app_type === 'string' ? getAppIcon(metadata.app_type, 14) : null;
 
-  const open = async () => {
+  const [opening, open] = useBusy(async () => {
     if (opening) return;
-    setOpening(true);
     tellFailure(await openLocalArtifact(artifact), 'Failed to open');
-    setOpening(false);
-  };
+  });
   const words = (
     <>
       {artifactGlyph(artifact)}
@@ -114,9 +113,9 @@ const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, copy, onCl
       )}
       <Menu>
         <MenuTrigger asChild>
-          <Button size="icon-xs" variant="ghost" aria-label={`More about ${name}`}>
+          <IconButton size="xs" label={`More about ${name}`}>
             <Ellipsis aria-hidden="true" />
-          </Button>
+          </IconButton>
         </MenuTrigger>
         <MenuContent align="end">
           <MenuItem onSelect={() => void open()}>

@@ -4,7 +4,7 @@ import { FolderPlus } from 'lucide-react';
 import { useState } from 'react';
 import { joinPath } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { Button, ErrorNote, Input, Modal, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Modal, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { openFolder } from './folders';
 
@@ -13,10 +13,7 @@ const FAILED = 'Failed to create folder';
 /** Makes a folder where the user wants it, and opens it. */
 export function NewProjectFolderDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
   const [name, setName] = useState('');
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  if (!open) return null;
-
   const wanted = name.trim();
   const create = async () => {
     const desktop = desktopApi();
@@ -35,13 +32,12 @@ export function NewProjectFolderDialog({ open, onClose }: { open: boolean; onClo
     setName('');
     onClose();
   };
-  const submit = async () => {
+  const [busy, submit] = useBusy(async () => {
     if (!wanted || busy) return;
-    setBusy(true);
     setError(null);
     await create().catch((failure) => setError(messageOf(failure) || FAILED));
-    setBusy(false);
-  };
+  });
+  if (!open) return null;
 
   return (
     <Modal
@@ -51,8 +47,13 @@ export function NewProjectFolderDialog({ open, onClose }: { open: boolean; onClo
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" disabled={!wanted || busy} onClick={submit}>
-          {busy ? <Spinner className="text-inherit" /> : <FolderPlus aria-hidden="true" />}
+        <Button
+          size="sm"
+          disabled={!wanted}
+          onClick={submit}
+          loading={busy}
+          icon={<FolderPlus aria-hidden="true" />}
+        >
           Create & Open
         </Button>
       }

@@ -6,7 +6,7 @@ import { joinPath } from '@/common/files/path-text.pure';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import type { FileTreeNode } from '@/src/components/files/file-tree';
-import { cn, FoldMark, Spinner } from '@/src/components/kit';
+import { cn, FoldMark, Spinner, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { rowIndent } from './tree-indent.pure';
 import { TreeNameInput } from './tree-name-input';
@@ -46,7 +46,6 @@ export function CollabTreeNode({
   const heavy = isHeavy(node);
   const [open, setOpen] = useState(depth === 0 && !heavy);
   const [listed, setListed] = useState<FileTreeNode[] | null>(null);
-  const [loading, setLoading] = useState(false);
   const [isUnread, setUnread] = useState(false);
   const creating = creatingIn?.parentPath === relativePath ? creatingIn : null;
   useEffect(() => {
@@ -67,13 +66,11 @@ export function CollabTreeNode({
       setUnread(true);
     }
   };
-  const toggle = async () => {
+  const [loading, toggle] = useBusy(async () => {
     setOpen(!open);
     if (open || !heavy || listed) return;
-    setLoading(true);
     await list();
-    setLoading(false);
-  };
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was made or renamed here shows at once
   useEffect(() => {
     if (listed) void list();

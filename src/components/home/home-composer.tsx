@@ -14,7 +14,7 @@ import { COMPOSER_BOX, ComposerToolbar } from '@/src/components/composer/compose
 import { AddContext, ContextTags } from '@/src/components/composer/context-tag-input';
 import { PromptInput, PromptInputProvider, useSharedPrompt } from '@/src/components/composer/prompt-input';
 import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
-import { ErrorNote } from '@/src/components/kit';
+import { ErrorNote, useBusy } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
@@ -58,7 +58,6 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
   const [app, setApp] = useEntered<AppChoice | null>(`${draft} app ${projectId}`, null);
   const [choosingProject, setChoosingProject] = useState(false);
   const [suggested, setSuggested] = useState(false);
-  const [sending, setSending] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
   const { destination, placeholder } = mode;
@@ -92,56 +91,55 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
     onModeChange(modeFor(next));
   };
 
-  const send = async ({ text: written, files }: { text: string; files: UploadedFile[] }) => {
-    const prompt = written.trim();
-    setError(null);
-    if (!projectId) {
-      setChoosingProject(true);
-      throw new Error('No project is open.');
-    }
-    setSending(true);
-    // The field is empty by now; should the app end here, the text is there again.
-    keepDraft(draft, written);
-    const belongs = inferDestination(prompt);
-    trackIntentStarted({
-      destination,
-      prompt_length: prompt.length,
-      has_project: true,
-      from_suggestion: suggested,
-      routed_by: destination === belongs ? 'brimlet' : 'user',
-      inferred_destination: belongs,
-    });
-    try {
-      const request = {
+  const [sending, send] = useBusy(
+    async ({ text: written, files }: { text: string; files: UploadedFile[] }) => {
+      const prompt = written.trim();
+      setError(null);
+      if (!projectId) {
+        setChoosingProject(true);
+        throw new Error('No project is open.');
+      }
+      // The field is empty by now; should the app end here, the text is there again.
+      keepDraft(draft, written);
+      const belongs = inferDestination(prompt);
+      trackIntentStarted({
         destination,
-        projectId,
-        text: prompt,
-        tags,
-        deviceId: bridge?.deviceId,
-        files: files.map(({ url, path, filename, note = '' }) => ({
-          url,
-          path,
-          name: filename,
-          description: note,
-        })),
-        model: destination === 'computer' ? await knownModel() : (chosenModel ?? ''),
-        app: destination === 'quarn' ? app : null,
-      };
-      await submitHomePrompt(call, request, (href) => {
-        keepDraft(draft, '');
-        keepDraft(modeDraft, '');
-        setTags([]);
-        setApp(null);
-        reloadTasks();
-        router.push(href);
+        prompt_length: prompt.length,
+        has_project: true,
+        from_suggestion: suggested,
+        routed_by: destination === belongs ? 'brimlet' : 'user',
+        inferred_destination: belongs,
       });
-    } catch (failure) {
-      setError((failure as Error).message || 'That couldn’t be sent. Try again.');
-      throw failure;
-    } finally {
-      setSending(false);
-    }
-  };
+      try {
+        const request = {
+          destination,
+          projectId,
+          text: prompt,
+          tags,
+          deviceId: bridge?.deviceId,
+          files: files.map(({ url, path, filename, note = '' }) => ({
+            url,
+            path,
+            name: filename,
+            description: note,
+          })),
+          model: destination === 'computer' ? await knownModel() : (chosenModel ?? ''),
+          app: destination === 'quarn' ? app : null,
+        };
+        await submitHomePrompt(call, request, (href) => {
+          keepDraft(draft, '');
+          keepDraft(modeDraft, '');
+          setTags([]);
+          setApp(null);
+          reloadTasks();
+          router.push(href);
+        });
+      } catch (failure) {
+        setError((failure as Error).message || 'That couldn’t be sent. Try again.');
+        throw failure;
+      }
+    },
+  );
 
   return (
     <div>

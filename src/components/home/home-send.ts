@@ -1,7 +1,7 @@
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
-import type { AppRecord } from '@/common/apps/app-record';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
+import type { AppRecord } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import { promptOf, startAiTask } from '@/src/components/ai-tasks/start-ai-task';

@@ -1,7 +1,8 @@
 import { cva, type VariantProps } from 'class-variance-authority';
 import { Slot } from 'radix-ui';
-import type { ComponentProps } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { cn } from './cn';
+import { Spinner } from './spinner';
 
 const control =
   'inline-flex shrink-0 items-center justify-center gap-1.5 whitespace-nowrap font-medium text-sm transition-colors duration-(--bm-motion-fast) bm-focus disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50 aria-invalid:border-destructive aria-invalid:ring-2 aria-invalid:ring-destructive/25 [&_svg]:pointer-events-none [&_svg]:shrink-0';
@@ -36,19 +37,49 @@ export const buttonVariants = cva(control, {
 });
 
 export type ButtonProps = ComponentProps<'button'> &
-  VariantProps<typeof buttonVariants> & { asChild?: boolean };
+  VariantProps<typeof buttonVariants> & {
+    asChild?: boolean;
+    /** What it does is under way: it can't be pressed, and a wheel turns in the place of its icon. */
+    loading?: boolean;
+    icon?: ReactNode;
+  };
 
-export function Button({ className, variant, size, asChild = false, type, ...rest }: ButtonProps) {
+/** On these the wheel is as quiet as elsewhere; on the others it has the colour of the words. */
+const QUIET: ButtonProps['variant'][] = ['outline', 'secondary', 'ghost'];
+
+export function Button({
+  className,
+  variant,
+  size,
+  asChild = false,
+  type,
+  loading = false,
+  icon,
+  disabled,
+  children,
+  ...rest
+}: ButtonProps) {
   const Element = asChild ? Slot.Root : 'button';
+  const wheel = <Spinner className={QUIET.includes(variant) ? undefined : 'text-inherit'} />;
   return (
     <Element
       data-slot="button"
       data-variant={variant ?? 'default'}
       data-size={size ?? 'default'}
       type={asChild ? type : (type ?? 'button')}
+      disabled={disabled || loading || undefined}
       className={cn(buttonVariants({ variant, size }), className)}
       {...rest}
-    />
+    >
+      {asChild ? (
+        children
+      ) : (
+        <>
+          {loading ? wheel : icon}
+          {children}
+        </>
+      )}
+    </Element>
   );
 }
 

@@ -1,8 +1,9 @@
 'use client';
 
 import { X } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
-import { Button, ErrorNote, Input, Spinner, Textarea } from '@/src/components/kit';
+import type { FormEvent } from 'react';
+import { useEntered } from '@/src/components/common/use-entered';
+import { Button, ErrorNote, IconButton, Input, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
@@ -12,6 +13,7 @@ const TEXTS = {
   consequences: 'Consequences (optional) — tradeoffs, follow-ups',
 };
 type TextField = keyof typeof TEXTS;
+const EMPTY = { title: '', context: '', decision: '', consequences: '' };
 
 /** Records a decision. What was recorded is never edited: a newer decision replaces it. */
 export function DecisionForm({
@@ -24,21 +26,13 @@ export function DecisionForm({
   onClose: () => void;
 }) {
   const call = useQuarnAction();
-  const [title, setTitle] = useState('');
-  const [texts, setTexts] = useState<Record<TextField, string>>({
-    context: '',
-    decision: '',
-    consequences: '',
-  });
-  const [sending, setSending] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [entry, setEntry] = useEntered(`new decision ${path}`, EMPTY);
+  const { title, ...texts } = entry;
   const complete = [title, texts.context, texts.decision].every((text) => text.trim());
 
-  const record = async (event: FormEvent) => {
+  const [sending, record, error] = useTry(async (event: FormEvent) => {
     event.preventDefault();
     if (!complete || sending) return;
-    setSending(true);
-    setError(null);
     const consequences = texts.consequences.trim();
     const reply = await call({
       path,
@@ -50,9 +44,13 @@ export function DecisionForm({
         ...(consequences && { consequences }),
       },
     });
-    setSending(false);
-    if (reply.ok) onRecorded();
-    else setError(reply.error?.message || "Couldn't record this decision.");
+    if (!reply.ok) return reply.error?.message || "Couldn't record this decision.";
+    setEntry(EMPTY);
+    onRecorded();
+  });
+  const cancel = () => {
+    setEntry(EMPTY);
+    onClose();
   };
   return (
     <form
@@ -62,9 +60,9 @@ export function DecisionForm({
     >
       <div className="flex items-center justify-between">
         <h2 className="font-medium text-base">Record a decision</h2>
-        <Button variant="ghost" size="icon-xs" aria-label="Cancel" title="Cancel" onClick={onClose}>
+        <IconButton size="xs" label="Cancel" onClick={cancel}>
           <X aria-hidden="true" />
-        </Button>
+        </IconButton>
       </div>
       <Input
         autoFocus
@@ -73,7 +71,7 @@ export function DecisionForm({
         aria-label="Title"
         placeholder="What was decided (title)"
         value={title}
-        onChange={({ target }) => setTitle(target.value)}
+        onChange={({ target }) => setEntry({ ...entry, title: target.value })}
       />
       {(Object.keys(TEXTS) as TextField[]).map((field) => (
         <Textarea
@@ -84,13 +82,12 @@ export function DecisionForm({
           placeholder={TEXTS[field]}
           className="max-h-60"
           value={texts[field]}
-          onChange={({ target }) => setTexts({ ...texts, [field]: target.value })}
+          onChange={({ target }) => setEntry({ ...entry, [field]: target.value })}
         />
       ))}
       {error ? <ErrorNote compact reason={error} /> : null}
       <div className="flex justify-end pt-1">
-        <Button size="sm" type="submit" disabled={!complete || sending}>
-          {sending ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" disabled={!complete} loading={sending}>
           Record
         </Button>
       </div>

@@ -8,7 +8,7 @@ import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { DOC_KIND_OPTIONS, docKindLabel } from '@/common/memory/doc-kinds';
 import type { DocumentRow } from '@/common/memory/records';
 import { wordsOnly } from '@/common/text/words-only.pure';
-import { ConfirmDialog, Select } from '@/src/components/kit';
+import { ConfirmDialog, Select, useBusy } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { DocumentLoader } from './document-loader';
@@ -61,17 +61,14 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
     path,
   );
   const { rows } = list.paging;
-  const [creating, setCreating] = useState(false);
   const [asked, setAsked] = useState<DocumentRow | null>(null);
   const appName = (id: string) => apps.find((app) => app.id === id)?.name || 'One app';
 
-  const create = async () => {
-    setCreating(true);
+  const [creating, create] = useBusy(async () => {
     const reply = await call<DocumentRow>({ path, method: 'POST', body: { title: 'Untitled' } });
-    setCreating(false);
     if (reply.ok) onOpen(reply.data.id);
     else toast.error(reply.error.message || 'The document couldn’t be created. Try again.');
-  };
+  });
   const remove = async ({ id }: DocumentRow) => {
     const reply = await call({ path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' });
     if (!reply.ok && reply.status !== 404) return reply.error.message;

@@ -2,7 +2,16 @@
 
 import { ChevronDown, Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
-import { Button, Chip, cn, EmptyState, Input, labelChipStyle, Skeleton, Spinner } from '@/src/components/kit';
+import {
+  Button,
+  Chip,
+  cn,
+  EmptyState,
+  IconButton,
+  labelChipStyle,
+  SearchField,
+  Skeleton,
+} from '@/src/components/kit';
 import { PAGE_SIZE, type RecordQuery } from './record-paging.pure';
 import type { useRecordList } from './use-record-list';
 import type { RecordTag } from './use-record-tags';
@@ -38,17 +47,14 @@ export function RecordListHeader({
         </Button>
       </div>
       <div className="flex items-center gap-3">
-        <div className="relative flex-1">
-          <Search aria-hidden="true" className="absolute top-2 left-2.5 size-4 text-faint" />
-          <Input
-            type="search"
-            aria-label={search.placeholder}
-            placeholder={search.placeholder}
-            className="pl-8"
-            value={search.text}
-            onChange={({ target }) => search.onChange(target.value)}
-          />
-        </div>
+        <SearchField
+          lens
+          label={search.placeholder}
+          placeholder={search.placeholder}
+          value={search.text}
+          onChange={search.onChange}
+          className="flex-1"
+        />
         <span role="status" className="text-faint text-xs tabular-nums">
           {count}
         </span>
@@ -79,8 +85,7 @@ export function RecordRows({
       <ul className="py-1">{children}</ul>
       {left > 0 ? (
         <p className="flex items-center gap-3 px-2 pt-3 text-faint text-xs">
-          <Button variant="outline" size="xs" disabled={busy} onClick={more}>
-            {busy ? <Spinner /> : null}
+          <Button variant="outline" size="xs" onClick={more} loading={busy}>
             Load {Math.min(left, PAGE_SIZE)} more
           </Button>
           {left} left
@@ -129,20 +134,18 @@ export function RecordRow({
         {badges ? <div className="mt-1.5 flex flex-wrap gap-1.5">{badges}</div> : null}
       </div>
       {onDelete ? (
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          aria-label={deleteLabel}
-          title={deleteLabel}
-          disabled={busy}
+        <IconButton
+          size="xs"
+          label={deleteLabel}
           onClick={onDelete}
           className={cn(
             '-my-0.5 relative opacity-0 focus-visible:opacity-100 group-hover:opacity-100',
             busy && 'opacity-100',
           )}
+          loading={busy}
         >
-          {busy ? <Spinner /> : <Trash2 aria-hidden="true" />}
-        </Button>
+          <Trash2 aria-hidden="true" />
+        </IconButton>
       ) : null}
       <span className="shrink-0 text-faint text-xs leading-5 tabular-nums">{when}</span>
     </li>

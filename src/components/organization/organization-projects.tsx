@@ -1,8 +1,8 @@
 'use client';
 
-import { FolderOpen, Plus, Search } from 'lucide-react';
-import type { Project } from '@/src/actions/records';
-import { Button, EmptyState, Input, Spinner } from '@/src/components/kit';
+import { FolderOpen, Plus } from 'lucide-react';
+import type { Project } from '@/common/records/project';
+import { Button, EmptyState, SearchField, Spinner } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { ProjectCard } from './project-card';
 
@@ -43,20 +43,14 @@ export function OrganizationProjects({
 
   return (
     <div>
-      <div className="relative mb-4 max-w-sm">
-        <Search
-          aria-hidden="true"
-          className="pointer-events-none absolute top-2 left-2.5 size-4 text-faint"
-        />
-        <Input
-          type="search"
-          aria-label="Search projects"
-          placeholder="Search projects..."
-          className="pl-8.5"
-          value={search}
-          onChange={(event) => onSearchChange(event.target.value)}
-        />
-      </div>
+      <SearchField
+        lens
+        label="Search projects"
+        placeholder="Search projects..."
+        value={search}
+        onChange={onSearchChange}
+        className="mb-4 max-w-sm"
+      />
       {isLoading ? (
         <div className="grid h-40 place-items-center">
           <Spinner label="Loading projects…" />

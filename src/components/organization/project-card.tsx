@@ -3,11 +3,11 @@
 import { AppWindow, Bot, Zap } from 'lucide-react';
 import Link from 'next/link';
 import type { ReactNode } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
+import type { Project } from '@/common/records/project';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { getAiAutomationsByProjectId } from '@/src/actions/automations';
-import type { Project } from '@/src/actions/records';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { AppPreviewCard } from '@/src/components/apps/app-preview-card';
 import { projectHref } from '@/src/components/common/page-links.pure';

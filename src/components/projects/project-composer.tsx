@@ -19,6 +19,7 @@ import {
   MenuContent,
   MenuItem,
   MenuTrigger,
+  useBusy,
 } from '@/src/components/kit';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
@@ -45,7 +46,6 @@ export function ProjectComposer({
   const manager = usePmRunOn(projectId);
   const teammates = useTeammates(projectId, manager);
   const [chosen, setChosen] = useState<string | null>(null);
-  const [sending, setSending] = useState(false);
   /** For what is sent from here; the team keeps its settings. */
   const [runOn, setRunOn] = useState<RunOn | null>(null);
   const channel = channels.find(({ id }) => id === chosen) ?? fallbackChannel(channels);
@@ -64,14 +64,9 @@ export function ProjectComposer({
     });
     router.push(channelHref(projectId, channelId));
   };
-  const send = async (message: ComposedMessage) => {
-    setSending(true);
-    try {
-      await post(message);
-    } finally {
-      setSending(false);
-    }
-  };
+  const [sending, send] = useBusy(async (message: ComposedMessage) => {
+    await post(message);
+  });
   return (
     <div>
       <TaskComposer

@@ -4,7 +4,7 @@ import { AppWindow, Plus } from 'lucide-react';
 import dynamic from 'next/dynamic';
 import { useRouter } from 'next/navigation';
 import { type ComponentType, useEffect, useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { AppEnvPanel } from '@/src/components/apps/app-env-panel';
 import { AppTargetPicker } from '@/src/components/apps/app-target-picker';
 import { AppsTable } from '@/src/components/apps/apps-table';

@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { Button, cn, Spinner } from '@/src/components/kit';
+import { Button, cn } from '@/src/components/kit';
 import { useWrite, type WriteReply } from './use-write';
 import { WriteProblemNote } from './write-problem-note';
 
@@ -39,8 +39,8 @@ export function BusinessActionRow({
             className={action.variant === 'danger' ? 'border-danger/40 text-danger hover:text-danger' : ''}
             disabled={busy}
             onClick={() => void press(action)}
+            loading={busy && running === action.key}
           >
-            {busy && running === action.key ? <Spinner className="text-inherit" /> : null}
             {action.label}
           </Button>
         ))}

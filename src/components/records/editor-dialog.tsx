@@ -1,7 +1,7 @@
 'use client';
 
 import { type ReactNode, useId, useState } from 'react';
-import { Button, Modal, Spinner } from '@/src/components/kit';
+import { Button, Modal } from '@/src/components/kit';
 import type { WriteProblem } from './use-write';
 import { WriteProblemNote } from './write-problem-note';
 
@@ -52,8 +52,7 @@ export function EditorDialog({
           <Button size="sm" variant="ghost" disabled={locked} onClick={onClose}>
             Cancel
           </Button>
-          <Button size="sm" type="submit" form={form} disabled={busy || incomplete}>
-            {busy ? <Spinner className="text-inherit" /> : null}
+          <Button size="sm" type="submit" form={form} disabled={incomplete} loading={busy}>
             {submitLabel}
           </Button>
         </>

@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { messageOf } from '@/common/text/error-message.pure';
+import { useBusy } from '@/src/components/kit';
 
 /** What a write came to, from the daemon or from a check ahead of it. */
 export interface WriteReply {
@@ -25,23 +26,21 @@ export function problemOf(reply: WriteReply, otherwise: string, note = APPROVAL_
 
 /** One write at a time, with what to tell about the last one. */
 export function useWrite(note?: string) {
-  const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState<WriteProblem | null>(null);
   /** The reply of a write that was done, else null. */
-  const write = async (send: () => Promise<WriteReply>, otherwise: string): Promise<WriteReply | null> => {
-    setBusy(true);
-    setProblem(null);
-    try {
-      const reply = await send();
-      setProblem(problemOf(reply, otherwise, note));
-      return reply.ok ? reply : null;
-    } catch (thrown) {
-      setProblem({ reason: messageOf(thrown) || otherwise });
-      return null;
-    } finally {
-      setBusy(false);
-    }
-  };
+  const [busy, write] = useBusy(
+    async (send: () => Promise<WriteReply>, otherwise: string): Promise<WriteReply | null> => {
+      setProblem(null);
+      try {
+        const reply = await send();
+        setProblem(problemOf(reply, otherwise, note));
+        return reply.ok ? reply : null;
+      } catch (thrown) {
+        setProblem({ reason: messageOf(thrown) || otherwise });
+        return null;
+      }
+    },
+  );
   const refuse = (reason: string) => setProblem({ reason });
   return { busy, problem, write, refuse };
 }

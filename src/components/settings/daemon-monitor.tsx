@@ -1,7 +1,6 @@
 'use client';
 
 import { Square } from 'lucide-react';
-import { useState } from 'react';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import type { ActiveRunSummary, DaemonDiagnostics } from '@/common/channels/quarn';
 import { roleMeta } from '@/common/tasks/roles.pure';
@@ -9,7 +8,7 @@ import { elapsedLabel } from '@/common/text/duration.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import { AgentUsageSection } from '@/src/components/console/agent-usage-section';
-import { Button, EmptyState, ErrorNote, InlineStatus, Mono, Spinner } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, InlineStatus, Mono, Spinner, useBusy } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
@@ -112,18 +111,15 @@ export function DaemonMonitor() {
 
 function Run({ run, now, onStopped }: { run: ActiveRunSummary; now: number; onStopped: () => void }) {
   const call = useQuarnAction();
-  const [stopping, setStopping] = useState(false);
   let path: string | null = null;
   if (run.subtaskId) path = `/project-tasks/${encodeURIComponent(run.subtaskId)}/stop`;
   else if (run.conversationId) path = `/conversations/${encodeURIComponent(run.conversationId)}/turn/stop`;
 
-  const stop = async () => {
+  const [stopping, stop] = useBusy(async () => {
     if (!path) return;
-    setStopping(true);
     await call({ path, method: 'POST' });
-    setStopping(false);
     onStopped();
-  };
+  });
   const who = [run.agent && roleAgentName(run.agent), run.model, roleMeta(run.role)?.label];
   return (
     <SettingsRow

@@ -1,11 +1,12 @@
 'use client';
 
 import Link from 'next/link';
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ApprovalSurface, DeckConfig } from '@/common/channels/shell';
 import { updateUser } from '@/src/actions/account';
-import { Button, Input, SegmentedTabs, Switch } from '@/src/components/kit';
+import { useUnsavedEdits } from '@/src/components/common/use-entered';
+import { Button, Input, SegmentedTabs, Switch, useBusy } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
 import { requestQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
@@ -47,27 +48,25 @@ export function GeneralSettings() {
 
 function Account() {
   const { full_name, email, updateUserStore } = useBrimletUserStore();
-  const [name, setName] = useState(full_name ?? '');
-  const [saving, setSaving] = useState(false);
+  const [typed, setTyped] = useUnsavedEdits<string | null>('typed', 'account name', null);
+  const name = typed ?? full_name ?? '';
   const field = useRef<HTMLInputElement>(null);
   const changed = name.trim() !== '' && name.trim() !== (full_name ?? '');
 
-  const save = async (event: FormEvent) => {
+  const [saving, save] = useBusy(async (event: FormEvent) => {
     event.preventDefault();
     if (!changed || saving) return;
-    setSaving(true);
     try {
       const user = await updateUser({ full_name: name.trim() });
       updateUserStore({ full_name: user.full_name });
+      setTyped(null);
       toast.success('Name saved');
       // The button goes, as there is nothing left to save.
       if (document.activeElement?.matches('body, :disabled')) field.current?.focus();
     } catch (error) {
       toast.error((error as Error).message);
-    } finally {
-      setSaving(false);
     }
-  };
+  });
 
   return (
     <SettingsGroup title="Account">
@@ -84,7 +83,7 @@ function Account() {
             className="w-60"
             maxLength={120}
             value={name}
-            onChange={(event) => setName(event.target.value)}
+            onChange={({ target }) => setTyped(target.value === full_name ? null : target.value)}
           />
         </form>
       </SettingsRow>

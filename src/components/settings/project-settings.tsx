@@ -15,6 +15,7 @@ import {
   Input,
   Mono,
   Textarea,
+  useTry,
 } from '@/src/components/kit';
 import { type ProjectState, useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -44,24 +45,14 @@ function Details({ project }: { project: ProjectState }) {
   const [edits, setEdits] = useUnsavedEdits<Partial<Words>>('typed', `project ${project.id}`, {});
   const { name, description } = { ...stored, ...edits };
   const edit = (more: Partial<Words>) => setEdits((known) => changesTo(stored, { ...known, ...more }));
-  const [saving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   const changes = changesTo(stored, { name: name.trim(), description: description.trim() });
 
-  const save = async () => {
-    setSaving(true);
-    setError(null);
-    try {
-      update(await updateProjectSettings(project.id, changes));
-      // What was typed meanwhile is still to be saved.
-      setEdits((known) => changesTo(edits, known));
-      toast.success('Project saved');
-    } catch (failure) {
-      setError((failure as Error).message);
-    } finally {
-      setSaving(false);
-    }
-  };
+  const [saving, save, error] = useTry(async () => {
+    update(await updateProjectSettings(project.id, changes));
+    // What was typed meanwhile is still to be saved.
+    setEdits((known) => changesTo(edits, known));
+    toast.success('Project saved');
+  });
 
   return (
     <section className="space-y-4">

@@ -1,11 +1,10 @@
 'use client';
 
-import { Search } from 'lucide-react';
 import Link from 'next/link';
 import { usePathname } from 'next/navigation';
 import { type ReactNode, useState } from 'react';
 import { projectHref } from '@/src/components/common/page-links.pure';
-import { cn, Input } from '@/src/components/kit';
+import { cn, SearchField } from '@/src/components/kit';
 import { hasPage } from '@/src/constants/pages';
 import { useProjectStore } from '@/src/stores/project';
 import { activeEntry, settingsSections } from './settings-navigation.pure';
@@ -23,20 +22,14 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
     <div className="flex h-full">
       <aside className="flex w-56 shrink-0 flex-col overflow-y-auto border-r px-3 pt-2 pb-4 max-[900px]:w-44">
         <h1 className="px-2 font-semibold text-lg">Settings</h1>
-        <div className="relative my-3">
-          <Search
-            aria-hidden="true"
-            className="pointer-events-none absolute top-2 left-2.5 size-3.5 text-faint"
-          />
-          <Input
-            type="search"
-            aria-label="Search settings"
-            placeholder="Search..."
-            className="h-7.5 pl-8"
-            value={query}
-            onChange={(event) => setQuery(event.target.value)}
-          />
-        </div>
+        <SearchField
+          lens
+          label="Search settings"
+          placeholder="Search..."
+          value={query}
+          onChange={setQuery}
+          className="my-3 [&_input]:h-7.5 [&_svg]:size-3.5"
+        />
         <nav aria-label="Settings" className="flex-1 space-y-4">
           {sections.map(({ title, entries }) => {
             const shown = entries.filter(

@@ -11,6 +11,7 @@ import {
   PrimaryAction,
   QuietAction,
   StatusDot,
+  useBusy,
 } from '@/src/components/kit';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/popover';
 import { NavItem } from './nav-item';
@@ -86,17 +87,14 @@ export function ChannelDialog({
   onClose: () => void;
 }) {
   const [name, setName] = useState(channel?.name ?? '');
-  const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
-  const save = async () => {
+  const [saving, save] = useBusy(async () => {
     if (!name.trim() || saving) return;
-    setSaving(true);
     const failure = await onSave(name.trim());
-    setSaving(false);
     setError(failure);
     if (!failure) onClose();
-  };
+  });
 
   return (
     <Modal

@@ -1,5 +1,5 @@
-import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta, resolveAppTypeKey, statusBadge } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import type { Conversation } from '@/common/records/conversation';
 import { TASK_STATUS_LABEL, taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';

@@ -8,7 +8,7 @@ import { prettyModelName } from '@/common/agents/model-names.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { activityAge } from '@/common/text/relative-time.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
-import { cn, ErrorNote } from '@/src/components/kit';
+import { cn, ErrorNote, useBusy } from '@/src/components/kit';
 import { readDaemon } from '@/src/quarn-client/ask-daemon';
 import { type Log, useLog } from '@/src/quarn-client/use-log';
 
@@ -76,13 +76,10 @@ export function TeamActivity({
   const log = useMemo(() => activityOf(projectId), [projectId]);
   const key = expanded && projectId ? `project-activity?project=${projectId}` : null;
   const { data, error, loading, loadEarlier } = useLog(key, log);
-  const [busy, setBusy] = useState(false);
   const rows = data?.rows ?? [];
-  const showMore = async () => {
-    setBusy(true);
+  const [busy, showMore] = useBusy(async () => {
     await loadEarlier().catch((failure) => toast.error(failure.message));
-    setBusy(false);
-  };
+  });
 
   useEffect(() => {
     if (!enabled) setExpanded(false);

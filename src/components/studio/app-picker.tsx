@@ -1,8 +1,8 @@
 'use client';
 
 import { Boxes, Check } from 'lucide-react';
-import type { AppRecord } from '@/common/apps/app-record';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
+import type { AppRecord } from '@/common/records/app';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { Button, Menu, MenuContent, MenuItem, MenuLabel, MenuTrigger, Tooltip } from '@/src/components/kit';
 

@@ -1,33 +1,22 @@
 'use client';
 
 import { MessageCircle } from 'lucide-react';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
+import { useCallback, useEffect, useState } from 'react';
+import type { AppRecord } from '@/common/records/app';
 import { track } from '@/src/analytics/analytics';
 import { type AreaId, areaOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { StudioPreview } from '@/src/components/apps/running/studio-preview';
 import { useAppFolder, useArrivingCode } from '@/src/components/apps/running/use-app-folder';
-import { WaitingMessages } from '@/src/components/composer/composer-notices';
-import { useWaitingMessages } from '@/src/components/composer/message-queue';
-import { answerTo, type ComposedMessage } from '@/src/components/composer/send-target.pure';
-import { type ComposerHandle, TaskComposer } from '@/src/components/composer/task-composer';
-import { conversationTurnPath } from '@/src/components/composer/task-send';
-import { keepUnsent } from '@/src/components/composer/unsent';
-import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { OverlayDrawer, useResizablePane } from '@/src/components/kit';
-import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
-import { useTeammates } from '@/src/components/tasks/use-teammates';
-import { type AppAutonomy, AppAutonomyPicker } from './app-autonomy-picker';
-import { StudioAppPicker } from './app-picker';
 import { LifecycleNav } from './lifecycle-nav';
 import { PublishPanel } from './publish-panel';
 import type { PublishStep } from './publish-state.pure';
-import { resolveSendTarget, type SendTarget } from './send-target.pure';
 import { StudioAssistant } from './studio-assistant';
+import { StudioComposer } from './studio-composer';
 import { StudioPanelArea } from './studio-panel-area';
 import { UnsentWork } from './unsent-work';
-import { useAppConversation } from './use-app-conversation';
 import type { AppPublishing } from './use-app-publishing';
+import { useStudioTalk } from './use-studio-talk';
 
 const PANE = 'brimlet-studio-assistant';
 /** In such a window the conversation lies over the preview. */
@@ -60,91 +49,27 @@ export function AppStudio({
 }) {
   const { folder, isWithoutCode, reload: reloadFolder } = useAppFolder(projectId, app.id);
   const code = useArrivingCode(projectId, app, isWithoutCode, reloadFolder);
-  const runOn = usePmRunOn(projectId);
-  const teammates = useTeammates(projectId, runOn);
-  // Hosted employees don't reach the folder in which the app lies.
-  const here = useMemo(() => ({ ...teammates, cloudAgents: [] }), [teammates]);
-  const [chosen, choose] = useState<string | null>(null);
-  const picked = apps.find(({ id }) => id === chosen);
-  const [autonomy, setAutonomy] = useState<AppAutonomy>('auto');
   const { reload: reloadOnline } = publishing;
   const onChange = useCallback(() => {
     reloadFolder();
     reloadOnline();
   }, [reloadFolder, reloadOnline]);
-  const talk = useAppConversation({ projectId, app, about: picked, folder, runOn, autonomy, onChange });
-  const waiting = useWaitingMessages(talk.id && conversationTurnPath(talk.id));
-  const asks = useAsks({
-    place: talk.id ? { conversationId: talk.id } : null,
-    live: talk.running,
-    steps: talk.steps,
+  const studio = useStudioTalk({
     projectId,
-    appId: app.id,
-    onSend: (text, replies) => {
-      const asked = talk.messages.find(({ id }) => id === replies[0]?.sourceMessageId);
-      const asks = replies.map(({ askId }) => askId);
-      return talk.send({ text, ...answerTo(asked?.agent_role, here, asks) });
-    },
+    app,
+    apps,
+    folder,
+    onChange,
+    onSent: () => setAssistantOpen(true),
   });
+  const { talk, say } = studio;
   const pane = useResizablePane(PANE);
   const narrow = useNarrowerThan(NARROW);
   const compact = useNarrowerThan(ROOMY);
   const cwd = folder?.local_path ?? null;
-  const composerRef = useRef<ComposerHandle>(null);
-  // Whoever comes to an app that nothing was said about yet has something to say.
-  const isUnspoken = !talk.loading && talk.messages.length === 0;
-  useEffect(() => {
-    if (isUnspoken) composerRef.current?.greet();
-  }, [isUnspoken]);
-
-  const send = useCallback(
-    async (message: ComposedMessage, target?: SendTarget<AppRecord>) => {
-      await talk.send(message, target);
-      setAssistantOpen(true);
-    },
-    [talk.send, setAssistantOpen],
-  );
-  const sendWritten = async (message: ComposedMessage) => {
-    const target = resolveSendTarget({ ...message, picked, shown: app, apps });
-    if ('error' in target) throw new Error(target.error);
-    await send(message, target);
-  };
-  const say = (text: string, target?: SendTarget<AppRecord>) =>
-    send({ text, mentions: [] }, target).catch(keepUnsent(composerRef, text));
   const sendAboutShown = (text: string) => void say(text, { app, others: [] });
-  const unlinked = new Set(
-    apps.flatMap(({ id }) => (talk.folders?.some((one) => one.web_app_id === id && one.exists) ? [] : id)),
-  );
   const composer = (
-    <TaskComposer
-      ref={composerRef}
-      draft={`app:${app.id}`}
-      projectId={projectId}
-      teammates={here}
-      runOn={runOn}
-      running={talk.running}
-      folder={cwd}
-      artifacts={talk.artifacts}
-      placeholder={`What should change in ${(picked ?? app).name}?`}
-      onRunOnChange={runOn.setControl}
-      onStop={talk.stop}
-      onSend={sendWritten}
-      question={asks.question}
-      controls={
-        <>
-          <AppAutonomyPicker value={autonomy} onChange={setAutonomy} />
-          <StudioAppPicker
-            apps={apps}
-            value={picked}
-            onChange={({ id }) => choose(id)}
-            unlinkedAppIds={unlinked}
-          />
-        </>
-      }
-      notices={
-        <WaitingMessages messages={waiting} onTakeBack={(written) => composerRef.current?.insert(written)} />
-      }
-    />
+    <StudioComposer projectId={projectId} app={app} apps={apps} folder={cwd} studio={studio} />
   );
   const assistant = (
     <StudioAssistant
@@ -152,8 +77,8 @@ export function AppStudio({
       app={app}
       cwd={cwd}
       talk={talk}
-      asks={asks}
-      runOn={runOn}
+      asks={studio.asks}
+      runOn={studio.runOn}
       composer={composer}
       onSay={say}
       onRestored={onChange}

@@ -1,7 +1,7 @@
 'use client';
 
 import Link from 'next/link';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { CloudError } from '@/src/actions/cloud-error';
 import { loadChannelMessages } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';

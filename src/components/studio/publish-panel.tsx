@@ -1,8 +1,8 @@
 'use client';
 
 import { Hammer, Rocket, Upload } from 'lucide-react';
-import type { AppRecord } from '@/common/apps/app-record';
 import { isReadyStatus, toStage } from '@/common/apps/deploy-status.pure';
+import type { AppRecord } from '@/common/records/app';
 import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/build-status';
 import { NoAddress } from '@/src/components/apps/published/no-address';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';

@@ -1,9 +1,10 @@
-import type { AppRecord } from '@/common/apps/app-record';
 import { statusBadge } from '@/common/apps/app-types.pure';
 import { isFailedStatus, isFinalStatus, isReadyStatus, toStage } from '@/common/apps/deploy-status.pure';
 import type { Environment, ShipStatus } from '@/common/apps/ship-status';
+import type { AppRecord } from '@/common/records/app';
+import type { Deployment } from '@/common/records/deployment';
 import type { Status } from '@/src/components/kit';
-import type { DeploymentRow, Publishing } from '@/src/quarn-client/use-publishing';
+import type { Publishing } from '@/src/quarn-client/use-publishing';
 
 /** What to do about an app's way online, one thing at a time. */
 export type PublishStep = 'publish' | 'release' | 'repair';
@@ -12,7 +13,7 @@ interface PublishFailure {
   environment: Environment;
   reason: string;
   /** Absent when the cloud never had a build of it. */
-  deployment?: DeploymentRow;
+  deployment?: Deployment;
 }
 
 export interface PublishState {
@@ -22,7 +23,7 @@ export interface PublishState {
   /** Where something is being sent right now. */
   moving: Environment | null;
   /** The build that is on its way, once there is one. */
-  build: DeploymentRow | null;
+  build: Deployment | null;
   failure: PublishFailure | null;
   next: PublishStep | null;
   /** The test site may lack work of this computer. */
@@ -80,8 +81,8 @@ export function readPublishState({ app, hasCode, ...online }: Facts): PublishSta
 
 function failureOf(
   sending: Facts['sending'],
-  preview?: DeploymentRow,
-  production?: DeploymentRow,
+  preview?: Deployment,
+  production?: Deployment,
 ): PublishFailure | null {
   if (sending?.error) return { environment: sending.environment, reason: sending.error.message };
   const deployment = [preview, production].find((row) => isFailedStatus(row?.status));
@@ -106,7 +107,7 @@ function nextStep({
 }
 
 /** The code that failed to build isn't what lies in the folder now. */
-function hasChangedSince(ship: ShipStatus, failed?: DeploymentRow): boolean {
+function hasChangedSince(ship: ShipStatus, failed?: Deployment): boolean {
   const record = ship?.published.preview;
   return (
     ship.local.dirty === true || record?.deploymentId !== failed?.id || record?.localRef !== ship.local.head

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ShipState, ShipStatus } from '@/common/apps/ship-status';
-import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
+import type { Deployment } from '@/common/records/deployment';
 import { readPublishState } from './publish-state.pure';
 
 const ship = (state: ShipState, local: object = {}): ShipStatus => ({
@@ -12,21 +12,21 @@ const ship = (state: ShipState, local: object = {}): ShipStatus => ({
   previewAhead: null,
   published: { preview: { localRef: 'now', deploymentId: 'p2', at: '' }, production: null },
 });
-const tried = (status: string, version = 2): DeploymentRow => ({
+const tried = (status: string, version = 2): Deployment => ({
   id: `p${version}`,
   environment: 'preview',
   status,
   version,
   message: 'No module ./prices',
 });
-const released = (status: string, version = 1): DeploymentRow => ({
+const released = (status: string, version = 1): Deployment => ({
   id: `l${version}`,
   environment: 'production',
   status,
   version,
 });
 
-test.each<[string, string, ShipStatus | null, DeploymentRow[], string, string | undefined, string | null]>([
+test.each<[string, string, ShipStatus | null, Deployment[], string, string | undefined, string | null]>([
   ['never published', 'not_deployed', ship('unknown'), [], 'Not deployed', undefined, 'publish'],
   ['not read yet', 'not_deployed', null, [], 'Not deployed', undefined, null],
   ['being built', 'not_deployed', ship('not_previewed'), [tried('building')], 'Publishing…', undefined, null],

@@ -1,7 +1,7 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { Fact } from '@/src/components/apps/fact';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';

@@ -1,5 +1,5 @@
-import type { AppRecord } from '@/common/apps/app-record';
 import { parseQuarnAppMentionValue, splitMentions } from '@/common/mentions/mention-tokens.pure';
+import type { AppRecord } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
 
 /** Which apps a message in the studio is about: what was chosen, what it names, or the app one looks at. */

@@ -2,7 +2,7 @@
 
 import { useRouter } from 'next/navigation';
 import { type ReactNode, useRef } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { useApprovalCenter, useClaimDecision } from '@/src/components/approvals/approval-center';
 import type { ApprovalDecision } from '@/src/components/approvals/approval-decision.pure';
 import { DecisionCard } from '@/src/components/approvals/decision-card';

@@ -3,7 +3,7 @@
 import { ChevronDown, ChevronRight, MessageCircle } from 'lucide-react';
 import Link from 'next/link';
 import type { ReactNode } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { AppManageMenu } from '@/src/components/apps/app-manage-menu';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { projectHref } from '@/src/components/common/page-links.pure';

@@ -2,7 +2,7 @@
 
 import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useRef } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { AppChecksPanel } from '@/src/components/apps/app-checks-panel';
 import { AppEnvPanel } from '@/src/components/apps/app-env-panel';
 import { AppTaskNotes } from '@/src/components/apps/app-task-notes';

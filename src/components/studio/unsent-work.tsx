@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 

@@ -2,7 +2,7 @@
 
 import { useCallback } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { Conversation } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';

@@ -2,8 +2,8 @@
 
 import { useEffect, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
-import type { AppRecord } from '@/common/apps/app-record';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
+import type { AppRecord } from '@/common/records/app';
 import { track } from '@/src/analytics/analytics';
 import { usePublishing } from '@/src/quarn-client/use-publishing';
 import { type PublishState, readPublishState } from './publish-state.pure';

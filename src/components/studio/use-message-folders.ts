@@ -1,8 +1,8 @@
 'use client';
 
 import type { AppFolder } from '@/common/apps/app-folder';
-import type { AppRecord } from '@/common/apps/app-record';
 import { buildQuarnAppMentionValue, parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
+import type { AppRecord } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
 import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';

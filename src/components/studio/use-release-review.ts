@@ -3,8 +3,11 @@
 import { useCallback, useEffect, useState } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
-import { previewOf, type VersionRow } from '@/src/components/apps/versions.pure';
-import type { DeploymentRow, Publishing } from '@/src/quarn-client/use-publishing';
+import { AppVersion } from '@/common/records/app-version';
+import type { Deployment } from '@/common/records/deployment';
+import { listOf } from '@/common/records/schema';
+import { previewOf } from '@/src/components/apps/versions.pure';
+import type { Publishing } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 export type ReleasePhase = 'idle' | 'dispatching' | 'running' | 'awaiting_approval' | 'succeeded' | 'failed';
@@ -30,13 +33,16 @@ export function useReleaseReview({
 }) {
   const project = `/projects/${encodeURIComponent(projectId)}`;
   const app = `${project}/web-apps/${encodeURIComponent(webAppId)}`;
-  const versions = useQuarnFetch<VersionRow[]>(`${project}/versions`, { query: { webAppId, limit: LISTED } });
+  const versions = useQuarnFetch(`${project}/versions`, {
+    reads: listOf(AppVersion),
+    query: { webAppId, limit: LISTED },
+  });
   const info = useQuarnFetch<{ production_url?: string | null }>(`${app}/web-info`);
   const domains = useQuarnFetch<Domain[]>(`${app}/domains`);
   const variables = useQuarnFetch<unknown[]>(`${app}/envs`);
 
   const { deployments, progress, send } = publishing;
-  const isReleased = ({ environment, status }: DeploymentRow, where: string) =>
+  const isReleased = ({ environment, status }: Deployment, where: string) =>
     environment === where && isReadyStatus(status);
   const [lastProduction, previousProduction] = (deployments ?? []).filter((row) =>
     isReleased(row, 'production'),
@@ -53,7 +59,7 @@ export function useReleaseReview({
 
   const [phase, setPhase] = useState<ReleasePhase>('idle');
   const [problem, setProblem] = useState<string>();
-  const [build, setBuild] = useState<Pick<DeploymentRow, 'id' | 'url'>>();
+  const [build, setBuild] = useState<Pick<Deployment, 'id' | 'url'>>();
   const [releasedAt, setReleasedAt] = useState<string>();
 
   const settle = useCallback(({ status, message }: { status: string; message?: string | null }) => {

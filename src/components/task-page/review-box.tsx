@@ -6,6 +6,7 @@ import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
 import { plural } from '@/common/text/title-case.pure';
+import { useEntered } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, Textarea } from '@/src/components/kit';
 import {
   changeRequestMessage,
@@ -42,7 +43,7 @@ export function ReviewBox({
 }) {
   const { moveTask, sendBack } = useTaskActions();
   const { checks } = useCheckSteps(task.conversationId, steps);
-  const [text, setText] = useState<string | null>(null);
+  const [text, setText] = useEntered<string | null>(`review ${task.id}`, null);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const evidence = readEvidence({ steps: checks, subtasks: task.subtasks, artifacts: [] });

@@ -4,7 +4,7 @@ import { Eye } from 'lucide-react';
 import { useState } from 'react';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import type { DevServer } from '@/common/apps/dev-server';
-import { isRecord } from '@/common/daemon/json.pure';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { TaskTarget } from '@/common/records/project-task';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -86,11 +86,11 @@ function SeeIt({
     const reply = await call<{ server?: DevServer }>({ path: '/dev-server', method: 'POST', body });
     setStarting(false);
     if (reply.data?.server) return show(reply.data.server.url);
-    const details = isRecord(reply.error?.details) ? reply.error.details : {};
-    const runtime = RUNTIMES[String(details.runtime)];
+    const details = recordOf(reply.error?.details);
+    const missing = textOf(details.tool) ?? RUNTIMES[String(details.runtime)];
     setError(
-      runtime
-        ? `This computer has no ${runtime} yet, so the app can't run here. Ask the team to install it.`
+      missing
+        ? `This computer has no ${missing} yet, so the app can't run here. Ask the team to install it.`
         : "Couldn't start the app here. Open it in Brimlet to see why.",
     );
   };

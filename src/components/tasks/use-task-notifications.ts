@@ -2,6 +2,7 @@
 
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { AiRequest } from '@/common/cards/ai-request';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import type { TaskStep } from '@/src/actions/task-records';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
@@ -66,7 +67,8 @@ export function useAiRequestNotifications(
     if (!request || Date.now() - toldAt.current < QUIET_MS) return;
     toldAt.current = Date.now();
     const { title, message, type } = request;
-    const short = message.length > LONGEST ? `${message.slice(0, LONGEST)}...` : message;
+    const words = wordsOnly(message);
+    const short = words.length > LONGEST ? `${words.slice(0, LONGEST)}...` : words;
     // The banner brings the sound.
     desktopApi()?.sendNotification(`AI Request: ${title}`, short).catch(ignore);
     if (isUrgent(request)) openDialog(title, message, type, () => open(request));

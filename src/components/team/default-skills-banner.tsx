@@ -3,7 +3,7 @@
 import { Sparkles } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, Spinner } from '@/src/components/kit';
+import { Button, Spinner, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { InstalledSkills } from './skills-section';
 import type { SkillPacks } from './teamSettings.pure';
@@ -28,7 +28,6 @@ export function DefaultSkillsBanner({
   onSetUp: () => void;
 }) {
   const call = useQuarnAction();
-  const [starting, setStarting] = useState(false);
   const [polls, setPolls] = useState(false);
   const { data: run, reload: look } = useQuarnFetch<PackProgress>('/skills/pack', {
     query: { projectDir },
@@ -42,15 +41,13 @@ export function DefaultSkillsBanner({
     ran.current = running;
   }, [running, reload]);
 
-  const setUp = async () => {
+  const [starting, setUp] = useBusy(async () => {
     onSetUp();
-    setStarting(true);
     await call({ path: '/skills/pack', method: 'POST', body: { projectDir } });
     look();
     // It may be over before anybody looks.
     reload();
-    setStarting(false);
-  };
+  });
   const skills = run?.skills ?? [];
   const failed = skills.filter(({ state }) => state === 'failed');
   const missing = [...new Set(Object.values(packs).flat())].filter((skill) => !names.includes(skill)).length;
@@ -90,12 +87,8 @@ export function DefaultSkillsBanner({
     <Banner
       note="Projects created from now on get these automatically."
       action={
-        <Button size="xs" variant="outline" disabled={starting} onClick={() => void setUp()}>
-          {starting ? (
-            <Spinner label="Starting…" className="text-inherit text-xs" />
-          ) : (
-            'Set up the default skills'
-          )}
+        <Button size="xs" variant="outline" onClick={() => void setUp()} loading={starting}>
+          {starting ? 'Starting…' : 'Set up the default skills'}
         </Button>
       }
     >

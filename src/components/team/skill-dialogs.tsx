@@ -12,10 +12,11 @@ import {
   EmptyState,
   ErrorNote,
   Field,
+  IconButton,
   Input,
   Modal,
+  SearchField,
   Skeleton,
-  Spinner,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -64,14 +65,7 @@ export function AddSkillPicker({
         </Button>
       }
     >
-      <Input
-        autoFocus
-        type="search"
-        aria-label="Search"
-        placeholder="Search"
-        value={search}
-        onChange={({ target }) => setSearch(target.value)}
-      />
+      <SearchField autoFocus label="Search" placeholder="Search" value={search} onChange={setSearch} />
       <ul className="mt-2 h-72 overflow-y-auto">
         {shown.map((name) => {
           const has = taken.includes(name);
@@ -92,15 +86,9 @@ export function AddSkillPicker({
                 <span className="truncate">{name}</span>
                 {has ? <span className="ml-auto text-xs">Already added</span> : null}
               </label>
-              <Button
-                variant="ghost"
-                size="icon-xs"
-                aria-label={`Look inside ${name}`}
-                title={`Look inside ${name}`}
-                onClick={() => onLookInside(name)}
-              >
+              <IconButton size="xs" label={`Look inside ${name}`} onClick={() => onLookInside(name)}>
                 <Eye aria-hidden="true" />
-              </Button>
+              </IconButton>
             </li>
           );
         })}
@@ -211,8 +199,7 @@ export function InstallSkillDialog({
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" type="submit" form={form} disabled={busy || !repo.trim()}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" form={form} disabled={!repo.trim()} loading={busy}>
           Install
         </Button>
       }

@@ -7,6 +7,7 @@ import { ROLES } from '@/common/tasks/roles.pure';
 import { announceAgentSetupChanged, useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { type Edits, editsOf, withEdits } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
+import { useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { buildTeam, isDirty, type SkillPacks, type TeamMember, toSaved } from './teamSettings.pure';
 
@@ -20,8 +21,6 @@ export function useTeam(projectId: string) {
   const packs = useQuarnFetch<{ roles: SkillPacks }>('/skills/packs');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
   const [edits, setEdits] = useUnsavedEdits<Edits<TeamMember[]> | null>('team', `team ${projectId}`, null);
-  const [saving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the saved team in it
   useEffect(() => setSaved(null), [stored.data]);
 
@@ -35,12 +34,7 @@ export function useTeam(projectId: string) {
   const team = built && withEdits(built, edits);
   const setTeam = (mine: TeamMember[]) => built && setEdits(editsOf(built, mine));
 
-  const save = async () => {
-    setSaving(true);
-    const failure = await send();
-    setSaving(false);
-    setError(failure);
-  };
+  const [saving, save, error] = useTry(() => send());
   /** Answers why it couldn't be saved. */
   const send = async (): Promise<string | null> => {
     // Somebody may have chosen another agent in a task since this page read the team.

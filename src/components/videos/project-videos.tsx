@@ -1,10 +1,9 @@
 'use client';
 
 import { Clapperboard } from 'lucide-react';
-import { useState } from 'react';
 import { toast } from 'sonner';
 import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
-import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, Spinner, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { VideoPreview } from './video-preview';
@@ -26,13 +25,10 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
   const path = `${creative}/workspace`;
   const call = useQuarnAction();
   const { data: folder, error, reload } = useQuarnFetch<VideoFolder>(path, { query: { kind: KIND } });
-  const [busy, setBusy] = useState(false);
 
-  const take = async (chosen: string) => {
-    setBusy(true);
+  const [busy, take] = useBusy(async (chosen: string) => {
     const body = { kind: KIND, path: chosen };
     const reply = await call<{ detail?: string }>({ path, method: 'PUT', body });
-    setBusy(false);
     if (!reply.ok) {
       const description = reply.error?.message;
       toast.error('That folder can’t be used. Choose another one.', { description });
@@ -44,7 +40,7 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
     // Nobody looks at the former one any more.
     const former = { kind: KIND, workspacePath: folder.path };
     void call({ path: `${creative}/preview/stop`, method: 'POST', body: former });
-  };
+  });
   const choose = async () => {
     const chosen = await desktopApi()
       ?.selectFolder()

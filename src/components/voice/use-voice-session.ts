@@ -5,9 +5,12 @@ import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { askPageServer } from '@/src/actions/page-server';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { checkMicrophone } from './microphone';
 import { recordTalk, type TalkRecord } from './talk-record';
 import type { VoiceHost } from './tool-host';
-import { cleanAgentLine, repeatFilter, type VoiceTranscriptEntry } from './transcript.pure';
+import { cleanAgentLine, repeatFilter } from './transcript.pure';
+import { useAgentsWords } from './use-agents-words';
+import { useTranscript } from './use-transcript';
 import { startVoiceClient, type VoiceClient } from './voice-client';
 import { forgetVoiceContext } from './voice-context';
 import { buildVoiceTools, newVoiceSession } from './voice-tools';
@@ -22,8 +25,6 @@ const MOST_RECONNECTS = 3;
 /** A line that held this long wasn't part of the trouble before. */
 const STEADY_MS = 60_000;
 const LONGEST_MS = 3_600_000;
-const SHORT_LINES = 5;
-const SHORT_SHOWN_MS = 5_000;
 
 export interface VoiceSessionOptions {
   host: VoiceHost;
@@ -37,18 +38,11 @@ export interface VoiceSessionOptions {
 
 type State = 'idle' | 'connecting' | 'listening';
 
-const line = (source: VoiceTranscriptEntry['source'], text: string): VoiceTranscriptEntry => ({
-  id: `${Date.now()}-${Math.random()}`,
-  text,
-  source,
-  timestamp: Date.now(),
-});
-
 /** One conversation with the voice agent at a time: it is started, kept alive, written down and ended here. */
 export function useVoiceSession(options: VoiceSessionOptions) {
   const latest = useRef(options);
   latest.current = options;
-  const [transcripts, setTranscripts] = useState<readonly VoiceTranscriptEntry[]>([]);
+  const transcript = useTranscript(options.shortTranscript);
   const [state, setState] = useState<State>('idle');
   const [isSpeaking, setSpeaking] = useState(false);
   const [micMuted, setMuted] = useState(false);
@@ -68,23 +62,14 @@ export function useVoiceSession(options: VoiceSessionOptions) {
     attempt: 0,
     muted: false,
   });
-  const timers = useRef<Record<'reconnect' | 'limit' | 'short', ReturnType<typeof setTimeout> | undefined>>({
+  const timers = useRef<Record<'reconnect' | 'limit', ReturnType<typeof setTimeout> | undefined>>({
     reconnect: undefined,
     limit: undefined,
-    short: undefined,
   });
   const become = (next: State) => {
     live.current.state = next;
     setState(next);
     if (next !== 'listening') setSpeaking(false);
-  };
-
-  const show = (entry: VoiceTranscriptEntry) => {
-    const short = latest.current.shortTranscript;
-    setTranscripts((known) => [...(short ? known.slice(1 - SHORT_LINES) : known), entry]);
-    if (!short) return;
-    clearTimeout(timers.current.short);
-    timers.current.short = setTimeout(() => setTranscripts([]), SHORT_SHOWN_MS);
   };
 
   const openRecord = (): TalkRecord | undefined => {
@@ -102,9 +87,6 @@ export function useVoiceSession(options: VoiceSessionOptions) {
     };
     return recordTalk(talk, setConversationId);
   };
-
-  /** Nobody waits for the line any more: it is back, or it won't come back. */
-  const forgetDrop = () => setTranscripts((known) => known.filter(({ source }) => source !== 'system'));
 
   /** The line is closed, whoever closed it. */
   const endRecord = () => {
@@ -137,7 +119,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
       const hear = ({ source, text }: { source: 'user' | 'agent'; text: string }) => {
         const said = source === 'agent' ? cleanAgentLine(text) : text;
         if (!said || (source === 'agent' && isRepeat(said, Date.now()))) return;
-        show(line(source, said));
+        transcript.add(source, said);
         void desktopApi()?.voiceHudTranscript({ source, text: said, final: true });
         const { directory } = latest.current.host;
         const metadata = { source: 'speech', ...(source === 'user' && directory && { directory }) };
@@ -159,7 +141,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
       record = openRecord();
       live.current.record = record;
       become('listening');
-      forgetDrop();
+      transcript.forgetNotices();
       clearTimeout(timers.current.limit);
       timers.current.limit = setTimeout(() => {
         stop();
@@ -181,8 +163,8 @@ export function useVoiceSession(options: VoiceSessionOptions) {
     clearTimeout(timers.current.limit);
     become('idle');
     if (lasted >= STEADY_MS) live.current.attempts = 0;
-    setTranscripts([]);
-    show(line('system', 'The line dropped. Connecting again…'));
+    transcript.clear();
+    transcript.add('system', 'The line dropped. Connecting again…');
     reconnect();
   };
 
@@ -191,7 +173,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
       console.warn('[Voice] Unexpected disconnect, max reconnect attempts reached');
       live.current.attempts = 0;
       live.current.muted = false;
-      forgetDrop();
+      transcript.forgetNotices();
       setError(
         'The conversation was cut off and couldn’t be taken up again. Press the orb to start a new one.',
       );
@@ -212,7 +194,7 @@ export function useVoiceSession(options: VoiceSessionOptions) {
     clearTimeout(timers.current.limit);
     client?.end();
     become('idle');
-    forgetDrop();
+    transcript.forgetNotices();
   };
 
   const toggle = () => {
@@ -226,26 +208,10 @@ export function useVoiceSession(options: VoiceSessionOptions) {
   const hudState = state !== 'listening' ? 'idle' : isSpeaking ? 'speaking' : 'connected';
   useEffect(() => void desktopApi()?.voiceHudState(hudState), [hudState]);
 
-  // Agents reach the user through the conversation while there is one.
-  useEffect(() => {
-    const api = desktopApi();
-    if (!api) return;
-    const client = () => live.current.client;
-    const stops = [
-      api.onVoiceAgentSpeak(({ message }) => client()?.prompt(`Tell the user this for an agent: ${message}`)),
-      api.onVoiceAgentAsk(({ question, context }) => {
-        if (context) client()?.inform(context);
-        client()?.prompt(`Ask the user this for an agent, and wait for the answer: ${question}`);
-      }),
-      api.onVoiceAgentContext(({ context }) => client()?.inform(context)),
-    ];
-    return () => {
-      for (const end of stops) end();
-    };
-  }, []);
+  useAgentsWords(() => live.current.client);
 
   return {
-    transcripts,
+    transcripts: transcript.lines,
     isConnecting: state === 'connecting',
     isConnected: state === 'listening',
     isSpeaking,
@@ -261,32 +227,6 @@ export function useVoiceSession(options: VoiceSessionOptions) {
     /** Has the agent tell the user something that happened meanwhile. */
     announce: (news: string) => live.current.client?.prompt(`Tell the user briefly: ${news}`),
   };
-}
-
-/** Asks the system and then the page for the microphone, so that a refusal is told in words that help. */
-async function checkMicrophone(): Promise<void> {
-  const api = desktopApi();
-  const access = await api?.getMediaAccessStatus('microphone').catch(() => null);
-  if (access && access.status !== 'granted') {
-    const asked = await api?.requestMediaAccess('microphone').catch(() => null);
-    if (asked && !asked.granted) {
-      throw new Error(
-        'Microphone access was denied. Please enable it in System Settings → Privacy & Security → Microphone, then restart Brimlet.',
-      );
-    }
-  }
-  try {
-    const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
-    for (const track of stream.getTracks()) track.stop();
-  } catch (error) {
-    console.warn('[Voice] Microphone permission check failed:', error);
-    const denied = ['NotAllowedError', 'PermissionDeniedError'].includes((error as Error).name);
-    throw new Error(
-      denied
-        ? 'Microphone permission denied. Please allow microphone access in your system settings and restart Brimlet.'
-        : `Microphone error: ${messageOf(error)}`,
-    );
-  }
 }
 
 async function signedUrl(): Promise<string> {

@@ -8,6 +8,7 @@ import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import type { AiRequest } from '@/common/cards/ai-request';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { getAiRequestsByProjectId } from '@/src/actions/ai-requests';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -20,7 +21,7 @@ import {
   respondToRequest,
 } from '@/src/components/conversation/questions/requests/request-routing';
 import { useCollabStore } from '@/src/components/folders/collab-store';
-import { Button, Select } from '@/src/components/kit';
+import { IconButton, Select } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -179,9 +180,9 @@ export function VoiceAssistant({
 }
 
 const Tool = ({ label, onClick, children }: { label: string; onClick: () => void; children: ReactNode }) => (
-  <Button size="icon-xs" variant="ghost" aria-label={label} title={label} onClick={onClick}>
+  <IconButton size="xs" label={label} onClick={onClick}>
     {children}
-  </Button>
+  </IconButton>
 );
 
 /** What the voice agent's tools get to see and do of the app. */
@@ -238,12 +239,11 @@ function useHudFeed(tasks: readonly VoiceTask[]): (taskId: string) => void {
 }
 
 const ASKED_EVERY_MS = 5_000;
-const ANSWER_TOLD = 1_000;
 const WORTH_TELLING = ['completed', 'failed', 'waiting_human'];
 
 /** Where a task stands, and what its agent closed with. */
 function outcomeOf(task: VoiceTask['task'], steps: VoiceTask['steps']): string {
-  const answer = agentTextInBrief(closingWords(steps).closing?.description).slice(0, ANSWER_TOLD);
+  const answer = wordsOnly(agentTextInBrief(closingWords(steps).closing?.description));
   return [describeTaskStatus(task, steps), answer && `Its agent answered: ${answer}`]
     .filter(Boolean)
     .join(' ');

@@ -4,7 +4,7 @@ import { Cloud, Monitor, Play } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { parseJson } from '@/common/daemon/json.pure';
-import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, Textarea, useBusy } from '@/src/components/kit';
 import { allSaved } from './unsaved-work';
 import { type ExecutionReply, triggerWorkflowExecution, type Workflow } from './workflow-daemon-client';
 
@@ -25,7 +25,6 @@ export function RunDialog({ open, ...rest }: RunDialogProps) {
 
 function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<RunDialogProps, 'open'>) {
   const [text, setText] = useState('{}');
-  const [running, setRunning] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const shown = useRef(true);
   useEffect(() => {
@@ -36,12 +35,11 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
   }, []);
   const unsupported = workflow.workflow_type === 'computer_use';
 
-  const run = async () => {
+  const [running, run] = useBusy(async () => {
     if (unsupported) return;
     setError(null);
     const inputData = parseJson(text);
     if (inputData === undefined) return setError('Invalid JSON input');
-    setRunning(true);
     // The last changes of an editor that was just left may still be on their way.
     await allSaved();
     const { data: answer, error: refusal } = await triggerWorkflowExecution({
@@ -49,7 +47,6 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
       inputData,
       wait: !watched,
     });
-    setRunning(false);
     // A run has an id, also one that failed: its page says where. Anything else didn't start.
     const ran = answer?.id || (answer && !answer.error);
     const failure = refusal?.message ?? answer?.message ?? 'Failed to start workflow execution.';
@@ -58,7 +55,7 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
     if (!ran) return setError(failure);
     onOpenChange(false);
     onExecuted(answer);
-  };
+  });
 
   const Icon = unsupported ? Monitor : Cloud;
   return (
@@ -69,11 +66,12 @@ function Dialog({ onOpenChange, workflow, watched = false, onExecuted }: Omit<Ru
       action={
         <Button
           size="sm"
-          disabled={running || unsupported}
+          disabled={unsupported}
           title={unsupported ? 'Not supported in Brimlet Code yet' : undefined}
           onClick={() => void run()}
+          loading={running}
+          icon={<Play />}
         >
-          {running ? <Spinner className="text-inherit" /> : <Play />}
           Run
         </Button>
       }

@@ -14,6 +14,7 @@ import {
   EmptyState,
   ErrorNote,
   Field,
+  IconButton,
   IconRenderer,
   Input,
   SegmentedTabs,
@@ -22,6 +23,7 @@ import {
   StatusPill,
   Switch,
   Textarea,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
@@ -196,15 +198,9 @@ function TriggerCard({
           {words && words !== name ? <p className="truncate text-muted-foreground text-xs">{words}</p> : null}
         </div>
         <Switch checked={enabled !== false} aria-label={`${name} is on`} onCheckedChange={onToggle} />
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          aria-label={`Delete ${name}`}
-          title="Delete"
-          onClick={onDelete}
-        >
+        <IconButton size="xs" label={`Delete ${name}`} title="Delete" onClick={onDelete}>
           <Trash2 />
-        </Button>
+        </IconButton>
       </div>
       {type === 'webhook' ? <WebhookPanel trigger={trigger} onSaved={onSaved} /> : null}
     </section>
@@ -230,25 +226,20 @@ function AddForm({
   const [method, setMethod] = useState('POST');
   const [path, setPath] = useState('');
   const [isPublic, setPublic] = useState(false);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   const cron = scheduleCron(choice);
   const ready = type !== 'schedule' || scheduleProblem(cron) === null;
 
-  const add = async () => {
+  const [busy, add, error] = useTry(async () => {
     const schedule = { cron, timezone: ownTimeZone() };
-    setBusy(true);
-    setError(null);
     const { error: refusal } = await addTrigger(projectId, workflowId, {
       type,
       name: name.trim() || (type === 'schedule' ? scheduleName(choice) : `Webhook (${method})`),
       configuration: type === 'schedule' ? { schedule } : newWebhook(workflowId, { method, path, isPublic }),
     });
-    setBusy(false);
-    if (refusal) return setError(`The trigger couldn’t be added. ${refusal.message}`);
+    if (refusal) return `The trigger couldn’t be added. ${refusal.message}`;
     onAdded();
     onClose();
-  };
+  });
 
   return (
     <form
@@ -316,8 +307,7 @@ function AddForm({
         <Button size="sm" variant="ghost" onClick={onClose}>
           Cancel
         </Button>
-        <Button size="sm" type="submit" disabled={busy || !ready}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" disabled={!ready} loading={busy}>
           Add
         </Button>
       </div>
@@ -347,27 +337,22 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
   const changed = !written.savedOver && SCHEMAS.some(([key]) => text[key] !== stored[key]);
   // The panel makes room for others; what was written in it waits.
   useEffect(() => keepDraft(place, changed ? JSON.stringify(written.text) : ''), [place, changed, written]);
-  const [saving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
 
-  const save = async () => {
-    setError(null);
+  const [saving, save, error] = useTry(async () => {
     const schemas: Record<string, unknown> = {};
     for (const [key, , refusal] of SCHEMAS) {
       if (text[key] === stored[key]) continue;
       schemas[key] = text[key].trim() ? parseJson(text[key]) : {};
-      if (schemas[key] === undefined) return setError(refusal);
+      if (schemas[key] === undefined) return refusal;
     }
-    setSaving(true);
     // Its path may have been changed on the canvas since this was read.
     const refusal = await saveSchemas(trigger, schemas);
-    setSaving(false);
-    if (refusal) return setError(`The schema couldn’t be saved. ${refusal}`);
+    if (refusal) return `The schema couldn’t be saved. ${refusal}`;
     setWritten((now) => (now === written ? { ...now, savedOver: before } : now));
     // The panel may be closed by now.
     if (readDraft(place) === JSON.stringify(written.text)) keepDraft(place, '');
     onSaved();
-  };
+  });
 
   return (
     <div className="space-y-4 border-t p-3">
@@ -387,8 +372,7 @@ function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved:
       ))}
       {error ? <ErrorNote compact reason={error} /> : null}
       <div className="flex items-center gap-2">
-        <Button size="sm" disabled={!changed || saving} onClick={() => void save()}>
-          {saving ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" disabled={!changed} onClick={() => void save()} loading={saving}>
           Save Schema
         </Button>
         {changed ? <span className="text-faint text-xs">Not saved yet</span> : null}

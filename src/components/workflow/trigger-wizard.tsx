@@ -11,7 +11,7 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { AppPicker } from '@/src/components/connections/app-picker';
 import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialog';
-import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, IconButton, Modal, Spinner, useBusy } from '@/src/components/kit';
 import { addTrigger } from './add-trigger';
 import { EventFields } from './event-fields';
 import { type EventValues, eventConfiguration, eventName, missingSettings } from './event-settings.pure';
@@ -61,19 +61,16 @@ export function TriggerWizard({
 }) {
   const [step, setStep] = useState<Step>({ at: first });
   const [checking, setChecking] = useState<string | null>(null);
-  const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const close = () => onOpenChange(false);
 
-  const create = async (trigger: Parameters<typeof addTrigger>[2]) => {
-    setSaving(true);
+  const [saving, create] = useBusy(async (trigger: Parameters<typeof addTrigger>[2]) => {
     setError(null);
     const { error: refusal } = await addTrigger(projectId, workflowId, trigger);
-    setSaving(false);
     if (refusal) return setError(`The trigger couldn’t be added. ${refusal.message}`);
     onCreated();
     close();
-  };
+  });
   const pickApp = async (app: App) => {
     setChecking(app.slug);
     const toolkit = authConfigKey(app.slug);
@@ -105,15 +102,9 @@ export function TriggerWizard({
       title={
         <span className="flex items-center gap-1.5">
           {back ? (
-            <Button
-              variant="ghost"
-              size="icon-xs"
-              aria-label="Back"
-              className="-ml-1"
-              onClick={() => setStep(back)}
-            >
+            <IconButton size="xs" label="Back" className="-ml-1" onClick={() => setStep(back)}>
               <ArrowLeft />
-            </Button>
+            </IconButton>
           ) : null}
           {title}
         </span>
@@ -201,8 +192,7 @@ function Choice({
 
 const Create = ({ saving, disabled = false }: { saving: boolean; disabled?: boolean }) => (
   <div className="flex justify-end">
-    <Button size="sm" type="submit" disabled={saving || disabled}>
-      {saving ? <Spinner className="text-inherit" /> : null}
+    <Button size="sm" type="submit" disabled={disabled} loading={saving}>
       Create trigger
     </Button>
   </div>

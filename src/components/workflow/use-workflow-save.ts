@@ -1,11 +1,19 @@
 'use client';
 
 import { useRef } from 'react';
+import { withChanges } from '@/common/daemon/json-changes.pure';
 import { syncSchedules } from './add-trigger';
 import type { NodeChanges } from './node-panel-host';
 import { type SaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
-import { updateNode, updateWorkflowTrigger, type Workflow } from './workflow-daemon-client';
+import {
+  getWorkflowById,
+  updateNode,
+  updateWorkflowTrigger,
+  type Workflow,
+  type WorkflowParameters,
+} from './workflow-daemon-client';
+import { settingsIn } from './workflow-graph.pure';
 
 const GRAVITY = ['idle', 'saved', 'saving'];
 const weight = (status: SaveStatus) =>
@@ -24,22 +32,34 @@ export function useWorkflowSave(workflow: Workflow, projectId: string) {
   const canvas = useCanvasSave(workflow.id, workflow.version, {
     onIdReconciled: (tempId, id) => realIds.current.set(tempId, id),
   });
+  /** As they were last read or saved here. */
+  const settings = useRef(settingsIn(workflow));
+  /** Settings are stored as one: what others changed of them since stays. */
+  const joined = async (id: string, mine: WorkflowParameters) => {
+    const { data, error } = await getWorkflowById(workflow.id);
+    if (error) return { error };
+    const now = settingsIn(data).get(id) ?? {};
+    return { all: withChanges(now, settings.current.get(id) ?? now, mine) };
+  };
   const { saver, status } = useNodeChanges<NodeChanges>(async (id, { name, parameters, enabled }) => {
+    const isTrigger = triggers.current.has(id);
+    if (!isTrigger && isNew(id)) await canvas.flush();
+    if (!isTrigger && isNew(id)) return 'The step itself isn’t saved yet.';
+    const { all, error: unread } = parameters ? await joined(real(id), parameters) : {};
+    if (unread) return unread.message;
     const named = name === undefined ? {} : { name };
-    if (triggers.current.has(id)) {
-      const payload = {
-        ...named,
-        ...(parameters && { configuration: parameters }),
-        ...(enabled !== undefined && { enabled }),
-      };
-      const { error } = await updateWorkflowTrigger({ triggerId: id, payload });
-      syncSchedules(projectId);
-      return error?.message ?? null;
-    }
-    if (isNew(id)) await canvas.flush();
-    if (isNew(id)) return 'The step itself isn’t saved yet.';
-    const payload = { ...named, ...(parameters && { parameters }) };
-    const { error } = await updateNode({ nodeId: real(id), payload });
+    const { error } = isTrigger
+      ? await updateWorkflowTrigger({
+          triggerId: id,
+          payload: {
+            ...named,
+            ...(all && { configuration: all }),
+            ...(enabled !== undefined && { enabled }),
+          },
+        })
+      : await updateNode({ nodeId: real(id), payload: { ...named, ...(all && { parameters: all }) } });
+    if (isTrigger) syncSchedules(projectId);
+    if (!error && parameters) settings.current.set(real(id), parameters);
     return error?.message ?? null;
   });
 

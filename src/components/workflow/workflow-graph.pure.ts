@@ -1,5 +1,6 @@
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import type { NodeChanges } from './node-panel-host';
+import { triggerConfiguration } from './trigger-configuration.pure';
 import type { Workflow, WorkflowNode, WorkflowParameters, WorkflowTrigger } from './workflow-daemon-client';
 
 /** Between a workflow as it is stored and as it is drawn. */
@@ -39,6 +40,13 @@ export function triggerNodes(
     },
   }));
 }
+
+/** What is set up in each node and trigger, by its id. */
+export const settingsIn = ({ nodes = [], triggers = [] }: Workflow) =>
+  new Map<string, WorkflowParameters>([
+    ...nodes.map(({ id, parameters }) => [id, parameters ?? {}] as const),
+    ...triggers.map((trigger) => [trigger.id, { ...triggerConfiguration(trigger) }] as const),
+  ]);
 
 export const canvasNode = (node: WorkflowNode): CanvasNode => ({
   id: node.id,

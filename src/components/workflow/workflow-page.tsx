@@ -21,6 +21,7 @@ import {
   EmptyState,
   ErrorNote,
   Field,
+  IconButton,
   Input,
   Menu,
   MenuContent,
@@ -28,7 +29,6 @@ import {
   MenuTrigger,
   Modal,
   Skeleton,
-  Spinner,
   StatusPill,
   Tabs,
   TabsContent,
@@ -220,9 +220,9 @@ function ManagementView({
                   </Button>
                   <Menu>
                     <MenuTrigger asChild>
-                      <Button variant="ghost" size="icon-sm" aria-label={`More about ${name}`}>
+                      <IconButton size="sm" label={`More about ${name}`}>
                         <Ellipsis />
-                      </Button>
+                      </IconButton>
                     </MenuTrigger>
                     <MenuContent align="end">
                       <MenuItem asChild>
@@ -308,8 +308,7 @@ function NewWorkflow({
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" type="submit" form="new-workflow" disabled={busy || !name.trim()}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" type="submit" form="new-workflow" disabled={!name.trim()} loading={busy}>
           Create
         </Button>
       }

@@ -4,7 +4,7 @@ import { toast } from 'sonner';
 import type { WorkspaceCronJob } from '@/common/channels/workspace';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
-import { ConfirmDialog, Switch } from '@/src/components/kit';
+import { ConfirmDialog, Switch, useBusy } from '@/src/components/kit';
 import { CronJobDialog } from './cron-job-dialog';
 import { saveCronJob, useCronJobs, workspace } from './standing-work';
 import {
@@ -88,7 +88,6 @@ function JobCard({
   onDelete: () => void;
 }) {
   const { id, projectId, name, enabled, intervalValue, intervalUnit, lastRunAt, runHistory } = job;
-  const [running, setRunning] = useState(false);
   const unit = intervalUnit.slice(0, -1);
   const attempt = async (act: Promise<unknown>, failed: string) => {
     await act.catch((failure) => {
@@ -97,11 +96,9 @@ function JobCard({
     });
     await onChanged();
   };
-  const runNow = async () => {
-    setRunning(true);
+  const [running, runNow] = useBusy(async () => {
     await attempt(workspace().workspaceRunCronJobNow(projectId, id), `${name} couldn’t be started.`);
-    setRunning(false);
-  };
+  });
   return (
     <WorkCard
       name={name}

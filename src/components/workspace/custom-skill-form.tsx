@@ -2,7 +2,7 @@
 
 import { type FormEvent, useState } from 'react';
 import { parseSkillInstallInput, readInstallCommand } from '@/common/workspace/skill-source.pure';
-import { Button, ErrorNote, Field, Input, Mono, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Mono, useBusy } from '@/src/components/kit';
 import { installSkill, type SkillTarget } from './skill-target';
 
 /**
@@ -18,16 +18,14 @@ export function CustomSkillForm({
 }) {
   const [repository, setRepository] = useState('');
   const [skill, setSkill] = useState('');
-  const [busy, setBusy] = useState(false);
   const [message, setMessage] = useState<{ success: boolean; text: string } | null>(null);
   const source = parseSkillInstallInput(repository, skill);
   // A command may ask for all skills of its repository.
   const ready = Boolean(source?.skill || readInstallCommand(repository));
 
-  const install = async (event: FormEvent) => {
+  const [busy, install] = useBusy(async (event: FormEvent) => {
     event.preventDefault();
     if (busy || !source || !ready) return;
-    setBusy(true);
     setMessage(null);
     try {
       const result = await installSkill(target, source.repo, source.skill ?? '');
@@ -41,8 +39,7 @@ export function CustomSkillForm({
       console.error('Failed to install skill:', failure);
       setMessage({ success: false, text: 'Failed to install skill' });
     }
-    setBusy(false);
-  };
+  });
 
   return (
     <form aria-label="Install a skill" onSubmit={install} className="space-y-4">
@@ -79,8 +76,7 @@ export function CustomSkillForm({
         </p>
       ) : null}
       {message && !message.success ? <ErrorNote reason={message.text} /> : null}
-      <Button type="submit" size="sm" variant="outline" disabled={busy || !ready}>
-        {busy ? <Spinner className="text-inherit" /> : null}
+      <Button type="submit" size="sm" variant="outline" disabled={!ready} loading={busy}>
         {busy ? 'Installing...' : 'Install Skill'}
       </Button>
     </form>

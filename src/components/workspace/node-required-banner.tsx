@@ -3,7 +3,7 @@
 import { Download, RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, cn } from '@/src/components/kit';
+import { Button, cn, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 const CHECK_AGAIN = "I've installed it";
@@ -11,19 +11,16 @@ const CHECK_AGAIN = "I've installed it";
 /** Skills are fetched with a program that comes with Node.js. */
 export function NodeRequiredBanner() {
   const [available, setAvailable] = useState(true);
-  const [checking, setChecking] = useState(false);
   useEffect(() => {
     desktopApi()
       ?.workspaceCheckNodeAvailable()
       .then(setAvailable, () => {});
   }, []);
-  if (available) return null;
-  const check = async () => {
-    setChecking(true);
+  const [checking, check] = useBusy(async () => {
     await desktopApi()?.workspaceClearNodeAvailableCache();
     setAvailable((await desktopApi()?.workspaceCheckNodeAvailable()) ?? false);
-    setChecking(false);
-  };
+  });
+  if (available) return null;
   return (
     <div role="note" className="rounded-lg border border-warning/30 bg-warning/8 p-4">
       <p className="font-medium">Node.js Required</p>

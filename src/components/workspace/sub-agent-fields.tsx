@@ -17,7 +17,7 @@ import {
 } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { WorkspaceSubAgent } from '@/common/channels/workspace';
-import { Button, Field, Input, Select, Spinner, Textarea } from '@/src/components/kit';
+import { Button, Field, Input, Select, Textarea } from '@/src/components/kit';
 import { DOMAINS, domainOf } from './domains.pure';
 import { ModelField } from './model-field';
 import type { SubAgentDraft } from './sub-agents';
@@ -86,8 +86,14 @@ export function ImageButton({
   const chooser = useRef<HTMLInputElement>(null);
   return (
     <>
-      <Button size="xs" variant="outline" disabled={disabled} onClick={() => chooser.current?.click()}>
-        {busy ? <Spinner className="text-inherit" /> : <ImageUp aria-hidden="true" />}
+      <Button
+        size="xs"
+        variant="outline"
+        disabled={disabled}
+        onClick={() => chooser.current?.click()}
+        loading={busy}
+        icon={<ImageUp aria-hidden="true" />}
+      >
         {label}
       </Button>
       <input

@@ -3,7 +3,7 @@
 import { FolderPlus } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { toast } from 'sonner';
-import { Button, EmptyState, ErrorNote, Mono, Spinner } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, Mono, Spinner, useBusy } from '@/src/components/kit';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useProjectStore } from '@/src/stores/project';
@@ -19,7 +19,6 @@ type Workspace = { phase: 'checking' } | { phase: 'ready' } | { phase: 'missing'
 export function WorkspaceGate({ children }: { children: ReactNode }) {
   const { id, name } = useProjectStore();
   const [workspace, setWorkspace] = useState<Workspace>({ phase: 'checking' });
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
   const check = useCallback(async (projectId: string): Promise<Workspace> => {
@@ -49,6 +48,18 @@ export function WorkspaceGate({ children }: { children: ReactNode }) {
     if (workspace.phase === 'ready') passFocusToPage();
   }, [workspace.phase]);
 
+  const [busy, initialize] = useBusy(async () => {
+    setError(null);
+    try {
+      await desktopApi()?.workspaceBootstrapProject(id);
+      const found = await check(id);
+      setWorkspace(found);
+      if (found.phase === 'ready') toast.success('Workspace initialized');
+    } catch (failure) {
+      console.error('Failed to initialize workspace:', failure);
+      setError((failure as Error).message);
+    }
+  });
   if (!id) {
     return (
       <EmptyState icon={<FolderPlus />} title="No Project Selected">
@@ -64,22 +75,6 @@ export function WorkspaceGate({ children }: { children: ReactNode }) {
       </div>
     );
   }
-
-  const initialize = async () => {
-    setBusy(true);
-    setError(null);
-    try {
-      await desktopApi()?.workspaceBootstrapProject(id);
-      const found = await check(id);
-      setWorkspace(found);
-      if (found.phase === 'ready') toast.success('Workspace initialized');
-    } catch (failure) {
-      console.error('Failed to initialize workspace:', failure);
-      setError((failure as Error).message);
-    } finally {
-      setBusy(false);
-    }
-  };
 
   return (
     <div className="mx-auto max-w-md px-6 py-16">

@@ -1,4 +1,4 @@
-import { Button, Card, Field, Input, Spinner, Textarea } from '@/src/components/kit';
+import { Button, Card, Field, Input, Textarea } from '@/src/components/kit';
 import type { Analysis } from './use-analysis';
 
 export function SaveForm({ analysis }: { analysis: Analysis }) {
@@ -37,8 +37,7 @@ export function SaveForm({ analysis }: { analysis: Analysis }) {
           )}
         </Field>
         <div className="flex flex-wrap gap-2">
-          <Button type="submit" size="sm" disabled={disabled}>
-            {busy === 'saving' ? <Spinner className="text-inherit" /> : null}
+          <Button type="submit" size="sm" disabled={disabled} loading={busy === 'saving'}>
             {savedId ? 'Update workflow' : 'Save workflow'}
           </Button>
           {savedId ? (

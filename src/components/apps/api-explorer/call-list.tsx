@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { ApiOperation, SavedRequest } from '@/common/apps/api-calls';
-import { cn, Input } from '@/src/components/kit';
+import { cn, SearchField } from '@/src/components/kit';
 
 /** By id: one call that the team keeps, or one operation of the service. */
 export type Chosen = { saved: string; operation?: undefined } | { operation: string; saved?: undefined };
@@ -49,12 +49,11 @@ export function CallList({
       ) : null}
       <Group title="All it can be asked for">
         {operations.length > MANY ? (
-          <Input
-            type="search"
-            aria-label="Find an operation"
+          <SearchField
+            label="Find an operation"
             placeholder="Find…"
             value={search}
-            onChange={(event) => setSearch(event.target.value)}
+            onChange={setSearch}
             className="mb-1 h-7"
           />
         ) : null}

@@ -11,7 +11,7 @@ import type {
 } from '@/common/apps/api-calls';
 import { defaultEnvironment, environmentOptions } from '@/src/components/apps/api-call.pure';
 import { useDevServer } from '@/src/components/apps/running/use-dev-server';
-import { Button, EmptyState, ErrorNote, Mono, Select, Spinner } from '@/src/components/kit';
+import { Button, EmptyState, ErrorNote, Mono, Select, Spinner, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CallList, type Chosen } from './call-list';
 import { CallResult } from './call-result';
@@ -34,7 +34,6 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
   );
   const [chosen, setChosen] = useState<Chosen | null>(null);
   const [filled, setFilled] = useState<Filled>({ values: {}, typed: {}, bodies: {} });
-  const [sending, setSending] = useState(false);
   const [result, setResult] = useState<ApiCallResult | null>(null);
 
   // A service that has just been started describes itself better than its files do.
@@ -57,14 +56,12 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
   const operation = operations.find(({ id }) => id === shown?.operation);
   const request = requests.find(({ id }) => id === shown?.saved);
 
-  const send = async (wish: Omit<ApiCallRequest, 'projectId' | 'environment'>) => {
-    setSending(true);
+  const [sending, send] = useBusy(async (wish: Omit<ApiCallRequest, 'projectId' | 'environment'>) => {
     setResult(null);
     const body = { ...wish, projectId, environment } satisfies ApiCallRequest;
     const reply = await call<ApiCallResult>({ path: `${path}/call`, method: 'POST', body });
-    setSending(false);
     setResult(reply.ok && reply.data ? reply.data : unsent(wish.path, reply.ok ? undefined : reply.error));
-  };
+  });
 
   if (!saved.data) {
     return saved.error ? (
@@ -102,8 +99,13 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
         />
         {base ? <Mono className="min-w-0 truncate text-muted-foreground text-xs">{base}</Mono> : null}
         {isStopped && saved.data.folder ? (
-          <Button size="sm" variant="outline" disabled={dev.busy !== null} onClick={() => dev.start()}>
-            {dev.busy ? <Spinner /> : <Play aria-hidden="true" />}
+          <Button
+            size="sm"
+            variant="outline"
+            onClick={() => dev.start()}
+            loading={dev.busy !== null}
+            icon={<Play aria-hidden="true" />}
+          >
             {dev.busy ? 'Starting…' : 'Run the service'}
           </Button>
         ) : null}

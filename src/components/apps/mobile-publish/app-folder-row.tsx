@@ -1,8 +1,7 @@
 'use client';
 
 import { Code, FolderDown, FolderOpen } from 'lucide-react';
-import { useState } from 'react';
-import { Button, cn, Mono, Spinner } from '@/src/components/kit';
+import { Button, cn, IconButton, Mono, useTry } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { shortPath } from './publishRoutes.pure';
 
@@ -22,8 +21,10 @@ export function AppFolderRow({
   onSetup?: () => void;
   className?: string;
 }) {
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [busy, bring, error] = useTry(async () => {
+    if (!onSetup) return onSync?.();
+    onSetup();
+  });
   if (path) {
     return (
       <div className={cn('flex min-w-0 items-center gap-1', className)}>
@@ -31,34 +32,20 @@ export function AppFolderRow({
           {shortPath(path)}
         </Mono>
         {onOpenFiles ? (
-          <Button
-            size="icon-xs"
-            variant="ghost"
-            title="Open the Files tab"
-            aria-label="Open the Files tab"
-            onClick={onOpenFiles}
-          >
+          <IconButton size="xs" label="Open the Files tab" onClick={onOpenFiles}>
             <Code aria-hidden="true" />
-          </Button>
+          </IconButton>
         ) : null}
-        <Button
-          size="icon-xs"
-          variant="ghost"
-          title="Show it on this computer"
-          aria-label="Show it on this computer"
+        <IconButton
+          size="xs"
+          label="Show it on this computer"
           onClick={() => void desktopApi()?.openLocalFolder(path)}
         >
           <FolderOpen aria-hidden="true" />
-        </Button>
+        </IconButton>
       </div>
     );
   }
-  const bring = async () => {
-    if (onSetup) return onSetup();
-    setBusy(true);
-    setError((await onSync?.()) ?? null);
-    setBusy(false);
-  };
   return (
     <div
       className={cn('flex items-center gap-3 rounded-md border border-dashed px-3 py-2 text-sm', className)}
@@ -67,8 +54,13 @@ export function AppFolderRow({
         {error ?? (busy ? 'Getting the code…' : 'No code here yet')}
       </span>
       {onSync || onSetup ? (
-        <Button size="xs" variant="outline" disabled={busy} onClick={bring}>
-          {busy ? <Spinner /> : <FolderDown aria-hidden="true" />}
+        <Button
+          size="xs"
+          variant="outline"
+          onClick={bring}
+          loading={busy}
+          icon={<FolderDown aria-hidden="true" />}
+        >
           {error ? 'Try again' : 'Set up'}
         </Button>
       ) : null}

@@ -2,10 +2,10 @@
 
 import { CircleCheck, ExternalLink } from 'lucide-react';
 import { useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import type { MobileBuildJob, Platform, StartedJob } from '@/common/apps/builds';
+import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, Card, ErrorNote } from '@/src/components/kit';
 import { ExpoConnectDialog, useExpoConnect } from './expo-connect-dialog';
 import { JobReport } from './job-report';
 import { CopyLinkRow, PublishStepRow } from './publish-rows';
@@ -110,8 +110,8 @@ export function BuildStep({
           variant={job ? 'outline' : 'default'}
           disabled={!isReady || runs || busy !== null}
           onClick={build}
+          loading={busy === 'mobile/build'}
         >
-          {busy === 'mobile/build' ? <Spinner className="text-inherit" /> : null}
           {job && !runs ? 'Build again' : `Build for ${phones}`}
         </Button>
       </StepButtons>

@@ -2,9 +2,8 @@
 
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
-import { messageOf } from '@/common/text/error-message.pure';
 import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
-import { Button, ErrorNote, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** The owner says what the app is; what a store wants of an icon is added to it. */
@@ -24,27 +23,18 @@ export function DrawIcon({
   const call = useQuarnAction();
   const [open, setOpen] = useState(false);
   const [idea, setIdea] = useState('');
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const draw = async () => {
-    setBusy(true);
-    setError(null);
-    try {
-      const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
-        path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
-        method: 'POST',
-        body: { prompt: iconPrompt(idea, name) },
-      });
-      if (!answer.ok) throw new Error(answer.error.message || 'The icon couldn’t be drawn. Try again.');
-      const [image] = answer.data.images;
-      if (!image) throw new Error(answer.data.texts.join(' ') || 'No picture came back. Try other words.');
-      await onDrawn(await fetchPicture(image));
-      setOpen(false);
-    } catch (thrown) {
-      setError(messageOf(thrown));
-    }
-    setBusy(false);
-  };
+  const [busy, draw, error] = useTry(async () => {
+    const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
+      path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
+      method: 'POST',
+      body: { prompt: iconPrompt(idea, name) },
+    });
+    if (!answer.ok) return answer.error.message || 'The icon couldn’t be drawn. Try again.';
+    const [image] = answer.data.images;
+    if (!image) return answer.data.texts.join(' ') || 'No picture came back. Try other words.';
+    await onDrawn(await fetchPicture(image));
+    setOpen(false);
+  });
   return (
     <>
       <Button size="sm" variant="ghost" onClick={() => setOpen(true)}>
@@ -61,8 +51,7 @@ export function DrawIcon({
               <Button variant="ghost" disabled={busy} onClick={() => setOpen(false)}>
                 Cancel
               </Button>
-              <Button disabled={busy} onClick={draw}>
-                {busy ? <Spinner className="text-inherit" /> : null}
+              <Button onClick={draw} loading={busy}>
                 {busy ? 'Drawing…' : 'Draw it'}
               </Button>
             </>

@@ -4,7 +4,7 @@ import { ExternalLink, KeyRound } from 'lucide-react';
 import { useState } from 'react';
 import { envEntries } from '@/src/components/apps/app-env.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, ErrorNote, Field, Input, Modal, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Modal, useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const TOKENS_PAGE = 'https://expo.dev/settings/access-tokens';
@@ -12,9 +12,7 @@ const TOKENS_PAGE = 'https://expo.dev/settings/access-tokens';
 /** Keeps the token as a secret of the app. The daemon reads it when it builds; no page gets it back. */
 export function useExpoConnect(projectId: string, appId: string) {
   const call = useQuarnAction();
-  const [connecting, setConnecting] = useState(false);
-  const connect = async (token: string): Promise<{ ok: boolean; error?: string }> => {
-    setConnecting(true);
+  const [connecting, connect] = useBusy(async (token: string): Promise<{ ok: boolean; error?: string }> => {
     const variable = {
       key: 'EXPO_TOKEN',
       value: token,
@@ -28,9 +26,8 @@ export function useExpoConnect(projectId: string, appId: string) {
       method: 'POST',
       body: { envs: envEntries(variable) },
     });
-    setConnecting(false);
     return answer.ok ? { ok: true } : { ok: false, error: answer.error.message };
-  };
+  });
   return { connecting, connect };
 }
 
@@ -63,8 +60,7 @@ export function ExpoConnectDialog({
           <Button variant="ghost" disabled={connecting} onClick={onClose}>
             Cancel
           </Button>
-          <Button disabled={connecting || !token.trim()} onClick={connect}>
-            {connecting ? <Spinner className="text-inherit" /> : null}
+          <Button disabled={!token.trim()} onClick={connect} loading={connecting}>
             Connect
           </Button>
         </>

@@ -2,8 +2,8 @@
 
 import { CircleCheck, ImageIcon } from 'lucide-react';
 import { useRef, useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import type { AppIcon, Platform } from '@/common/apps/builds';
+import type { AppRecord } from '@/common/records/app';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -92,8 +92,7 @@ export function IconCheck({
         }}
       />
       <DrawIcon projectId={projectId} name={app.name} onDrawn={(dataUrl) => keep(dataUrl, true)} />
-      <Button size="sm" variant="outline" disabled={busy !== null} onClick={() => input.current?.click()}>
-        {busy ? <Spinner /> : null}
+      <Button size="sm" variant="outline" onClick={() => input.current?.click()} loading={busy !== null}>
         {icon?.preview ? 'Replace…' : 'Choose an icon…'}
       </Button>
     </Card>

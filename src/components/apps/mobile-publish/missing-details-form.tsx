@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import type { Platform } from '@/common/apps/builds';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, useTry } from '@/src/components/kit';
 import { LabelledField } from './publish-rows';
 
 interface Details {
@@ -62,8 +62,6 @@ export function MissingDetailsForm({
     version: '',
     bundleId: suggestedBundleId,
   });
-  const [saving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   const fields = asksFor(missing);
   const isFilled = fields.every(({ name }) => typed[name].trim());
   const [first] = fields;
@@ -73,13 +71,11 @@ export function MissingDetailsForm({
       : fields.some(({ name }) => name === 'bundleId')
         ? 'Give your app an ID first'
         : 'One detail first';
-  const save = async () => {
-    setSaving(true);
+  const [saving, save, error] = useTry(async () => {
     const details = Object.fromEntries(fields.map(({ name }) => [name, typed[name].trim()]));
     const answer = await onSave(details);
-    setSaving(false);
-    setError(answer.ok ? null : answer.error || "Couldn't save that.");
-  };
+    return answer.ok ? null : answer.error || "Couldn't save that.";
+  });
   return (
     <form
       className="max-w-md space-y-3"
@@ -109,8 +105,7 @@ export function MissingDetailsForm({
       ))}
       {error ? <ErrorNote reason={error} /> : null}
       {first ? (
-        <Button type="submit" size="sm" disabled={saving || !isFilled}>
-          {saving ? <Spinner className="text-inherit" /> : null}
+        <Button type="submit" size="sm" disabled={!isFilled} loading={saving}>
           Save
         </Button>
       ) : null}

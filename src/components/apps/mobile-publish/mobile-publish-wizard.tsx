@@ -1,7 +1,6 @@
 'use client';
 
 import { useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import {
   BUILD_PROFILE,
   type MobileAppConfig,
@@ -10,6 +9,7 @@ import {
   type UpdateReadiness,
 } from '@/common/apps/builds';
 import { suggestBundleId } from '@/common/apps/mobile-identifier.pure';
+import type { AppRecord } from '@/common/records/app';
 import { ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { BuildHistory } from './build-history';

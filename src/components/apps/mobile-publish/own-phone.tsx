@@ -44,14 +44,12 @@ export function OwnPhone({
         {needsPackage ? (
           <>
             <p>To open this app from another network, the package @expo/ngrok has to be installed first.</p>
-            <Button size="sm" variant="outline" disabled={busy} onClick={onInstall}>
-              {busy ? <Spinner /> : null}
+            <Button size="sm" variant="outline" onClick={onInstall} loading={busy}>
               {busy ? 'Installing…' : 'Install it'}
             </Button>
           </>
         ) : server.tunnel || server.adopted ? null : (
-          <Button size="sm" variant="outline" disabled={busy} onClick={onTunnel}>
-            {busy ? <Spinner /> : null}
+          <Button size="sm" variant="outline" onClick={onTunnel} loading={busy}>
             My phone is in another network
           </Button>
         )}

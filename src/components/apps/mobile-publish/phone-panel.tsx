@@ -1,8 +1,8 @@
 'use client';
 
 import type { ReactNode } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import type { DevServer } from '@/common/apps/dev-server';
+import type { AppRecord } from '@/common/records/app';
 import { Card } from '@/src/components/kit';
 import { AppFolderRow } from './app-folder-row';
 import { Simulators } from './simulators';

@@ -3,11 +3,11 @@
 import { CircleCheck, ExternalLink } from 'lucide-react';
 import { ToggleGroup } from 'radix-ui';
 import type { ReactNode } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import type { Platform } from '@/common/apps/builds';
 import { isAppVersion, isBundleId } from '@/common/apps/mobile-identifier.pure';
+import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, Card, ErrorNote, PanelCaption, Spinner, StatusDot } from '@/src/components/kit';
+import { Button, Card, ErrorNote, PanelCaption, StatusDot } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { CopyLinkRow, LabelledField, PlatformToggle } from './publish-rows';
 import {
@@ -183,8 +183,7 @@ export function StoreDetailsStep({
       {error ? <ErrorNote reason={error} /> : null}
       <StepButtons onBack={onBack}>
         <PanelCaption>Saved into your app when you continue.</PanelCaption>
-        <Button type="submit" disabled={saving || !isComplete || !isReady}>
-          {saving ? <Spinner className="text-inherit" /> : null}
+        <Button type="submit" disabled={!isComplete || !isReady} loading={saving}>
           {saving ? 'Saving' : 'Continue'}
         </Button>
       </StepButtons>

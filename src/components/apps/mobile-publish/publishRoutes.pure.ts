@@ -1,7 +1,7 @@
 import { kindNamed } from '@/common/apps/app-kinds';
-import type { AppRecord } from '@/common/apps/app-record';
 import { BUILD_PROFILE, type Platform } from '@/common/apps/builds';
 import { folderLabel } from '@/common/files/path-text.pure';
+import type { AppRecord } from '@/common/records/app';
 
 /** The ways on which a phone app reaches people, and what each asks of its owner. */
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { readAppRecord } from '@/common/apps/app-record';
+import { AppRecord } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { notLiveWarning, offeredRoute, servicesBeside, shareLinkOf, stepsOf } from './publishRoutes.pure';
 
 test('people are warned of the services that an app needs and that nobody can reach yet', () => {
@@ -9,7 +10,7 @@ test('people are warned of the services that an app needs and that nobody can re
     { id: 'a', name: 'Orders', type: 'api-hono' },
     { id: 'b', name: 'Baker', type: 'ai-agent' },
     { id: 'c', name: 'Stock', type: 'api', productionUrl: 'https://stock.test' },
-  ].map(readAppRecord);
+  ].map((row) => readAs(AppRecord, row)!);
   const services = servicesBeside(apps, 'shop');
   expect(services.map(({ name, ready }) => [name, ready])).toEqual([
     ['Orders', false],

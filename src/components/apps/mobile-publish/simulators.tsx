@@ -37,8 +37,13 @@ export function Simulators({
       {server ? null : (
         <div className="flex items-center gap-3">
           <p className="text-muted-foreground">Run the app first, then open it on a phone.</p>
-          <Button size="sm" variant="outline" disabled={!onStart} onClick={onStart}>
-            {onStart ? <Play aria-hidden="true" /> : <Spinner />}
+          <Button
+            size="sm"
+            variant="outline"
+            onClick={onStart}
+            loading={!onStart}
+            icon={<Play aria-hidden="true" />}
+          >
             {onStart ? 'Run it' : 'Starting…'}
           </Button>
         </div>
@@ -139,8 +144,13 @@ function Phone({
                 hint: [runtime, booted && 'running'].filter(Boolean).join(' · ') || undefined,
               }))}
             />
-            <Button size="sm" disabled={!url || busy !== null} onClick={open}>
-              {busy ? <Spinner className="text-inherit" /> : <Smartphone aria-hidden="true" />}
+            <Button
+              size="sm"
+              disabled={!url}
+              onClick={open}
+              loading={busy !== null}
+              icon={<Smartphone aria-hidden="true" />}
+            >
               {busy ? 'Opening…' : 'Open'}
             </Button>
             {busy && !device.booted ? (
@@ -151,8 +161,7 @@ function Phone({
           <p className="min-w-0 flex-1 text-muted-foreground">{reason}</p>
         )}
         {!available && CAN_BE_MADE.test(reason ?? '') ? (
-          <Button size="sm" variant="outline" disabled={busy !== null} onClick={make}>
-            {busy ? <Spinner /> : null}
+          <Button size="sm" variant="outline" onClick={make} loading={busy !== null}>
             {busy ? 'Setting it up…' : 'Set one up'}
           </Button>
         ) : null}

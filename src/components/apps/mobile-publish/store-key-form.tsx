@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import type { CredentialStatus, Platform } from '@/common/apps/builds';
-import { Button, ErrorNote, Field, PanelCaption, Select, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Field, PanelCaption, Select } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { KeyFilePicker, LabelledField } from './publish-rows';
 import { appPath, useAppAction } from './use-mobile';
@@ -93,8 +93,7 @@ export function StoreKeyForm({
       ) : null}
       {error ? <ErrorNote reason={error} /> : null}
       <div className="flex items-center gap-3">
-        <Button type="submit" size="sm" disabled={!path || busy !== null}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button type="submit" size="sm" disabled={!path} loading={busy !== null}>
           Use this key
         </Button>
         <PanelCaption>It stays on this computer. Brimlet only notes where it lies.</PanelCaption>

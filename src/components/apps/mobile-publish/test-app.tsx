@@ -2,7 +2,6 @@
 
 import { ExternalLink } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
 import {
   BUILD_PROFILE,
   type EasJob,
@@ -12,6 +11,7 @@ import {
   type UpdateReadiness,
 } from '@/common/apps/builds';
 import { suggestBundleId } from '@/common/apps/mobile-identifier.pure';
+import type { AppRecord } from '@/common/records/app';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Input, PanelCaption, Select, Spinner } from '@/src/components/kit';
@@ -105,10 +105,9 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
             <Button
               size="sm"
               variant="outline"
-              disabled={works}
               onClick={() => start('mobile/updates/prepare-cli')}
+              loading={works}
             >
-              {works ? <Spinner /> : null}
               Download it
             </Button>
           ) : null}
@@ -198,8 +197,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
             value={message}
             onChange={(event) => setMessage(event.target.value)}
           />
-          <Button type="submit" size="sm" disabled={works}>
-            {update?.status === 'running' ? <Spinner className="text-inherit" /> : null}
+          <Button type="submit" size="sm" disabled={works} loading={update?.status === 'running'}>
             Send the update
           </Button>
         </form>
@@ -246,10 +244,10 @@ function Register({
       <Button
         size="sm"
         variant="outline"
-        disabled={busy || Boolean(accounts && !account)}
+        disabled={Boolean(accounts && !account)}
         onClick={() => onRegister(account || undefined)}
+        loading={busy}
       >
-        {busy ? <Spinner /> : null}
         Register
       </Button>
     </div>

@@ -1,8 +1,8 @@
 'use client';
 
 import Link from 'next/link';
-import type { AppRecord } from '@/common/apps/app-record';
 import { withoutAddress } from '@/common/apps/without-address.pure';
+import type { AppRecord } from '@/common/records/app';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { Button } from '@/src/components/kit';
 

@@ -1,6 +1,6 @@
 'use client';
 
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { OwnPhone } from '@/src/components/apps/mobile-publish/own-phone';
 import { PhonePanel } from '@/src/components/apps/mobile-publish/phone-panel';
 import { ErrorNote } from '@/src/components/kit';

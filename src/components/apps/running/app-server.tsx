@@ -1,6 +1,6 @@
 'use client';
 
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { ServerConsole } from '@/src/components/apps/server-console';
 import { useDevServer } from './use-dev-server';
 

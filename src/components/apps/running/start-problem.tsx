@@ -9,7 +9,7 @@ import ModelPicker from '@/src/components/agents/local-agent-models';
 import { AskToFix } from '@/src/components/apps/ask-to-fix';
 import { useRestorePoints } from '@/src/components/apps/restore-points';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
-import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, Card, ErrorNote } from '@/src/components/kit';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { explainPreviewError } from './preview-error.pure';
@@ -67,11 +67,11 @@ export function StartProblem({
             <Button
               size="sm"
               variant="outline"
-              disabled={returning !== null}
               title={`Back to before “${before.label}”`}
               onClick={() => void goTo(before.ref)}
+              loading={returning !== null}
+              icon={<Undo2 aria-hidden="true" />}
             >
-              {returning ? <Spinner /> : <Undo2 aria-hidden="true" />}
               Undo the last change
             </Button>
           ) : null}
@@ -136,8 +136,7 @@ export function RuntimeInstallCard({
         Want an AI agent to install {label} for you? It checks this computer's OS and uses the right command.
       </p>
       <div className="flex flex-wrap items-center gap-2">
-        <Button size="sm" disabled={sending} onClick={send}>
-          {sending ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" onClick={send} loading={sending}>
           {sending ? 'Sending…' : `Ask AI agent to install ${label}`}
         </Button>
         <ModelPicker

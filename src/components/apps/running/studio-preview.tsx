@@ -4,17 +4,17 @@ import { AppWindow, ExternalLink, Play, RotateCw, Square } from 'lucide-react';
 import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
-import type { AppRecord } from '@/common/apps/app-record';
 import { appServesAPage, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
+import type { AppRecord } from '@/common/records/app';
+import type { Deployment } from '@/common/records/deployment';
 import { AgentTryOut } from '@/src/components/apps/agent-try-out';
 import type { AreaId } from '@/src/components/apps/lifecycle.pure';
 import { ProductionHealthBadge } from '@/src/components/apps/production-health-badge';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
 import { Button, cn, EmptyState, ErrorNote, IconButton, SegmentedTabs, Spinner } from '@/src/components/kit';
-import type { DeploymentRow } from '@/src/quarn-client/use-publishing';
 import { framedAddress } from './preview-address.pure';
 import { PreviewFrame } from './preview-frame';
 import { StartProblem } from './start-problem';
@@ -61,7 +61,7 @@ export function StudioPreview({
   folder: AppFolder | null;
   code: ArrivingCode;
   area: AreaId;
-  deployments: readonly DeploymentRow[] | null;
+  deployments: readonly Deployment[] | null;
   /** An agent changes the app now. What it has half written doesn't run yet. */
   working?: boolean;
   /** Something else on the page is more likely what comes next than starting the app. */

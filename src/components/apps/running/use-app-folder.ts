@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useState } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 

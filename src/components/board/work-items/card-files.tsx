@@ -1,12 +1,12 @@
 import { Paperclip } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { toast } from 'sonner';
 import type { AttachmentRow } from '@/common/tasks/work-items.pure';
 import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { openLocalArtifact } from '@/src/components/files/local-artifacts';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, useBusy } from '@/src/components/kit';
 import { SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -14,8 +14,21 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 export function CardFiles({ path }: { path: string }) {
   const call = useQuarnAction();
   const chooser = useRef<HTMLInputElement>(null);
-  const [busy, setBusy] = useState(false);
   const { data, error, reload } = useQuarnFetch<AttachmentRow[]>(`${path}/attachments`);
+  /** Why it failed; null when it is there. */
+  const send = async (file: File): Promise<string | null> => {
+    const dataBase64 = (await readAsDataUrl(file)).split(',')[1] ?? '';
+    const body = { fileName: file.name, mimeType: file.type, dataBase64 };
+    const reply = await call({ path: `${path}/attachments`, method: 'POST', body });
+    return reply.ok ? null : reply.error.message || 'Try again.';
+  };
+  const [busy, attach] = useBusy(async (files: readonly File[]) => {
+    for (const file of files) {
+      const reason = await send(file).catch(messageOf);
+      if (reason) toast.error(`“${file.name}” couldn’t be attached. ${reason}`);
+    }
+    reload();
+  });
   if (error && !data) {
     return (
       <ErrorNote
@@ -35,22 +48,6 @@ export function CardFiles({ path }: { path: string }) {
     const { fileName: name, storagePath: url } = data![index]!;
     const answer = await openLocalArtifact({ type: 'other', name, url });
     if (!answer.success) toast.error(answer.error);
-  };
-  const attach = async (files: readonly File[]) => {
-    setBusy(true);
-    for (const file of files) {
-      const reason = await send(file).catch(messageOf);
-      if (reason) toast.error(`“${file.name}” couldn’t be attached. ${reason}`);
-    }
-    setBusy(false);
-    reload();
-  };
-  /** Why it failed; null when it is there. */
-  const send = async (file: File): Promise<string | null> => {
-    const dataBase64 = (await readAsDataUrl(file)).split(',')[1] ?? '';
-    const body = { fileName: file.name, mimeType: file.type, dataBase64 };
-    const reply = await call({ path: `${path}/attachments`, method: 'POST', body });
-    return reply.ok ? null : reply.error.message || 'Try again.';
   };
   return (
     <section
@@ -77,10 +74,10 @@ export function CardFiles({ path }: { path: string }) {
         variant="ghost"
         size="sm"
         className="mt-2 -ml-2"
-        disabled={busy}
         onClick={() => chooser.current?.click()}
+        loading={busy}
+        icon={<Paperclip aria-hidden="true" />}
       >
-        {busy ? <Spinner /> : <Paperclip aria-hidden="true" />}
         Attach a file
       </Button>
     </section>

@@ -8,6 +8,7 @@ import {
   priorityMeta,
   type WorkItemRow,
 } from '@/common/tasks/work-items.pure';
+import { wordsOnly } from '@/common/text/words-only.pure';
 import { Chip, cn, labelChipStyle, Mono } from '@/src/components/kit';
 
 const MOST_LABELS = 3;
@@ -122,7 +123,7 @@ export function WorkItemCard({
       {description ? (
         <p className="flex gap-1.5 text-muted-foreground text-xs">
           <Text aria-hidden="true" className="mt-0.5 size-3 shrink-0" />
-          <span className="line-clamp-2">{description}</span>
+          <span className="line-clamp-2">{wordsOnly(description)}</span>
         </p>
       ) : null}
       {labels.length > 0 ? (

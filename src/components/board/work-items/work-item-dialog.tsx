@@ -19,8 +19,8 @@ import {
   Input,
   Modal,
   Select,
-  Spinner,
   Textarea,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { CardFiles } from './card-files';
@@ -78,9 +78,7 @@ export function WorkItemDialog({
   const [labels, setLabels] = useState(item?.labels.join(', ') ?? '');
   const [owner, setOwner] = useState(item?.ownerHuman ?? '');
   const [agent, setAgent] = useState(item?.delegateAgentType || DEFAULT);
-  const [busy, setBusy] = useState(false);
   const [deleting, setDeleting] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   const own = item && `${path}/${encodeURIComponent(item.id)}`;
 
   const change = async (known: WorkItemRow, written: Partial<Record<keyof WorkItemRow, unknown>>) => {
@@ -93,9 +91,9 @@ export function WorkItemDialog({
     }
     return call<WorkItemRow>({ path: own ?? '', method: 'PATCH', body });
   };
-  const save = async (handsOver = false) => {
+  const [busy, save, error] = useTry(async (handsOver?: boolean) => {
     if (busy) return;
-    if (!item && !description.trim()) return setError(NO_DESCRIPTION);
+    if (!item && !description.trim()) return NO_DESCRIPTION;
     // What a card no longer has is cleared; a new one goes without.
     const none = item ? null : undefined;
     const written = {
@@ -107,17 +105,14 @@ export function WorkItemDialog({
       ownerHuman: owner.trim() || none,
       delegateAgentType: agent === DEFAULT ? none : agent,
     };
-    setBusy(true);
-    setError(null);
     const saved = await (item ? change(item, written) : call({ path, method: 'POST', body: written }));
     // The agent reads the card as it is written here.
     const reply = saved.ok && handsOver ? await call({ path: `${own}/dispatch`, method: 'POST' }) : saved;
-    setBusy(false);
     if (saved.ok) onSaved();
-    if (reply.ok) return onClose();
+    if (reply.ok) return void onClose();
     const otherwise = own ? "Couldn't change this work item." : "Couldn't create this work item.";
-    setError(reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise));
-  };
+    return reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise);
+  });
   const submit = (event: FormEvent) => {
     event.preventDefault();
     void save();
@@ -163,8 +158,7 @@ export function WorkItemDialog({
               Hand to an agent
             </Button>
           ) : null}
-          <Button size="sm" type="submit" form={form} disabled={busy || !title.trim()}>
-            {busy ? <Spinner className="text-inherit" /> : null}
+          <Button size="sm" type="submit" form={form} disabled={!title.trim()} loading={busy}>
             {item ? 'Save' : 'Create'}
           </Button>
         </>

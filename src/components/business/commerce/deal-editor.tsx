@@ -2,7 +2,7 @@
 
 import { type KeyboardEvent, useState } from 'react';
 import { useChanges } from '@/src/components/common/use-changes';
-import { Button, Field, Input, Spinner } from '@/src/components/kit';
+import { Button, Field, Input } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { formatMoney } from '@/src/components/records/money.pure';
@@ -194,8 +194,7 @@ function NewCustomer({
         <Button size="xs" variant="ghost" disabled={busy} onClick={onClose}>
           Cancel
         </Button>
-        <Button size="xs" variant="outline" disabled={busy} onClick={() => void add()}>
-          {busy ? <Spinner /> : null}
+        <Button size="xs" variant="outline" onClick={() => void add()} loading={busy}>
           Add customer
         </Button>
       </div>

@@ -1,9 +1,8 @@
 'use client';
 
-import { Search } from 'lucide-react';
 import { useState } from 'react';
 import { useBusinessConfig } from '@/src/components/business/use-business-config';
-import { Input } from '@/src/components/kit';
+import { SearchField } from '@/src/components/kit';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { ChoiceField } from '@/src/components/records/record-fields';
 import { BusinessRecordList, type ColumnSpec } from '@/src/components/records/record-list';
@@ -83,20 +82,14 @@ export function OrdersTab({ projectId }: { projectId: string }) {
   return (
     <div className="flex min-h-0 flex-col gap-4">
       <div className="flex items-center gap-2">
-        <div className="relative w-72">
-          <Search
-            aria-hidden="true"
-            className="pointer-events-none absolute top-2.25 left-2.5 size-3.5 text-faint"
-          />
-          <Input
-            type="search"
-            aria-label="Search orders"
-            placeholder="Search order number or customer"
-            className="pl-8"
-            value={search}
-            onChange={({ target }) => filter(setSearch)(target.value)}
-          />
-        </div>
+        <SearchField
+          lens
+          label="Search orders"
+          placeholder="Search order number or customer"
+          value={search}
+          onChange={filter(setSearch)}
+          className="w-72 [&_svg]:size-3.5"
+        />
         <ChoiceField
           aria-label="Filter by status"
           className="w-36"

@@ -2,16 +2,27 @@
 
 import { Cloud, KeyRound, MonitorSmartphone, Plus, UserRound, Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { EndUser } from '@/common/records/end-user';
+import { listOf } from '@/common/records/schema';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
 import { useScrolledTo } from '@/src/components/cloud/use-scrolled-to';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, ConfirmDialog, cn, EmptyState, ErrorNote, Spinner, StatusPill } from '@/src/components/kit';
+import {
+  Button,
+  ConfirmDialog,
+  cn,
+  EmptyState,
+  ErrorNote,
+  Spinner,
+  StatusPill,
+  useBusy,
+} from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { AuthMode, EndUser } from './auth-text.pure';
+import type { AuthMode } from './auth-text.pure';
 import { SignInProvidersList } from './sign-in-providers';
 import { AddUserDialog, ResetPasswordDialog } from './user-dialogs';
 import { type RowAction, UserLines, UserTable } from './user-list';
@@ -41,21 +52,17 @@ export default CloudAuthPanel;
 
 function TurnOn({ projectId, onDone }: { projectId: string; onDone: () => void }) {
   const change = useToldChange();
-  const [busy, setBusy] = useState(false);
-  const turnOn = async () => {
-    setBusy(true);
+  const [busy, turnOn] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'auth'), method: 'PATCH', body: { enabled: true } };
     const { problem } = await change(request, { failed: 'Sign-in couldn’t be turned on.' });
-    setBusy(false);
     if (!problem) onDone();
-  };
+  });
   return (
     <EmptyState
       icon={<Users />}
       title="Nobody signs in yet"
       action={
-        <Button size="sm" disabled={busy} onClick={turnOn}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" onClick={turnOn} loading={busy}>
           Turn on sign-in
         </Button>
       }
@@ -68,7 +75,7 @@ function TurnOn({ projectId, onDone }: { projectId: string; onDone: () => void }
 type Tab = 'users' | 'sessions' | 'providers';
 
 function SignIn({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
-  const users = useQuarnFetch<EndUser[]>(businessPath(projectId, 'auth', 'users'));
+  const users = useQuarnFetch(businessPath(projectId, 'auth', 'users'), { reads: listOf(EndUser) });
   const sessions = useQuarnFetch<Session[]>(businessPath(projectId, 'auth', 'sessions'));
   const [tab, setTab] = useState<Tab>('users');
   const [mode, toggle] = useViewMode(isAdvanced);
@@ -198,20 +205,17 @@ function AuthModeBadge({ mode }: { mode: AuthMode | null }) {
 function Ownership({ projectId }: { projectId: string }) {
   const change = useToldChange();
   const { data, reload } = useQuarnFetch<AuthMode>(businessPath(projectId, 'auth', 'mode'));
-  const [busy, setBusy] = useState(false);
-  const claim = async () => {
-    setBusy(true);
+  const [busy, claim] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'auth', 'transfer-ownership'), method: 'POST' };
     const { reply, problem } = await change<{ url?: string } | null>(request, {
       isDone: (answer) => Boolean(answer?.url),
       done: 'Opening Neon to finish claiming your auth provider…',
       failed: 'Failed to start ownership transfer.',
     });
-    setBusy(false);
     if (problem) return;
     openExternalUrl(reply.data?.url);
     reload();
-  };
+  });
   return (
     <span className="mr-auto ml-2 flex items-center gap-2">
       {data ? <AuthModeBadge mode={data} /> : null}

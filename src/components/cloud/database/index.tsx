@@ -23,6 +23,7 @@ import {
   MenuTrigger,
   Modal,
   Spinner,
+  useBusy,
 } from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
@@ -51,21 +52,17 @@ export function CloudDatabasePanel({ projectId, isAdvanced }: { projectId: strin
 
 function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => void }) {
   const change = useToldChange();
-  const [busy, setBusy] = useState(false);
-  const create = async () => {
-    setBusy(true);
+  const [busy, create] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'databases'), method: 'POST', body: {} };
     const { problem } = await change(request, { failed: 'The database couldn’t be created.' });
-    setBusy(false);
     if (!problem) onMade();
-  };
+  });
   return (
     <EmptyState
       icon={<Database />}
       title="No database yet"
       action={
-        <Button size="sm" disabled={busy} onClick={create}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" onClick={create} loading={busy}>
           Create database
         </Button>
       }
@@ -99,8 +96,7 @@ function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boo
         {toggle}
         <Menu>
           <MenuTrigger asChild>
-            <Button size="sm" variant="ghost" className="ml-auto" disabled={running !== null}>
-              {running ? <Spinner /> : null}
+            <Button size="sm" variant="ghost" className="ml-auto" loading={running !== null}>
               Connection
               <ChevronDown aria-hidden="true" />
             </Button>
@@ -234,8 +230,7 @@ function DeleteTableDialog({
       busy={busy}
       onClose={onClose}
       action={
-        <Button size="sm" variant="destructive" disabled={busy} onClick={remove}>
-          {busy ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" variant="destructive" onClick={remove} loading={busy}>
           Delete table
         </Button>
       }

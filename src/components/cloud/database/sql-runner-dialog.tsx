@@ -3,7 +3,7 @@
 import { Play } from 'lucide-react';
 import { useState } from 'react';
 import { resultColumns, rowsOf, type TableRow } from '@/src/components/cloud/table-schema.pure';
-import { Button, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { Button, Modal, Textarea } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
@@ -46,10 +46,11 @@ export function SqlRunnerDialog({ projectId, onClose }: { projectId: string; onC
         <Button
           size="sm"
           aria-keyshortcuts="Control+Enter Meta+Enter"
-          disabled={busy || !query}
+          disabled={!query}
           onClick={run}
+          loading={busy}
+          icon={<Play aria-hidden="true" />}
         >
-          {busy ? <Spinner className="text-inherit" /> : <Play aria-hidden="true" />}
           Run
         </Button>
       </div>

@@ -129,8 +129,14 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
                 <p className="flex-1 text-muted-foreground">
                   Stripe still needs details of your business before it charges real customers.
                 </p>
-                <Button size="sm" variant="outline" disabled={busy !== null} onClick={onboard}>
-                  {busy === 'onboard' ? <Spinner /> : <ExternalLink aria-hidden="true" />}
+                <Button
+                  size="sm"
+                  variant="outline"
+                  disabled={busy !== null}
+                  onClick={onboard}
+                  loading={busy === 'onboard'}
+                  icon={<ExternalLink aria-hidden="true" />}
+                >
                   Complete onboarding
                 </Button>
               </li>
@@ -255,8 +261,7 @@ function EnableForm({
         <Field label="Country" className="w-44">
           {(control) => <Select {...control} value={country} options={options} onChange={setCountry} />}
         </Field>
-        <Button type="submit" size="sm" disabled={isBusy || !email.trim()}>
-          {isBusy ? <Spinner className="text-inherit" /> : null}
+        <Button type="submit" size="sm" disabled={!email.trim()} loading={isBusy}>
           Enable
         </Button>
       </form>

@@ -18,6 +18,7 @@ import {
   ConfirmDialog,
   EmptyState,
   ErrorNote,
+  IconButton,
   Input,
   Menu,
   MenuContent,
@@ -26,6 +27,7 @@ import {
   MenuTrigger,
   Mono,
   Spinner,
+  useBusy,
 } from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
@@ -42,7 +44,6 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
   const picker = useRef<HTMLInputElement>(null);
   const [folder, setFolder] = useState('');
   const [mode, toggle] = useViewMode(isAdvanced);
-  const [isUploading, setUploading] = useState(false);
   const [busy, setBusy] = useState<string | null>(null);
   const [renamed, rename] = useState<string | null>(null);
   const [marked, mark] = useState<string | null>(null);
@@ -64,8 +65,7 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
     if (files.some(({ key }) => key === folder + file.name)) replace(file);
     else void upload(file);
   };
-  const upload = async (file: File) => {
-    setUploading(true);
+  const [isUploading, upload] = useBusy(async (file: File) => {
     const address = await readAsDataUrl(file).catch(() => null);
     if (address === null) refuse("Couldn't read the selected file.");
     else {
@@ -80,8 +80,7 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
       setProblem(outcome.problem);
       if (!outcome.problem) reload();
     }
-    setUploading(false);
-  };
+  });
   const onObject = async (key: string, request: object, words: { done: string; failed: string }) => {
     setBusy(key);
     setProblem(null);
@@ -120,8 +119,12 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
             choose(file);
           }}
         />
-        <Button size="sm" disabled={isUploading} onClick={() => picker.current?.click()}>
-          {isUploading ? <Spinner className="text-inherit" /> : <Upload aria-hidden="true" />}
+        <Button
+          size="sm"
+          onClick={() => picker.current?.click()}
+          loading={isUploading}
+          icon={<Upload aria-hidden="true" />}
+        >
           Upload
         </Button>
       </div>
@@ -308,15 +311,9 @@ function ObjectLine({
       </span>
       <Menu>
         <MenuTrigger asChild>
-          <Button
-            size="icon-sm"
-            variant="ghost"
-            disabled={busy}
-            title="Actions"
-            aria-label={`Actions: ${name}`}
-          >
-            {busy ? <Spinner /> : <Ellipsis aria-hidden="true" />}
-          </Button>
+          <IconButton size="sm" title="Actions" label={`Actions: ${name}`} loading={busy}>
+            <Ellipsis aria-hidden="true" />
+          </IconButton>
         </MenuTrigger>
         <MenuContent
           align="end"

@@ -1,5 +1,6 @@
 import { ArrowUpRight, Cloud, Database, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { DeploymentList } from '@/common/records/deployment';
 import { deckToolCatalogue, quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
 import { SectionLabel } from '@/src/components/console/rows/marks';
 import { cn, IconButton } from '@/src/components/kit';
@@ -7,14 +8,6 @@ import { hasPage } from '@/src/constants/pages';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ToolButton } from './tools-view';
 import { ViewHeading } from './view-heading';
-
-interface Deployment {
-  id: string;
-  webAppName?: string | null;
-  version?: string | number | null;
-  environment?: string | null;
-  status?: string | null;
-}
 
 interface ProjectDatabase {
   name: string;
@@ -35,7 +28,8 @@ export function DeckCloudView({
   navigate: (href: string) => void;
 }) {
   const base = projectId ? `/projects/${encodeURIComponent(projectId)}` : null;
-  const deployments = useQuarnFetch<{ deployments: Deployment[] }>(base && `${base}/deployments`, {
+  const deployments = useQuarnFetch(base && `${base}/deployments`, {
+    reads: DeploymentList,
     query: { limit: 5 },
     refreshMs: DEPLOYMENTS_MS,
   });

@@ -22,7 +22,7 @@ import {
   Button,
   ErrorNote,
   IconButton,
-  Input,
+  SearchField,
   SegmentedTabs,
   Spinner,
   StatusPill,
@@ -70,13 +70,7 @@ export function DeckTasksView({
         onChange={setFilter}
         options={[counted('All', 'all'), ...TASK_BUCKETS.map((id) => counted(BUCKET_LABEL[id], id))]}
       />
-      <Input
-        type="search"
-        aria-label="Find a task"
-        placeholder="Find a task…"
-        value={search}
-        onChange={({ target }) => setSearch(target.value)}
-      />
+      <SearchField label="Find a task" placeholder="Find a task…" value={search} onChange={setSearch} />
       {error ? <ErrorNote reason="Couldn’t refresh tasks." onRetry={reload} /> : null}
       {loading ? <Spinner label="Reading the board…" /> : null}
       {!loading && !error && shown.length === 0 ? <p className="text-muted-foreground">{empty}</p> : null}

@@ -4,7 +4,7 @@ import type { DeckLayout } from '@/common/channels/shell';
 import { DeckLayoutControls } from '@/src/components/command-deck/deck-layout-controls';
 import { deckToolCatalogue, findTools, TOOL_GROUPS } from '@/src/components/console/deck-tools.pure';
 import { SectionLabel } from '@/src/components/console/rows/marks';
-import { Card, Input } from '@/src/components/kit';
+import { Card, SearchField } from '@/src/components/kit';
 import { hasPage } from '@/src/constants/pages';
 import { ViewHeading } from './view-heading';
 
@@ -26,12 +26,11 @@ export function DeckToolsView({
     <div className="space-y-4">
       <ViewHeading title="All tools" detail="Project tools, cloud services and settings." />
       {search ? null : <DeckLayoutControls {...layout} onChange={onLayout} />}
-      <Input
-        type="search"
-        aria-label="Find a tool"
+      <SearchField
+        label="Find a tool"
         placeholder="Find a tool or setting…"
         value={search}
-        onChange={({ target }) => setSearch(target.value)}
+        onChange={setSearch}
       />
       {TOOL_GROUPS.map((group) => {
         const entries = tools.filter((tool) => tool.group === group);

@@ -1,10 +1,10 @@
 'use client';
 
-import { ArrowUpRight, ChevronDown, CircleDashed, LoaderCircle, Play } from 'lucide-react';
+import { ArrowUpRight, ChevronDown, CircleDashed, Play } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import type { ConsoleActiveTask } from '@/common/daemon/console';
 import type { Session } from '@/src/components/console/guidance.pure';
-import { Button, cn } from '@/src/components/kit';
+import { Button, cn, IconButton } from '@/src/components/kit';
 import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STARTING_TIMEOUT_MS, useStartTask } from '@/src/components/tasks/use-task-dispatch';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
@@ -49,16 +49,15 @@ export function ActiveTaskRow({
         <CircleDashed aria-hidden="true" className={live ? 'size-4.5 text-link' : 'size-4.5 text-faint'} />
       }
       trailing={
-        <Button
-          size="icon-xs"
-          variant="ghost"
-          aria-label={`Open ${title} in its channel`}
+        <IconButton
+          size="xs"
+          label={`Open ${title} in its channel`}
           title="Open task in its channel"
-          disabled={routing}
           onClick={onOpen}
+          loading={routing}
         >
-          {routing ? <LoaderCircle className="animate-spin" /> : <ArrowUpRight />}
-        </Button>
+          <ArrowUpRight />
+        </IconButton>
       }
     >
       <button
@@ -125,8 +124,7 @@ function ContinueTask({
   };
   return (
     <div className="mt-1.5 flex items-center gap-2">
-      <Button size="xs" variant="outline" disabled={starting} onClick={press}>
-        {starting ? <LoaderCircle className="animate-spin" /> : <Play />}
+      <Button size="xs" variant="outline" onClick={press} loading={starting} icon={<Play />}>
         {starting ? 'Starting…' : 'Continue'}
       </Button>
       {message ? (

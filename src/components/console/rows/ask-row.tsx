@@ -1,12 +1,13 @@
 'use client';
 
-import { LoaderCircle, ShieldQuestionMark } from 'lucide-react';
+import { ShieldQuestionMark } from 'lucide-react';
 import { useState } from 'react';
+import { toast } from 'sonner';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { track } from '@/src/analytics/analytics';
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
-import { Button, ErrorNote } from '@/src/components/kit';
+import { Button, ErrorNote, useBusy } from '@/src/components/kit';
 import type { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 
@@ -31,21 +32,20 @@ export function AskRow({
   surface?: string;
   variant?: Variant;
 }) {
-  const [answering, setAnswering] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
-  const answer = async (response: 'yes' | 'no') => {
-    setAnswering(true);
+  const [answering, answer] = useBusy(async (response: 'yes' | 'no') => {
     setError(null);
     const outcome = await respondToRequest(call, ask.id, response);
-    setAnswering(false);
-    if (!outcome.ok) setError(outcome.message);
+    // The row goes with the question.
+    if (!outcome.ok && outcome.gone) toast.info(outcome.message);
+    else if (!outcome.ok) setError(outcome.message);
     else {
       const decision = response === 'yes' ? 'approved' : 'declined';
       track('attention_answered', { surface, kind: 'ask', decision });
     }
     onAnswered();
-  };
+  });
 
   return (
     <RowFrame
@@ -61,8 +61,8 @@ export function AskRow({
       <div className="mt-2 flex gap-1.5">
         {!readOnly && YES_OR_NO.includes(ask.type) ? (
           <>
-            <Button size="xs" disabled={answering} onClick={() => answer('yes')}>
-              {answering ? <LoaderCircle className="animate-spin" /> : null} Approve
+            <Button size="xs" onClick={() => answer('yes')} loading={answering}>
+              Approve
             </Button>
             <Button size="xs" variant="outline" disabled={answering} onClick={() => answer('no')}>
               Not now

@@ -1,9 +1,9 @@
-import { ArrowUpRight, CircleCheck, LoaderCircle, Square } from 'lucide-react';
+import { ArrowUpRight, CircleCheck, Square } from 'lucide-react';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { hudElapsed, type Session } from '@/src/components/console/guidance.pure';
-import { Button, cn } from '@/src/components/kit';
+import { cn, IconButton } from '@/src/components/kit';
 import { ROW_BUTTON, RoleAgentMark, RowFrame, runnerText, type Variant } from './marks';
 
 /** One agent at work, with a way to stop it. */
@@ -31,20 +31,16 @@ export function SessionRow({
       variant={variant}
       icon={<RoleAgentMark role={role} agent={agent} />}
       trailing={
-        <Button
-          size="icon-xs"
+        <IconButton
+          size="xs"
           variant="outline"
-          aria-label={`Stop ${label ?? 'agent'}`}
+          label={`Stop ${label ?? 'agent'}`}
           title="Stop this run"
-          disabled={stopping}
           onClick={onStop}
+          loading={stopping}
         >
-          {stopping ? (
-            <LoaderCircle className="animate-spin" />
-          ) : (
-            <Square className="size-2.5 fill-current" />
-          )}
-        </Button>
+          <Square className="size-2.5 fill-current" />
+        </IconButton>
       }
     >
       <button

@@ -1,6 +1,6 @@
 'use client';
 
-import { ArrowRight, CircleAlert, ClipboardCheck, LoaderCircle, PackageCheck } from 'lucide-react';
+import { ArrowRight, CircleAlert, ClipboardCheck, PackageCheck } from 'lucide-react';
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { AttentionItem } from '@/common/daemon/console';
@@ -70,8 +70,13 @@ export function TaskAttentionRow({
       <div className="mt-2 flex gap-1.5">
         {canApprove ? (
           <>
-            <Button size="xs" disabled={deciding !== null} onClick={() => answer('approved')}>
-              {deciding === 'approved' ? <LoaderCircle className="animate-spin" /> : null} Approve
+            <Button
+              size="xs"
+              disabled={deciding !== null}
+              onClick={() => answer('approved')}
+              loading={deciding === 'approved'}
+            >
+              Approve
             </Button>
             <Button
               size="xs"
@@ -84,8 +89,8 @@ export function TaskAttentionRow({
             </Button>
           </>
         ) : null}
-        <Button size="xs" variant={canApprove ? 'ghost' : 'outline'} disabled={routing} onClick={onOpen}>
-          {routing ? <LoaderCircle className="animate-spin" /> : null} {action}
+        <Button size="xs" variant={canApprove ? 'ghost' : 'outline'} onClick={onOpen} loading={routing}>
+          {action}
           {canApprove ? <ArrowRight /> : null}
         </Button>
         {canApprove ? (

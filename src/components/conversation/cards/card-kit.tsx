@@ -290,6 +290,9 @@ export const CardId = createContext<string | undefined>(undefined);
 
 const draftsOf = (card: string) => `card ${card} `;
 
+/** Once a card is answered, nothing of what was entered there stays on this computer. */
+export const forgetEntries = (card: string) => forgetDrafts(draftsOf(card));
+
 /** How somebody looks at a card. */
 export function useCardState<T>(name: string, initial: T) {
   const own = useId();
@@ -328,7 +331,7 @@ export function useAnswer(onAction: GenUICardProps['onAction']) {
     if (pending) return false;
     setPending(true);
     const sent = await onAction(type, data).finally(() => setPending(false));
-    if (sent && card) forgetDrafts(draftsOf(card));
+    if (sent && card) forgetEntries(card);
     return sent;
   };
   return { pending, answer };

@@ -1,9 +1,9 @@
 'use client';
 
-import { ChevronDown, ChevronUp, Search } from 'lucide-react';
+import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type ReactNode, useMemo, useState } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
-import { Button, cn, Input, StatusPill } from '@/src/components/kit';
+import { Button, cn, SearchField, StatusPill } from '@/src/components/kit';
 import { text } from './card-data.pure';
 import { CardLink, CardTable, CellText, InlineCode, TONES } from './card-kit';
 import { arrangeRows, type ReportTable, sortBy, type TableSort } from './report-table.pure';
@@ -36,17 +36,13 @@ export function DataTableSection({
   return (
     <>
       {searchable ? (
-        <div className="relative">
-          <Search aria-hidden="true" className="absolute top-2 left-2.5 size-4 text-faint" />
-          <Input
-            type="search"
-            aria-label="Search the table"
-            placeholder="Search..."
-            value={search}
-            onChange={({ target }) => setSearch(target.value)}
-            className="pl-8"
-          />
-        </div>
+        <SearchField
+          lens
+          label="Search the table"
+          placeholder="Search..."
+          value={search}
+          onChange={setSearch}
+        />
       ) : null}
       <CardTable>
         <thead>

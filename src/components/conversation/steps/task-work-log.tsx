@@ -158,8 +158,10 @@ const TONE_ICON: Readonly<Record<WorkTone, LucideIcon>> = {
 };
 
 function ToneMark({ tone, steps }: { tone: WorkTone; steps: readonly ConversationStep[] }) {
-  // What was put right since is no failure any more.
-  const failed = steps.findLast(({ ref_type }) => ref_type !== 'change_summary')?.status === 'failed';
+  const work = steps.filter(({ ref_type }) => ref_type !== 'change_summary');
+  // What was put right since is no failure any more. A look at the page follows the checks, and may find nothing wrong.
+  const checked = work.findLast(({ ref_type }) => ref_type === 'verify');
+  const failed = [checked, work.at(-1)].some((step) => step?.status === 'failed');
   const Icon = failed ? CircleAlert : TONE_ICON[tone];
   return (
     <Icon

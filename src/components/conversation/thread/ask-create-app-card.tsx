@@ -5,7 +5,7 @@ import { appTypeMeta } from '@/common/apps/app-types.pure';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { askTitle } from '@/common/cards/agent-blocks.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
-import { Button, ErrorNote, Input, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Input } from '@/src/components/kit';
 import type { NewApp } from './types';
 
 /** An agent would like another app in the project. Agents can't make one; the owner's yes does. */
@@ -75,8 +75,7 @@ export function AskCreateAppCard({
           onChange={(event) => setName(event.target.value)}
           className="w-56"
         />
-        <Button size="sm" disabled={locked || !name.trim()} onClick={create}>
-          {state === 'busy' ? <Spinner className="text-inherit" /> : null}
+        <Button size="sm" disabled={locked || !name.trim()} onClick={create} loading={state === 'busy'}>
           Add the app
         </Button>
         <Button size="sm" variant="ghost" disabled={locked} onClick={decline}>

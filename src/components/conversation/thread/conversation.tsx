@@ -18,7 +18,7 @@ import {
   useState,
 } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
-import { Button, cn, EmptyState, Spinner } from '@/src/components/kit';
+import { Button, cn, EmptyState, Spinner, useBusy } from '@/src/components/kit';
 
 interface Log {
   scroller: RefObject<HTMLDivElement | null>;
@@ -297,15 +297,11 @@ export function ConversationScrollback({
   onLoad: () => Promise<unknown>;
   label?: string;
 }) {
-  const [loading, setLoading] = useState(false);
-  if (!hasMore) return null;
+  const [loading, load] = useBusy(async () => {
+    if (!busy && !loading) await onLoad().catch(() => {});
+  });
   const isBusy = busy || loading;
-  const load = async () => {
-    if (isBusy) return;
-    setLoading(true);
-    await onLoad().catch(() => {});
-    setLoading(false);
-  };
+  if (!hasMore) return null;
   return (
     // It stays the same button, so that the keyboard can go on from it.
     <Button variant="ghost" size="xs" aria-disabled={isBusy} onClick={load}>

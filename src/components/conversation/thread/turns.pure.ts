@@ -16,6 +16,7 @@ import {
   questionsIn,
   textOf,
 } from '@/common/steps/talk.pure';
+import { PLANNER_ROLE } from '@/common/tasks/planning-request.pure';
 import type { Runner } from '@/src/components/composer/task-send';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
 import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
@@ -129,7 +130,7 @@ export function artifactsByTurn<A extends Pick<ConversationArtifact, 'created_at
 
 /** The manager's instructions, which go into the conversation as if a person had written them. */
 export const isBriefing = (text: string | null | undefined) =>
-  (text ?? '').trimStart().startsWith('You are the Project Manager for this project.');
+  (text ?? '').trimStart().startsWith(PLANNER_ROLE);
 
 /** The turn under which the plan waits for its approval. */
 export function decisionAnchor(turns: readonly Turn[], active: boolean): string | null {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { connectComputer } from '@/src/auth/connect-computer';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Spinner, useBusy } from '@/src/components/kit';
 import { useBrimletSignIn } from '@/src/components/onboarding/onboarding-prefs';
 import { StepFrame } from '@/src/components/onboarding/step-frame';
 import { useProjectStore } from '@/src/stores/project';
@@ -25,16 +25,13 @@ export function BrimletSignInStep({
   useEffect(() => {
     if (isSignedIn) void register();
   }, [isSignedIn, register]);
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const signIn = async () => {
-    setBusy(true);
+  const [busy, signIn] = useBusy(async () => {
     setError(null);
     const outcome = await connectComputer(userId, projectId);
     if (!outcome.success) setError(outcome.error || 'This computer couldn’t be signed in. Try again.');
-    setBusy(false);
     refresh();
-  };
+  });
   return (
     <StepFrame
       title="Sign in to Brimlet"
@@ -58,8 +55,7 @@ export function BrimletSignInStep({
             <p>This computer isn’t signed in yet. Sign it in with the account that you use here.</p>
             {error ? <ErrorNote reason={error} className="mt-3" /> : null}
             <div className="mt-3 flex gap-2">
-              <Button size="sm" disabled={busy} onClick={signIn}>
-                {busy ? <Spinner className="text-inherit" /> : null}
+              <Button size="sm" onClick={signIn} loading={busy}>
                 Sign this computer in
               </Button>
               <Button size="sm" variant="outline" onClick={refresh}>

@@ -1,7 +1,7 @@
 'use client';
 
 import { Download, ExternalLink, FolderOpen } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { toast } from 'sonner';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { openExternalUrl, saveAsFile } from '@/src/components/common/open-links';
@@ -19,7 +19,7 @@ import { LocalThumbnail } from '@/src/components/files/local-thumbnail';
 import { readBeginning } from '@/src/components/files/preview-content';
 import { artifactKindIcon } from '@/src/components/files/subtask-artifacts';
 import { useArtifactChoice } from '@/src/components/files/use-artifact-choice';
-import { Button, Chip, Mono } from '@/src/components/kit';
+import { Button, Chip, Mono, useBusy } from '@/src/components/kit';
 
 /** What was handed over for one task, the most important first. */
 export function Deliverables({
@@ -109,20 +109,17 @@ const MOST_BYTES = 100 * 1024 * 1024;
 
 /** Puts a copy of a file among the downloads: the original lies somewhere in the project's folder. */
 function SaveCopy({ card, cwd }: { card: Deliverable; cwd: string | null }) {
-  const [saving, setSaving] = useState(false);
   const file = previewedFile(card, cwd);
-  if (!file) return null;
-  const save = async () => {
-    setSaving(true);
+  const [saving, save] = useBusy(async () => {
     try {
-      const read = await readBeginning(file, MOST_BYTES, { asked: true });
+      const read = file && (await readBeginning(file, MOST_BYTES, { asked: true }));
       if (read?.whole) saveAsFile(new Blob([read.bytes]), fileNameFor(card));
       else await revealArtifact(card, cwd);
     } catch (failure) {
       toast.error((failure as Error).message);
     }
-    setSaving(false);
-  };
+  });
+  if (!file) return null;
   return (
     <Button
       variant="ghost"

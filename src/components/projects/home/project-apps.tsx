@@ -2,7 +2,7 @@
 
 import { LayoutGrid, Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { AppRecord } from '@/common/apps/app-record';
+import type { AppRecord } from '@/common/records/app';
 import { AppCard } from '@/src/components/apps/app-preview-card';
 import { NewApp } from '@/src/components/apps/new-app';
 import { useRecentWork } from '@/src/components/common/recent-work';

@@ -1,9 +1,9 @@
 'use client';
 
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { toast } from 'sonner';
 import type { ExtensionStatus } from '@/common/channels/desktop';
-import { Button, ErrorNote, Mono, Spinner, StatusPill } from '@/src/components/kit';
+import { Button, ErrorNote, Mono, Spinner, StatusPill, useBusy } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -17,23 +17,20 @@ export function BrowserTab() {
     change,
     reload,
   } = useDesktopRead<ExtensionStatus>('browser extension', (desktop) => desktop.getBrowserExtension());
-  const [busy, setBusy] = useState(false);
   useEffect(() => desktopApi()?.onBrowserExtensionChanged(reload), [reload]);
 
-  if (!status && error) return <ErrorNote reason={error.message} onRetry={reload} />;
-  if (!status) return <Spinner label="Loading..." />;
-  const { listening, connected, waiting } = status;
-
-  const run = async (work: () => Promise<ExtensionStatus> | undefined) => {
-    setBusy(true);
+  const [busy, run] = useBusy(async (work: () => Promise<ExtensionStatus> | undefined) => {
     try {
       const now = await work();
       if (now) change(() => now);
     } catch (error) {
       toast.error((error as Error).message);
     }
-    setBusy(false);
-  };
+  });
+  if (!status && error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (!status) return <Spinner label="Loading..." />;
+  const { listening, connected, waiting } = status;
+
   const openShop = async (url: string) => {
     const outcome = await desktopApi()?.openExtensionShop(url);
     if (outcome?.success === false) toast.error(outcome.error);

@@ -13,6 +13,7 @@ import {
   StatusPill,
   Switch,
   type Tone,
+  useBusy,
 } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -32,7 +33,6 @@ export function StatusTab() {
   const userId = useBrimletUserStore(({ id }) => id);
   const projectId = useProjectStore(({ id }) => id);
   const [expired, setExpired] = useState(false);
-  const [busy, setBusy] = useState(false);
 
   useEffect(
     () =>
@@ -46,17 +46,16 @@ export function StatusTab() {
     if (status?.isLoggedIn) setExpired(false);
   }, [status?.isLoggedIn]);
 
+  const [busy, run] = useBusy(
+    async (work: () => Promise<{ success: boolean; error?: string } | undefined>) => {
+      const outcome = await work().catch((error: Error) => ({ success: false, error: error.message }));
+      if (outcome?.success === false) toast.error(outcome.error ?? 'This didn’t work. Try again.');
+      reload();
+    },
+  );
   if (!status) return <Spinner label="Loading..." />;
   const { state, enabled, isLoggedIn } = status;
   const [dot, tone] = STATES[state];
-
-  const run = async (work: () => Promise<{ success: boolean; error?: string } | undefined>) => {
-    setBusy(true);
-    const outcome = await work().catch((error: Error) => ({ success: false, error: error.message }));
-    if (outcome?.success === false) toast.error(outcome.error ?? 'This didn’t work. Try again.');
-    setBusy(false);
-    reload();
-  };
 
   return (
     <SettingsGroup>

@@ -3,7 +3,7 @@
 import Link from 'next/link';
 import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
-import { Button, StatusPill } from '@/src/components/kit';
+import { Button, StatusPill, useBusy } from '@/src/components/kit';
 import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/settings/settings-frame';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -41,15 +41,13 @@ interface Outcome {
 export function DesktopAgentTest() {
   const call = useQuarnAction();
   const [outcomes, setOutcomes] = useState<readonly Outcome[]>([]);
-  const [testing, setTesting] = useState(false);
 
   const use: UseTool = async <T,>(name: string, params: object = {}) => {
     const reply = await call<T>({ path: `/tool/${name}`, method: 'POST', body: params });
     if (!reply.ok) throw new Error(reply.error.message);
     return reply.data as T;
   };
-  const run = async () => {
-    setTesting(true);
+  const [testing, run] = useBusy(async () => {
     setOutcomes([]);
     for (const [, , check] of CHECKS) {
       const outcome = await check(use).then(
@@ -58,8 +56,7 @@ export function DesktopAgentTest() {
       );
       setOutcomes((known) => [...known, outcome]);
     }
-    setTesting(false);
-  };
+  });
 
   const failed = outcomes.filter(({ problem }) => problem).length;
   const result = failed

@@ -18,6 +18,7 @@ import type { AiRequest } from '@/common/cards/ai-request';
 import {
   CardId,
   CardPicture,
+  forgetEntries,
   GenUICard,
   GenUICardHeader,
 } from '@/src/components/conversation/cards/card-kit';
@@ -95,16 +96,19 @@ export interface AiRequestCardProps {
 export function AiRequestCard({ request, variant, onRespond }: AiRequestCardProps) {
   const { id, type, status, title, message, priority, metadata } = request;
   const card = useRef<HTMLElement>(null);
-  const reply = useReply(request, (of, answer) => {
+  const own = `request:${id}`;
+  const reply = useReply(request, async (of, answer) => {
     // What was pressed goes: whoever moves by keyboard stays at this card.
     if (!isOwnReply(answer.response)) card.current?.focus({ preventScroll: true });
-    return onRespond(of, answer);
+    const settled = await onRespond(of, answer);
+    if (settled) forgetEntries(own);
+    return settled;
   });
   const Icon = ICONS[type];
   const screenshot = metadata?.screenshot_url;
   const glass = variant === 'glass';
   return (
-    <CardId value={`request:${id}`}>
+    <CardId value={own}>
       <GenUICard
         ref={card}
         tabIndex={-1}

@@ -5,7 +5,7 @@ import { GenUIActions } from '@/src/components/conversation/cards/card-kit';
 import { CHOICE } from '@/src/components/conversation/questions/questionnaire';
 import type { Reply } from '@/src/components/conversation/questions/requests/reply';
 import type { RichOptions } from '@/src/components/conversation/questions/requests/request-options.pure';
-import { Button, cn, Spinner } from '@/src/components/kit';
+import { Button, cn } from '@/src/components/kit';
 
 /** Gives an answer; while one is on its way no other can be given. */
 export function AnswerButton({
@@ -29,8 +29,9 @@ export function AnswerButton({
       disabled={disabled || pressed !== null}
       onClick={() => void send(answer, name)}
       {...rest}
+      loading={pressed === name}
+      icon={icon}
     >
-      {pressed === name ? <Spinner className="text-inherit" /> : icon}
       {children}
     </Button>
   );

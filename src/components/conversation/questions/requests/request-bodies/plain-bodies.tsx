@@ -5,10 +5,10 @@ import { type KeyboardEvent, useRef, useState } from 'react';
 import { type AiRequest, isLocalAskId } from '@/common/cards/ai-request';
 import { uploadFile } from '@/src/actions/storage';
 import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-upload';
-import { GenUIActions, useCardState } from '@/src/components/conversation/cards/card-kit';
+import { GenUIActions, useCardEntry, useCardState } from '@/src/components/conversation/cards/card-kit';
 import type { Reply } from '@/src/components/conversation/questions/requests/reply';
 import { choicesOf } from '@/src/components/conversation/questions/requests/request-options.pure';
-import { Button, ErrorNote, Input, Spinner, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Input, Textarea, useBusy } from '@/src/components/kit';
 import { AnswerButton, Choice, Note, toggled } from './body-parts';
 
 export interface BodyProps {
@@ -17,7 +17,7 @@ export interface BodyProps {
 }
 
 export function ApprovalBody({ reply }: BodyProps) {
-  const [note, setNote] = useCardState('note', '');
+  const [note, setNote] = useCardEntry('note', '');
   const message = note.trim();
   const answer = (approved: boolean) => ({ approved, ...(message && { message }) });
   return (
@@ -48,7 +48,7 @@ export function ApprovalBody({ reply }: BodyProps) {
 }
 
 export function InputBody({ reply }: BodyProps) {
-  const [text, setText] = useCardState('text', '');
+  const [text, setText] = useCardEntry('text', '');
   const answer = { value: text.trim() };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
@@ -76,7 +76,7 @@ export function InputBody({ reply }: BodyProps) {
 }
 
 export function ChoiceBody({ request, reply }: BodyProps) {
-  const [selected, setSelected] = useCardState<readonly string[]>('selected', []);
+  const [selected, setSelected] = useCardEntry<readonly string[]>('selected', []);
   return (
     <>
       <div className="grid gap-1.5">
@@ -115,13 +115,11 @@ type GivenFile = {
 
 export function FileUploadBody({ request, reply }: BodyProps) {
   const chooser = useRef<HTMLInputElement>(null);
-  const [uploading, setUploading] = useState(false);
   const [failed, setFailed] = useState(false);
   const [stored, setStored] = useCardState<GivenFile | null>('stored', null);
 
-  const upload = async (file: File | undefined) => {
+  const [uploading, upload] = useBusy(async (file: File | undefined) => {
     if (!file) return;
-    setUploading(true);
     setFailed(false);
     try {
       const content = (await readAsDataUrl(file)).split(',')[1] ?? '';
@@ -136,8 +134,7 @@ export function FileUploadBody({ request, reply }: BodyProps) {
       console.error('Failed to upload file:', file.name, error);
       setFailed(true);
     }
-    setUploading(false);
-  };
+  });
   if (stored) {
     return (
       <div className="flex items-center gap-2">
@@ -164,18 +161,12 @@ export function FileUploadBody({ request, reply }: BodyProps) {
       />
       <Button
         variant="outline"
-        disabled={uploading}
         onClick={() => chooser.current?.click()}
+        loading={uploading}
+        icon={<Upload aria-hidden="true" />}
         className="w-full border-dashed"
       >
-        {uploading ? (
-          <Spinner label="Uploading..." />
-        ) : (
-          <>
-            <Upload aria-hidden="true" />
-            Choose file to upload
-          </>
-        )}
+        {uploading ? 'Uploading...' : 'Choose file to upload'}
       </Button>
       {failed ? <ErrorNote reason="The file couldn’t be uploaded. Choose it again." /> : null}
     </>

@@ -1,0 +1,44 @@
+import type { NamesIn } from '@/common/router.pure';
+import type { Answer, Guard, Route, Routes } from './types';
+
+/** Most routes only say how they answer. */
+type Entry<Name extends string> = Answer<Name> | Route<Name>;
+
+/**
+ * An id leads anywhere, so whoever names one needs a guard. The request pipeline itself guards the project that a path
+ * begins with.
+ */
+type GuardedEntry<Line extends string> = [
+  Line extends `${string} /projects/:projectId${string}` ? never : NamesIn<Line>,
+] extends [never]
+  ? Entry<NamesIn<Line>>
+  : Route<NamesIn<Line>> & ({ guard: Guard<NamesIn<Line>> } | { ownerOnly: string });
+
+/**
+ * What one family answers, a line for each kind of request. Every answer gets the parts that its own line names:
+ *
+ *     export const noteRoutes = routes({
+ *       'GET /projects/:projectId/notes': relayed('limit'),
+ *       'POST /projects/:projectId/notes/:noteId/pin': ({ response, noteId }) => …,
+ *     });
+ */
+export const routes = <Line extends string>(table: { [Key in Line]: GuardedEntry<Key> }): Routes =>
+  wholeRoutes(table);
+
+/** The same for lines that share a guard, such as those of one app. */
+export const guarded = <Line extends string, Name extends string>(
+  guard: Guard<Name>,
+  table: { [Key in Line]: [Name] extends [NamesIn<Key>] ? Entry<NamesIn<Key>> : never },
+): Routes => wholeRoutes(table, { guard });
+
+/** For what belongs to no project, and for answers that find out by themselves whose it is. */
+export const anyone: Guard = () => true;
+
+function wholeRoutes(table: Record<string, unknown>, shared?: { guard: unknown }): Routes {
+  const whole = (entry: unknown) => ({
+    ...shared,
+    ...(typeof entry === 'function' ? { answer: entry } : entry!),
+  });
+  // Only the router calls them, with the parts that their lines name.
+  return Object.fromEntries(Object.entries(table).map(([line, entry]) => [line, whole(entry) as Route]));
+}

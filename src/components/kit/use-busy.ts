@@ -1,0 +1,20 @@
+'use client';
+
+import { useState } from 'react';
+
+/** Does what a person asks for, and knows while it is under way: `const [saving, save] = useBusy(async () => …)`. */
+export function useBusy<A extends unknown[], R>(
+  work: (...args: A) => Promise<R>,
+): [busy: boolean, run: (...args: A) => Promise<R>] {
+  /** Another press may come before the first one shows. */
+  const [underWay, setUnderWay] = useState(0);
+  const run = async (...args: A): Promise<R> => {
+    setUnderWay((count) => count + 1);
+    try {
+      return await work(...args);
+    } finally {
+      setUnderWay((count) => count - 1);
+    }
+  };
+  return [underWay > 0, run];
+}

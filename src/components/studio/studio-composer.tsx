@@ -1,0 +1,63 @@
+'use client';
+
+import type { AppRecord } from '@/common/records/app';
+import { WaitingMessages } from '@/src/components/composer/composer-notices';
+import { useWaitingMessages } from '@/src/components/composer/message-queue';
+import { TaskComposer } from '@/src/components/composer/task-composer';
+import { conversationTurnPath } from '@/src/components/composer/task-send';
+import { AppAutonomyPicker } from './app-autonomy-picker';
+import { StudioAppPicker } from './app-picker';
+import type { StudioTalk } from './use-studio-talk';
+
+/** Where one writes what should change in an app. */
+export function StudioComposer({
+  projectId,
+  app,
+  apps,
+  folder,
+  studio,
+}: {
+  projectId: string;
+  app: AppRecord;
+  apps: readonly AppRecord[];
+  /** Of the app, on this computer. */
+  folder: string | null;
+  studio: StudioTalk;
+}) {
+  const { talk, picked, composer, runOn } = studio;
+  const waiting = useWaitingMessages(talk.id && conversationTurnPath(talk.id));
+  const unlinked = new Set(
+    apps.flatMap(({ id }) => (talk.folders?.some((one) => one.web_app_id === id && one.exists) ? [] : id)),
+  );
+  return (
+    <TaskComposer
+      ref={composer}
+      draft={`app:${app.id}`}
+      projectId={projectId}
+      teammates={studio.teammates}
+      runOn={runOn}
+      running={talk.running}
+      folder={folder}
+      artifacts={talk.artifacts}
+      placeholder={`What should change in ${(picked ?? app).name}?`}
+      onRunOnChange={runOn.setControl}
+      onStop={talk.stop}
+      onSend={studio.send}
+      question={studio.asks.question}
+      controls={
+        <>
+          <AppAutonomyPicker value={studio.autonomy} onChange={studio.setAutonomy} />
+          <StudioAppPicker
+            apps={apps}
+            value={picked}
+            onChange={({ id }) => studio.choose(id)}
+            unlinkedAppIds={unlinked}
+          />
+        </>
+      }
+      notices={
+        <WaitingMessages messages={waiting} onTakeBack={(written) => composer.current?.insert(written)} />
+      }
+    />
+  );
+}

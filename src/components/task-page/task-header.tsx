@@ -1,0 +1,95 @@
+'use client';
+
+import { ChevronRight, PanelRight } from 'lucide-react';
+import Link from 'next/link';
+import type { ConversationStep } from '@/common/records/conversation';
+import type { TaskDetail } from '@/common/records/project-task';
+import { IconButton } from '@/src/components/kit';
+import { checkCounts } from '@/src/components/tasks/delivery-evidence.pure';
+import { TaskAgentStatus } from '@/src/components/tasks/task-agent-status';
+import { presentTask } from '@/src/components/tasks/task-presentation.pure';
+import { TaskOutcomeSummary } from './task-suggestions';
+import type { TaskProgress } from './use-task-progress';
+
+export interface TaskHeaderProps {
+  /** Shown while the task is being read. */
+  title?: string | null;
+  /** Where the task was opened from. */
+  from?: { href: string; label: string };
+}
+
+/** Names the task, says how it stands, and leads to what it needs. */
+export function TaskHeader({
+  task,
+  title,
+  from,
+  progress: { work, finished },
+  questions,
+  checking,
+  checks,
+  onAction,
+  panelOpen,
+  onPanel,
+}: TaskHeaderProps & {
+  task: TaskDetail | null;
+  progress: TaskProgress;
+  /** How many wait for an answer. */
+  questions: number;
+  checking: boolean;
+  checks: readonly ConversationStep[];
+  onAction: (kind: string) => void;
+  panelOpen: boolean;
+  onPanel: () => void;
+}) {
+  const name = task?.title ?? title ?? 'Task';
+  const headline =
+    task &&
+    presentTask(
+      { ...task, work },
+      {
+        // The questions that stand on the page are known here first.
+        ...(questions > 0 && { questionCount: questions }),
+        ...(checking && { executionActive: false }),
+        reviewRequired: finished,
+        verification: { ...checkCounts(checks), running: checking },
+        canResume: task.subtasks.some(({ status }) => status === 'todo' || status === 'failed'),
+      },
+    );
+  return (
+    // Beside the panel there is room for the title alone; the rest then stands below it.
+    <header className="@container flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 border-b px-4 py-1.5">
+      <div className="flex min-h-8 min-w-56 flex-1 items-center gap-2">
+        {from ? (
+          <>
+            <Link
+              href={from.href}
+              className="bm-focus shrink-0 rounded-sm text-muted-foreground hover:text-foreground"
+            >
+              {from.label}
+            </Link>
+            <ChevronRight aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
+          </>
+        ) : null}
+        <h1 title={name} className="min-w-0 truncate font-semibold">
+          {name}
+        </h1>
+        {task?.key ? <span className="shrink-0 text-faint text-xs">{task.key}</span> : null}
+      </div>
+      <div className="ml-auto flex min-h-8 min-w-0 max-w-full items-center gap-2">
+        {headline ? (
+          <TaskOutcomeSummary compact={panelOpen} presentation={headline} onAction={onAction} />
+        ) : null}
+        <TaskAgentStatus />
+        <IconButton
+          size="md"
+          label={panelOpen ? 'Hide the panel' : 'Show the panel'}
+          aria-pressed={panelOpen}
+          onClick={onPanel}
+          className="-mr-1.5 size-8 shrink-0"
+        >
+          <PanelRight />
+        </IconButton>
+      </div>
+    </header>
+  );
+}

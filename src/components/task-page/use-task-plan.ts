@@ -1,0 +1,101 @@
+'use client';
+
+import { toast } from 'sonner';
+import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
+import { planningRequest } from '@/common/tasks/planning-request.pure';
+import { appsOf } from '@/common/tasks/project-task';
+import {
+  type DispatchOutcome,
+  describeHeld,
+  resumableHold,
+} from '@/src/components/composer/dispatch-outcome.pure';
+import type { TurnOptions } from '@/src/components/composer/task-send';
+import { isUntouched } from '@/src/components/tasks/task-presentation.pure';
+import { usePlanAutonomy, useSelfStart } from '@/src/components/tasks/use-plan-autonomy';
+import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { useTaskActions } from '@/src/components/tasks/use-task-actions';
+import { useTaskDispatch } from '@/src/components/tasks/use-task-dispatch';
+import { useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
+
+const NO_APPS: readonly WorkspaceApp[] = [];
+
+/** The task itself counts as being worked on until its owner decides what becomes of such a step. */
+const isHalted = ({ status, stoppedAt }: ProjectTask) => status === 'failed' || stoppedAt !== null;
+
+function tell(outcome: DispatchOutcome): void {
+  if (outcome.kind === 'error') toast.error(`Couldn't start — ${outcome.message}`);
+  else if (outcome.kind === 'held') toast(describeHeld(outcome.held));
+}
+
+/** A task's plan: it is made, decided on and started, and goes on where it stopped. */
+export function useTaskPlan({
+  projectId,
+  taskId,
+  task,
+  cwd,
+  runOn,
+  filing,
+  say,
+  onChange,
+  onDispatched,
+}: {
+  projectId: string;
+  taskId: string;
+  task: TaskDetail | null;
+  cwd: string | null;
+  runOn: ReturnType<typeof usePmRunOn>;
+  /** It is being made. */
+  filing: boolean;
+  say: (text: string, more?: Partial<TurnOptions>) => Promise<unknown>;
+  onChange: () => void;
+  onDispatched: () => void;
+}) {
+  const actions = useTaskActions();
+  const workspaces = useAppWorkspaces(projectId, task ? appsOf(task) : NO_APPS);
+  const dispatch = useTaskDispatch(task, {
+    projectId,
+    conversationId: task?.conversationId,
+    cwd,
+    onDispatched,
+    agentType: runOn.agentType,
+    model: runOn.model,
+    effort: runOn.effort,
+    folders: workspaces.settled,
+  });
+  const [autonomy, setAutonomy] = usePlanAutonomy(projectId);
+
+  const decide = async (decision: 'approved' | 'declined') => {
+    const reply = await actions.decideTask(taskId, decision);
+    onChange();
+    if (!reply.ok) throw new Error(reply.error.message);
+  };
+  useSelfStart(task, autonomy, filing, () => decide('approved'));
+
+  const restart = async (stepId: string): Promise<DispatchOutcome> => {
+    const reply = await actions.retrySubtask(stepId);
+    return reply.ok ? dispatch.startReady() : { kind: 'error', message: reply.error.message };
+  };
+  const make = () => task && say(planningRequest(task), { autonomy: 'plan', verify: false });
+
+  return {
+    workspaces,
+    dispatch,
+    autonomy,
+    setAutonomy,
+    decide,
+    make,
+    restart,
+    retry: (stepId: string) => restart(stepId).then(tell),
+    async resume() {
+      // Of what nobody has planned, nothing could start.
+      if (task && isUntouched(task)) return make();
+      const [step, ...others] = task?.subtasks.filter(isHalted) ?? [];
+      // Asked to go on first, the team would say that it can't, because of this very step.
+      if (step?.stoppedAt && others.length === 0) return tell(await restart(step.id));
+      let outcome = await dispatch.continueNow();
+      const stopped = outcome.kind === 'held' ? resumableHold(outcome.held) : undefined;
+      if (stopped?.id) outcome = await restart(stopped.id);
+      tell(outcome);
+    },
+  };
+}

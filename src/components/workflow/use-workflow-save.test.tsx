@@ -1,0 +1,40 @@
+// @vitest-environment jsdom
+import { renderHook } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import type { QuarnApi } from '@/common/channels/window-api';
+import { useWorkflowSave } from './use-workflow-save';
+
+test('settings of a node and a trigger that somebody else has changed stay', async () => {
+  const workflow = (method: string, path: string) => ({
+    id: 'w',
+    name: 'Report',
+    nodes: [
+      {
+        id: 'n',
+        name: 'Ask',
+        node_type: 'http',
+        position_x: 0,
+        position_y: 0,
+        parameters: { method, url: '/a' },
+      },
+    ],
+    triggers: [
+      { id: 't', workflow_id: 'w', type: 'webhook', configuration: { webhook: { path, method: 'GET' } } },
+    ],
+  });
+  const sent: unknown[] = [];
+  window.quarnApi = {
+    fetch: async ({ path, body }) => {
+      if (body) sent.push(body);
+      return { ok: true, status: 200, data: path === '/workflows/w' ? workflow('POST', '/new') : {} };
+    },
+  } as Partial<QuarnApi> as QuarnApi;
+  const { result } = renderHook(() => useWorkflowSave(workflow('GET', '/old'), 'p'));
+  result.current.change('n', { parameters: { method: 'GET', url: '/b' } });
+  result.current.change('t', { parameters: { webhook: { path: '/old', method: 'PUT' } } });
+  expect(await result.current.flush()).toBe(true);
+  expect(sent).toEqual([
+    { parameters: { method: 'POST', url: '/b' } },
+    { configuration: { webhook: { path: '/new', method: 'PUT' } } },
+  ]);
+});
