@@ -2,14 +2,9 @@ import { randomBytes } from 'node:crypto';
 import { to } from '@/cli/client';
 import { command, type Desk, type Group } from '@/cli/command';
 import { table } from '@/cli/print';
+import { EndUser } from '@/common/records/end-user';
+import { listOf } from '@/common/records/schema';
 import { needProject } from './project';
-
-interface EndUser {
-  id: string;
-  email?: string | null;
-  name?: string | null;
-  emailVerified?: boolean;
-}
 
 const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'auth', ...parts);
 
@@ -38,9 +33,10 @@ Google, can only be deleted.`,
       run: (_, desk) => desk.patch(at(desk), { enabled: true }),
       print: stateText,
     }),
-    command<EndUser[]>({
+    command({
       usage: 'auth users',
       about: 'Everybody who has an account',
+      reads: listOf(EndUser),
       run: (_, desk) => desk.get(at(desk, 'users')),
       print: (users) =>
         table(

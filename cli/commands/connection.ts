@@ -3,13 +3,9 @@ import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isRecord, parseRecord } from '@/common/daemon/json.pure';
+import { Connection } from '@/common/records/connection';
+import { listOf } from '@/common/records/schema';
 import { needProject } from './project';
-
-interface Connection {
-  toolkit: string;
-  status: string;
-  account_display_name?: string | null;
-}
 
 interface Action {
   slug: string;
@@ -35,9 +31,10 @@ export const connection: Group = {
 there is real: mail arrives and records change. An account is connected by the owner, who signs in or enters a key on the
 page that \`brimlet connection connect\` names. Never ask for a password or a key yourself.`,
   commands: [
-    command<Connection[]>({
+    command({
       usage: 'connection list',
       about: 'The accounts that are connected, and whether they can be used',
+      reads: listOf(Connection),
       run: (_, desk) => desk.get(at(desk)),
       print: (connections) =>
         table(

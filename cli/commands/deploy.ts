@@ -5,10 +5,12 @@ import { lines, table } from '@/cli/print';
 import { refuseToShip } from '@/cli/role-limits';
 import { isFailedStatus, isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { withoutAddress } from '@/common/apps/without-address.pure';
+import type { AppRecord } from '@/common/records/app';
+import { AppVersion } from '@/common/records/app-version';
 import { Deployment } from '@/common/records/deployment';
 import { flag, listOf, optional, type Read, readAs, text, withMore } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
-import { type App, needProject } from './project';
+import { needProject } from './project';
 
 const Published = withMore(Deployment, {
   warn: optional(text()),
@@ -63,7 +65,7 @@ async function follow(desk: Desk, sent: object, until: number): Promise<object> 
 /** That a build went well doesn't tell that nobody can open it. */
 async function noteOn({ place, get }: Desk, { status, url, web_app_id }: Published) {
   if (url || !isReadyStatus(status)) return undefined;
-  const apps = await get<App[]>('/apps', { project: needProject(place) }).catch(() => []);
+  const apps = await get<AppRecord[]>('/apps', { project: needProject(place) }).catch(() => []);
   return withoutAddress(apps.find(({ id }) => id === (web_app_id ?? place.appId))?.type).words;
 }
 
@@ -126,7 +128,7 @@ asked, and it exits with 5 when the owner has not allowed it.`,
 export async function meantApp(input: Input, { place, get }: Desk): Promise<string> {
   const named = input.text('app') ?? place.appId;
   if (named) return named;
-  const [only, ...more] = await get<App[]>('/apps', { project: needProject(place) });
+  const [only, ...more] = await get<AppRecord[]>('/apps', { project: needProject(place) });
   if (only && more.length === 0) return only.id;
   throw misuse('Name the app with --app <id>, or go to its folder.');
 }
@@ -197,22 +199,15 @@ export const deployments: Group = {
   ],
 };
 
-interface Version {
-  ref: string;
-  message?: string;
-  createdAt?: string;
-  url?: string | null;
-  deployed?: boolean;
-}
-
 export const versions: Group = {
   name: 'versions',
   about: "the saved versions of an app's code, as the owner sees them",
   commands: [
-    command<Version[]>({
+    command({
       usage: 'versions',
       about: "The saved versions of the app's code, the newest first, and which one is live",
       options: APP,
+      reads: listOf(AppVersion),
       run: (input, { get, place }) =>
         get(to('projects', needProject(place), 'versions'), { webAppId: input.text('app') ?? place.appId }),
       print: (all) =>

@@ -1,14 +1,9 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, table } from '@/cli/print';
+import { AppVariable } from '@/common/records/app-variable';
+import { listOf } from '@/common/records/schema';
 import { needProject } from './project';
-
-interface Variable {
-  key: string;
-  masked: string;
-  previewMasked?: string;
-  hasPreviewOverride?: boolean;
-}
 
 interface Value {
   value?: string | null;
@@ -37,10 +32,11 @@ On this computer the app reads the \`.env\` files in its folder.
 Values are listed masked. To see one in the clear or to delete one, the owner is asked. You rarely need to: code reads a
 variable by its name. Never write a value into code, a task or a message.`,
   commands: [
-    command<Variable[]>({
+    command({
       usage: 'env list',
       about: 'All variables, their values masked',
       options: OPTIONS,
+      reads: listOf(AppVariable),
       run: (input, desk) => desk.get(at(desk), meant(input, desk)),
       print: (variables) =>
         table(

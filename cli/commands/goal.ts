@@ -1,25 +1,10 @@
 import { to } from '@/cli/client';
 import { command, type Group, misuse } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
+import { Goal } from '@/common/records/goal';
+import { listOf } from '@/common/records/schema';
 import { needProject } from './project';
 import { taskOf } from './task';
-
-interface Goal {
-  id: string;
-  title: string;
-  outcome?: string | null;
-  status: string;
-  currentPhase?: string | null;
-  taskTotal?: number;
-  taskDone?: number;
-  progress?: {
-    name: string;
-    state: string;
-    total: number;
-    done: number;
-    criteria: { id: string; text: string; met: boolean | null; note?: string | null }[];
-  }[];
-}
 
 const MARKS = new Map([
   [true, 'met'],
@@ -33,7 +18,7 @@ const showGoal = (goal: Goal) =>
     ...(goal.progress ?? []).map(({ name, state, total, done, criteria }) =>
       lines(
         `\n${name} (${state}, ${done} of ${total} tasks done)`,
-        ...criteria.map(({ id, text, met, note }) =>
+        ...(criteria ?? []).map(({ id, text, met, note }) =>
           [`  ${id}  ${MARKS.get(met!) ?? 'not checked'}: ${text}`, note && `(${note})`]
             .filter(Boolean)
             .join(' '),
@@ -65,9 +50,10 @@ Whoever checks the work says so for each criterion:
 \`brimlet goal check <goalId> <criterionId> --phase "<phase>" --pass --note "<what you actually checked>"\`.
 Leave one alone that you did not check.`,
   commands: [
-    command<Goal[]>({
+    command({
       usage: 'goal list',
       about: "The project's plans",
+      reads: listOf(Goal),
       run: (_, { get, place }) => get('/project-goals', { projectId: needProject(place) }),
       print: (goals) =>
         table(
@@ -75,13 +61,14 @@ Leave one alone that you did not check.`,
           'There are no plans.',
         ),
     }),
-    command<Goal>({
+    command({
       usage: 'goal show <id>',
       about: 'A plan with its phases and criteria',
+      reads: Goal,
       run: (input, { get }) => get(to('project-goals', input.need('id'))),
       print: showGoal,
     }),
-    command<Goal>({
+    command({
       usage: 'goal create <title...>',
       about: 'File a plan of two to six phases',
       only: 'manager',
@@ -90,6 +77,7 @@ Leave one alone that you did not check.`,
         '--phase <name>...': 'a phase, in order',
         '--criterion <sentence>...': 'what must be true at the end of the --phase in front of it',
       },
+      reads: Goal,
       run: (input, { post, place }) =>
         post('/project-goals', {
           projectId: needProject(place),
@@ -115,7 +103,7 @@ Leave one alone that you did not check.`,
         }),
       print: ({ key, title }) => `${key} ${title} now belongs to the plan.`,
     }),
-    command<Goal>({
+    command({
       usage: 'goal check <goalId> <criterionId>',
       about: 'Say whether a criterion of a plan is met',
       options: {
@@ -124,6 +112,7 @@ Leave one alone that you did not check.`,
         '--fail': 'it is not',
         '--note <text>': 'what you checked, or what is wrong; a pass needs it',
       },
+      reads: Goal,
       run: (input, { post }) => {
         const met = input.has('pass');
         const note = input.text('note');

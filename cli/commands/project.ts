@@ -1,33 +1,20 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { to } from '@/cli/client';
-import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { command, type Desk, type Group, misuse, understood } from '@/cli/command';
 import type { Place } from '@/cli/place';
 import { facts, table } from '@/cli/print';
 import type { AppFolder } from '@/common/apps/app-folder';
-
-interface Project {
-  id: string;
-  name: string;
-  description?: string | null;
-  organization_id?: string | null;
-}
+import type { AppRecord } from '@/common/records/app';
+import { Project } from '@/common/records/project';
+import { listOf } from '@/common/records/schema';
 
 export function needProject({ projectId }: Place): string {
   if (projectId) return projectId;
   throw misuse('No project is selected. Name one with --project <id>; `brimlet project list` shows them.');
 }
 
-export interface App {
-  id: string;
-  name: string;
-  type: string;
-  status: string;
-  productionUrl?: string;
-  previewUrl?: string;
-}
-
-interface AppHere extends App {
+interface AppHere extends AppRecord {
   folder?: string | null;
   /** Where it runs on this computer right now. */
   localUrl?: string;
@@ -45,15 +32,17 @@ export const project: Group = {
   name: 'project',
   about: 'the project you are in and the others of the organization',
   commands: [
-    command<Project>({
+    command({
       usage: 'project',
       about: 'The project you are in',
+      reads: Project,
       run: (_, { get, place }) => get(to('projects', needProject(place))),
       print: showProject,
     }),
-    command<Project[]>({
+    command({
       usage: 'project list',
       about: 'The projects that can be reached from this folder',
+      reads: listOf(Project),
       run: (_, { get }) => get('/projects'),
       print: (projects) =>
         table(
@@ -67,7 +56,7 @@ export const project: Group = {
       async run(input, desk) {
         const webAppId = input.need('id');
         const [app, folders, localUrl] = await Promise.all([
-          desk.get<App>(to('apps', webAppId)),
+          desk.get<AppRecord>(to('apps', webAppId)),
           desk.get<AppFolder[]>('/app-folders', { webAppId }),
           localUrlOf(desk, webAppId),
         ]);
@@ -76,17 +65,23 @@ export const project: Group = {
       print: ({ id, name, type, status, productionUrl, previewUrl, localUrl, folder }) =>
         facts({ name, id, type, status, live: productionUrl, preview: previewUrl, here: localUrl, folder }),
     }),
-    command<Project>({
+    command({
       usage: 'project use <id>',
       about: 'Link this folder to a project, for every later command in it',
+      reads: Project,
       run: async (input, { get, place }) => {
-        const found = await get<Project>(to('projects', input.need('id')));
+        const answer = await get(to('projects', input.need('id')));
+        const found = understood(Project, answer);
         if (!place.cwd) throw misuse('This folder does not exist any more. Go to another one and try again.');
         const folder = join(place.cwd, '.brimlet');
         mkdirSync(folder, { recursive: true });
-        const link = { projectId: found.id, orgId: found.organization_id, projectName: found.name };
+        const link = {
+          projectId: found.id,
+          orgId: found.organization_id || undefined,
+          projectName: found.name,
+        };
         writeFileSync(join(folder, 'project.json'), `${JSON.stringify(link, null, 2)}\n`);
-        return found;
+        return answer;
       },
       print: ({ name }) => `This folder now belongs to ${name}.`,
     }),

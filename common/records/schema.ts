@@ -51,6 +51,9 @@ export const number = () => v.fallback(v.nullable(v.pipe(v.number(), v.finite())
 /** How many there are. */
 export const count = () => v.fallback(v.pipe(v.number(), v.finite()), 0);
 
+/** Yes, no, or not known. */
+export const flagOrNull = () => v.fallback(v.nullable(v.boolean()), null);
+
 export const flag = () => v.fallback(v.boolean(), false);
 
 /** A field that may be left out. */

@@ -1,4 +1,4 @@
-import type { Project } from './records';
+import type { Project } from '@/common/records/project';
 
 export interface ProjectChannel {
   id: string;

@@ -18,21 +18,6 @@ export interface Organization {
   updated_at: string;
 }
 
-export interface Project {
-  id: string;
-  name: string;
-  description: string | null;
-  image_url: string | null;
-  organization_id: string;
-  user_id: string;
-  project_type: string;
-  is_enable_cloud: boolean;
-  default_provider: string | null;
-  default_model: string | null;
-  created_at: string;
-  updated_at: string;
-}
-
 export interface Page<T> {
   data: T[];
   total: number;

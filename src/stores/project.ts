@@ -1,6 +1,6 @@
 import { create } from 'zustand';
+import type { Project } from '@/common/records/project';
 import { loadAccount, rememberActive } from '@/src/actions/account';
-import type { Project } from '@/src/actions/records';
 import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { clearSharedReads } from '@/src/quarn-client/reads';

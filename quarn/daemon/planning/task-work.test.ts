@@ -24,7 +24,7 @@ const read = async (id: string) =>
 const listed = async (id: string) =>
   (await daemon.get('/v1/project-tasks')).body.data.find((row: { id: string }) => row.id === id).work;
 const ask = (task: { id: string; conversation_id: string }, prompt: string) =>
-  daemon.post(`/v1/conversations/${task.conversation_id}/turn`, {
+  daemon.page.post(`/v1/conversations/${task.conversation_id}/turn`, {
     prompt,
     projectId: account.project,
     projectTaskId: task.id,
@@ -75,7 +75,7 @@ test('what a step asks is open until it is answered, and whoever files a plan fr
   const message = await account.page(path, { content: 'Add a page' });
   const more = `brimlet task subtask add "Add a page" --task ${task.key} --role web --detail "One page"`;
   agents.turn('claude', [run(more), pause(), say('Added.')], { when: 'Add a page' });
-  await daemon.post(`/v1/project-channels/${channel.id}/turn`, { messageId: message.id });
+  await daemon.page.post(`/v1/project-channels/${channel.id}/turn`, { messageId: message.id });
   await vi.waitFor(async () => expect((await read(task.id)).subtasks).toHaveLength(2), 20_000);
   expect((await read(task.id)).work.workers).toMatchObject([{ stepId: null, here: true }]);
 });

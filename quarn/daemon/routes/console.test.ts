@@ -65,7 +65,7 @@ test('a turn is in every window as soon as it starts, whatever the cloud does, u
   cloud.faults.add({ path: '*/project-tasks', delayMs: 3_000, times: 9 });
   const body = { prompt: 'Make it blue', projectId: account.project, cwd: join(home, 'shop') };
   const turn = { ...body, webAppId: app.id, projectTaskId: task.id };
-  await daemon.post(`/v1/conversations/${task.conversation_id}/turn`, turn);
+  await daemon.page.post(`/v1/conversations/${task.conversation_id}/turn`, turn);
   expect(shown().apps[0]?.agent).toMatchObject({
     agent: 'claude_code',
     taskId: task.id,

@@ -31,8 +31,8 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
   const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
   const message = { prompt: 'Make a page', projectId: account.project, cwd: folder, autonomy: 'auto' };
   const [first, second] = await Promise.all([
-    daemon.post(`/v1/conversations/${id}/turn`, message),
-    daemon.post(`/v1/conversations/${id}/turn`, message),
+    daemon.page.post(`/v1/conversations/${id}/turn`, message),
+    daemon.page.post(`/v1/conversations/${id}/turn`, message),
   ]);
   expect([first.body.data, second.body.data]).toEqual([
     { started: true, supported: true },
@@ -94,7 +94,7 @@ const turns = () =>
 test('a conversation goes on in its session until the owner wants a new one; a stopped turn can be run again', async () => {
   const { id } = (await daemon.post('/v1/conversations', {})).body.data;
   const path = `/v1/conversations/${id}`;
-  const ask = (prompt: string) => daemon.post(`${path}/turn`, { prompt, cwd: folder });
+  const ask = (prompt: string) => daemon.page.post(`${path}/turn`, { prompt, cwd: folder });
   const before = turns().length;
   agents.turn('claude', [say('Hello.')], { when: 'Say hello' });
   agents.turn('claude', [say('Working.'), hang()], { when: 'Take long' });
@@ -119,8 +119,8 @@ test('a conversation goes on in its session until the owner wants a new one; a s
   expect(body.data).toMatchObject({ status: 'completed', error: null });
 
   const commands = `${path}/agent-commands/run`;
-  expect((await daemon.post(commands, { command: 'new_session' })).body.data.ok).toBe(true);
-  expect((await daemon.post(commands, { command: 'compact' })).body.data).toMatchObject({
+  expect((await daemon.page.post(commands, { command: 'new_session' })).body.data.ok).toBe(true);
+  expect((await daemon.page.post(commands, { command: 'compact' })).body.data).toMatchObject({
     ok: false,
     interactiveOnly: true,
   });
@@ -144,7 +144,11 @@ test('an agent that comes in later, or comes back, is told what was said without
   const path = `/v1/conversations/${id}/turn`;
   const ask = async (tool: 'claude' | 'codex', prompt: string) => {
     agents.turn(tool, [say(`${prompt}? Done.`)], { when: prompt });
-    await daemon.post(path, { prompt, cwd: folder, agentType: tool === 'claude' ? 'claude_code' : tool });
+    await daemon.page.post(path, {
+      prompt,
+      cwd: folder,
+      agentType: tool === 'claude' ? 'claude_code' : tool,
+    });
     await untilIdle(path);
     return agents.calls(tool).findLast(({ input }) => input)?.prompt;
   };
@@ -160,7 +164,7 @@ test('a turn that is stopped while it is got ready never begins', async () => {
   const { id } = (await daemon.post('/v1/conversations', {})).body.data;
   const before = turns().length;
   cloud.faults.add({ path: '*/agent-config', delayMs: 300, times: 1 });
-  const starting = daemon.post(`/v1/conversations/${id}/turn`, { prompt: 'Say hello', cwd: folder });
+  const starting = daemon.page.post(`/v1/conversations/${id}/turn`, { prompt: 'Say hello', cwd: folder });
   await vi.waitFor(async () =>
     expect((await daemon.post(`/v1/conversations/${id}/turn/stop`)).body.data.stopped).toBe(true),
   );
@@ -183,15 +187,16 @@ test('a task of the account is done here, and what follows goes on in the same s
   const before = turns().length;
   const first = await task('Sort my files');
   const body = { projectId: account.project, cwd: folder, autonomy: 'auto' };
-  expect((await daemon.post(`/v1/tasks/${first.id}/run`, { ...body, prompt: ' ' })).body.data).toEqual({
+  expect((await daemon.page.post(`/v1/tasks/${first.id}/run`, { ...body, prompt: ' ' })).body.data).toEqual({
     started: false,
     reason: 'empty_prompt',
   });
   expect(
-    (await daemon.post(`/v1/tasks/${first.id}/run`, { ...body, prompt: 'x', agentType: 'gemini' })).body.data,
+    (await daemon.page.post(`/v1/tasks/${first.id}/run`, { ...body, prompt: 'x', agentType: 'gemini' })).body
+      .data,
   ).toEqual({ started: false, supported: false });
   expect(
-    (await daemon.post(`/v1/tasks/${first.id}/run`, { ...body, prompt: 'Sort my files' })).body.data,
+    (await daemon.page.post(`/v1/tasks/${first.id}/run`, { ...body, prompt: 'Sort my files' })).body.data,
   ).toEqual({
     started: true,
     supported: true,
@@ -208,7 +213,7 @@ test('a task of the account is done here, and what follows goes on in the same s
   ]);
 
   const next = await task('And my pictures', { is_primary: false, primary_task_id: first.id });
-  await daemon.post(`/v1/tasks/${next.id}/run`, {
+  await daemon.page.post(`/v1/tasks/${next.id}/run`, {
     ...body,
     prompt: 'And my pictures',
     sessionTaskId: first.id,
@@ -224,7 +229,7 @@ test('a task of the account is done here, and what follows goes on in the same s
   const last = await task('And my music', { is_primary: false, primary_task_id: first.id });
   const stateOf = async () => (await account.page(`GET /v1/ai-agent-tasks/${last.id}`)).status;
   const asked = { ...body, prompt: 'And my music', sessionTaskId: first.id };
-  await daemon.post(`/v1/tasks/${last.id}/run`, asked);
+  await daemon.page.post(`/v1/tasks/${last.id}/run`, asked);
   await untilIdle(`/v1/tasks/${last.id}/run`);
   expect(await stateOf()).toBe('failed');
   const { jobs } = (await daemon.get('/v1/jobs')).body.data;
@@ -250,7 +255,7 @@ test('what is asked in one thread is done one after another, and what is stopped
       autonomy: 'auto',
       sessionTaskId: first,
     };
-    const { data } = (await daemon.post(`/v1/tasks/${id}/run`, body)).body;
+    const { data } = (await daemon.page.post(`/v1/tasks/${id}/run`, body)).body;
     expect(data).toEqual({ started: true, supported: true });
     return id as string;
   };
@@ -296,7 +301,7 @@ test('an agent sends a teammate and another tool, and its conversation shows bot
   ]);
   agents.turn('codex', [say('Looks good.')]);
   const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
-  await daemon.post(`/v1/conversations/${id}/turn`, {
+  await daemon.page.post(`/v1/conversations/${id}/turn`, {
     prompt: 'Check it',
     projectId: account.project,
     cwd: folder,
@@ -333,7 +338,7 @@ test('a message about several apps lets its agent write into their folders, and 
   const path = `/v1/conversations/${id}/turn`;
   const ask = async (prompt: string, about: typeof shop, mentions: object[] = []) => {
     const place = { projectId, webAppId: about.id, cwd: about.folder };
-    await daemon.post(path, { prompt, mentions, agentType: 'codex', autonomy: 'ask', ...place });
+    await daemon.page.post(path, { prompt, mentions, agentType: 'codex', autonomy: 'ask', ...place });
     await untilIdle(path);
     return agents.calls('codex').at(-1)!;
   };

@@ -86,5 +86,6 @@ async function stop(call: Call): Promise<void> {
   if (!isWorkspaceKind(kind) || typeof workspacePath !== 'string') {
     throw new Refusal('A workspace is required.');
   }
-  sendData(call.response, { stopped: await stopPreview(kind, workspacePath) });
+  if (await passFolder(call, workspacePath))
+    sendData(call.response, { stopped: await stopPreview(kind, workspacePath) });
 }

@@ -28,7 +28,7 @@ export const designOptionRoutes = guarded(passAppHere, {
     await answerOptions(call, folder, folder ? readText(join(folder, OPTIONS_FILE)) : undefined);
   },
   'POST /apps/:appId/design-options/capture': capture,
-  'PUT /apps/:appId/design-options/choice': choose,
+  'PUT /apps/:appId/design-options/choice': { ownerOnly: 'choose a design', answer: choose },
 });
 
 async function answerOptions(

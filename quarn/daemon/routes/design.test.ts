@@ -190,8 +190,8 @@ test('the options of an app are read from its code, and the choice is written th
     notes: [expect.stringContaining('"gone" was chosen, but no option has that name')],
   });
   expect((await daemon.post(`${path}/capture`)).status).toBe(409);
-  expect((await daemon.put(`${path}/choice`, { id: 'bad0' })).status).toBe(400);
-  expect((await daemon.put(`${path}/choice`, { id: 'cold' })).body.data).toMatchObject({
+  expect((await daemon.page.put(`${path}/choice`, { id: 'bad0' })).status).toBe(400);
+  expect((await daemon.page.put(`${path}/choice`, { id: 'cold' })).body.data).toMatchObject({
     chosen: 'cold',
     notes: [],
   });

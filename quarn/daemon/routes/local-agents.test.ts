@@ -51,12 +51,12 @@ test('joins what is installed here with what the account knows', async () => {
   expect(row(before, 'claude_code')).toMatchObject({ id: 'claude', installed: false, usable: false });
 
   // Connected on the account, though this computer lacks the tool.
-  expect((await daemon.post('/v1/local-agents/claude/connect', {})).status).toBeLessThan(300);
+  expect((await daemon.page.post('/v1/local-agents/claude/connect', {})).status).toBeLessThan(300);
   const after = await daemon.get('/v1/local-agents');
   expect(after.body.data).toMatchObject({ defaultAgent: 'claude_code', needsOnboarding: false });
   expect(row(after, 'claude_code')).toMatchObject({ status: 'connected', connectedAt: expect.any(String) });
 
-  expect((await daemon.remove('/v1/local-agents/claude')).status).toBe(200);
+  expect((await daemon.page.remove('/v1/local-agents/claude')).status).toBe(200);
   expect((await daemon.get('/v1/local-agents')).body.data.hasConnectedAgent).toBe(false);
 });
 

@@ -24,8 +24,14 @@ const answers: Routes = {
     'GET /local-agents/spend': ({ response }) => sendData(response, { spend: summarizeSpend() }),
   }),
   ...guarded(passAgent, {
-    'DELETE /local-agents/:agent': (call) => relay(call, { path: accountPath(call) }),
-    'POST /local-agents/:agent/connect': (call) => relay(call, { path: `${accountPath(call)}/connect` }),
+    'DELETE /local-agents/:agent': {
+      ownerOnly: 'choose the agents of this computer',
+      answer: (call) => relay(call, { path: accountPath(call) }),
+    },
+    'POST /local-agents/:agent/connect': {
+      ownerOnly: 'choose the agents of this computer',
+      answer: (call) => relay(call, { path: `${accountPath(call)}/connect` }),
+    },
     async 'GET /local-agents/:agent/usage'(call) {
       const options = { allowKeychain: call.query.get('keychain') === '1', force: isForced(call) };
       sendData(call.response, await readAgentUsage(toDetectorId(call.agent), options));

@@ -60,7 +60,9 @@ test('what an agent says and does stands in its talk once, whole and in order, w
   ];
   // The owner's own message meets a busy cloud, too.
   cloud.faults.add({ method: 'POST', path: '*/messages', status: 503, times: 1 });
-  const answers = await Promise.all(turns.map((path) => daemon.post(path, { ...body, messageId: asked.id })));
+  const answers = await Promise.all(
+    turns.map((path) => daemon.page.post(path, { ...body, messageId: asked.id })),
+  );
   expect(answers.map((answer) => answer.body.data.started)).toEqual([true, true, true]);
 
   for (const outage of outages) {

@@ -39,8 +39,11 @@ export const projectChannelRoutes: Routes = {
   ...guarded(passChannel, {
     'GET /project-channels/:channelId/turn': ({ response, channelId }) =>
       sendData(response, { active: isRunActive(projectChannelRunKey(channelId)), activeSubtaskIds: [] }),
-    'POST /project-channels/:channelId/turn': (call) =>
-      startTurnUnder(projectChannelRunKey(call.channelId), call, (body) => prepare(call, body)),
+    'POST /project-channels/:channelId/turn': {
+      ownerOnly: 'ask the team here',
+      answer: (call) =>
+        startTurnUnder(projectChannelRunKey(call.channelId), call, (body) => prepare(call, body)),
+    },
     'POST /project-channels/:channelId/turn/stop': ({ response, channelId }) =>
       sendData(response, { stopped: stopTurnUnder(projectChannelRunKey(channelId)) }),
   }),

@@ -1,4 +1,4 @@
-import { relayed, upstreamPath } from '@/quarn/daemon/server/relay';
+import { relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
@@ -15,9 +15,14 @@ export const projectGoalRoutes: Routes = {
     'PATCH /project-goals/:goalId': relayed(),
     'GET /project-goals/:goalId/evidence': relayed(),
     'POST /project-goals/:goalId/criteria/:criterionId': relayed(),
+    // Whatever else stands below a plan means the plan itself.
+    'GET /project-goals/:goalId/*': (call) => relay(call, { path: pathOf(call) }),
+    'PATCH /project-goals/:goalId/*': (call) => relay(call, { path: pathOf(call) }),
   }),
 };
 
+const pathOf = ({ goalId }: Call<'goalId'>) => upstreamPath('project-goals', goalId);
+
 function passGoal(call: Call<'goalId'>): Promise<boolean> {
-  return passScope(call, () => call.upstream.call({ path: upstreamPath('project-goals', call.goalId) }));
+  return passScope(call, () => call.upstream.call({ path: pathOf(call) }));
 }

@@ -39,7 +39,7 @@ test('the owner asks in a channel; the manager plans, the owner agrees, the team
       content,
     });
     const started = Date.now();
-    const answer = await daemon.post(at, { messageId: message.id, mentions });
+    const answer = await daemon.page.post(at, { messageId: message.id, mentions });
     expect(answer.body.data).toEqual({ started: true, supported: true });
     expect((await daemon.get(at)).body.data).toEqual({ active: true, activeSubtaskIds: [] });
     await vi.waitFor(async () => expect((await daemon.get(at)).body.data.active).toBe(false), 20_000);
@@ -196,7 +196,7 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   agents.turn('claude', starts, { when: 'Please start it again' });
   const prompt = 'Please start it again';
   const said = { prompt, projectId, projectTaskId: parent.id, cwd };
-  await daemon.post(`/v1/conversations/${parent.conversation_id}/turn`, said);
+  await daemon.page.post(`/v1/conversations/${parent.conversation_id}/turn`, said);
   await vi.waitFor(async () => expect(await working()).toEqual([first.id]), 20_000);
   expect((await daemon.post(`${at}/move`, { status: 'accepted' })).body.data.status).toBe('accepted');
   await vi.waitFor(async () => expect(await working()).toEqual([]), 15_000);

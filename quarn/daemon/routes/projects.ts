@@ -30,7 +30,10 @@ export const projectRoutes = routes({
   'DELETE /projects/:projectId/auth/oauth-providers/:provider': relayed('*'),
   'GET /projects/:projectId/auth/sessions': relayed('*'),
   'DELETE /projects/:projectId/auth/sessions/:sessionId': relayed('*'),
-  'POST /projects/:projectId/auth/transfer-ownership': relayed('*'),
+  'POST /projects/:projectId/auth/transfer-ownership': {
+    ownerOnly: 'hand the accounts over',
+    answer: relayed('*'),
+  },
   'GET /projects/:projectId/auth/users': relayed('*'),
   'POST /projects/:projectId/auth/users': relayed('*'),
   'DELETE /projects/:projectId/auth/users/:userId': relayed('*'),

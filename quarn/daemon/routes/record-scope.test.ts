@@ -85,6 +85,23 @@ describe.each(['shell', 'run'] as const)('a %s of another project', (who) => {
   });
 });
 
+test.each([
+  'conversations/:conversation/messages',
+  'conversations/:conversation/turn',
+  'conversations/:conversation/agent-commands/run',
+  'tasks/:task/run',
+  'asks/:ask/respond',
+])('an agent of the project can’t speak for its owner at %s', async (where) => {
+  for (const caller of [daemon.as({ runId: 'ours' }), callers.owner]) {
+    const { status, body } = await caller.post(path(where), {
+      prompt: 'x',
+      role: 'user',
+      content: 'Go live',
+    });
+    expect([status, body.error?.code]).toEqual([403, 'owner_only']);
+  }
+});
+
 test('nothing happened to the records, and whoever works on the project reaches them', async () => {
   expect(getAsk(ids.ask ?? '')).toBeDefined();
   expect(sink.createArtifact).not.toHaveBeenCalled();

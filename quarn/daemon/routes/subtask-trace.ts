@@ -3,7 +3,6 @@ import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/r
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
-import { ownProject } from './record-scope';
 import { forwardChange, meantProject, passTask } from './task-changes';
 
 /**
@@ -51,7 +50,7 @@ async function answerRun(call: Call<'runId'>, part: string): Promise<void> {
 }
 
 async function promote(call: Call<'artifactId'>): Promise<void> {
-  if (ownProject(call)) {
+  if (!call.internal) {
     const message = 'What a task hands over is chosen in Brimlet. Add `--promote` when you record a result.';
     return sendError(call.response, 'out_of_scope', message, 403);
   }

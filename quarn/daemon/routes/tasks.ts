@@ -32,7 +32,10 @@ export const taskRoutes = guarded(passTask, {
     const supported = supportsStructuredRun(query.get('agent') || undefined);
     sendData(response, { active: isRunActive(taskId), supported });
   },
-  'POST /tasks/:taskId/run': (call) => startTurnUnder(call.taskId, call, (body) => prepare(call, body)),
+  'POST /tasks/:taskId/run': {
+    ownerOnly: 'start this work',
+    answer: (call) => startTurnUnder(call.taskId, call, (body) => prepare(call, body)),
+  },
   'POST /tasks/:taskId/run/stop': ({ response, taskId }) =>
     sendData(response, { stopped: stopTurnUnder(taskId) }),
 });

@@ -1,5 +1,6 @@
+import type { Project } from '@/common/records/project';
 import { CloudError } from '@/src/actions/cloud-error';
-import type { BrimletUser, Organization, Page, Project } from '@/src/actions/records';
+import type { BrimletUser, Organization, Page } from '@/src/actions/records';
 import { cloudRequest, segment } from './core-api';
 
 export interface Account {

@@ -1,4 +1,5 @@
-import type { Page, Project } from '@/src/actions/records';
+import type { Project } from '@/common/records/project';
+import type { Page } from '@/src/actions/records';
 import { assertUserCanAccessProject } from '@/src/auth/project-access';
 import { cloudRequest, segment } from './core-api';
 

@@ -5,7 +5,7 @@ import type { ReactNode } from 'react';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
 import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
 import type { RoleAgent } from '@/common/agents/agent-ids.pure';
-import { Button, cn, StatusPill } from '@/src/components/kit';
+import { cn, IconButton, StatusPill } from '@/src/components/kit';
 import { AgentMark } from './agent-mark';
 import { type AgentPresence, AgentStatusPill } from './cli-option-card';
 import { isCustomized } from './own-team.pure';
@@ -151,16 +151,15 @@ export function SubagentCard({
       onSelect={onSelect}
       className="min-h-42"
       corner={
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          aria-label={`Remove subagent ${name}`}
+        <IconButton
+          size="xs"
+          label={`Remove subagent ${name}`}
           title="Remove subagent"
           onClick={onRemove}
           className="absolute top-1.5 right-1.5 z-10 opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
         >
           <X aria-hidden="true" />
-        </Button>
+        </IconButton>
       }
     >
       <AgentAvatar agent={role.agent} label={name} />

@@ -2,7 +2,7 @@
 
 import { RotateCw } from 'lucide-react';
 import type { AgentUsage, UsageWindow } from '@/common/agents/detection';
-import { Button, cn, Spinner } from '@/src/components/kit';
+import { Button, cn, IconButton, Spinner } from '@/src/components/kit';
 import { headlineWindow, observedLabel, remainingPercent, resetLabel, usageTone } from './usage-labels.pure';
 
 const BAR = { ok: 'bg-(--bm-success-dot)', warn: 'bg-(--bm-warning-dot)', critical: 'bg-(--bm-danger-dot)' };
@@ -141,17 +141,16 @@ export function PlanUsagePanel({
       <header className="flex items-center gap-2">
         <h4 className="font-medium">Plan usage</h4>
         {usage.planLabel ? <span className="text-muted-foreground">{usage.planLabel}</span> : null}
-        <Button
-          variant="ghost"
-          size="icon-xs"
+        <IconButton
+          size="xs"
           className="ml-auto"
-          aria-label="Check usage again"
+          label="Check usage again"
           title="Check again"
           disabled={busy || loading}
           onClick={onRefresh}
         >
           <RotateCw aria-hidden="true" className={cn((busy || loading) && 'animate-spin')} />
-        </Button>
+        </IconButton>
       </header>
       {usage.status === 'ok' ? (
         <>

@@ -22,7 +22,7 @@ import { getFileIcon } from '@/src/components/files/file-icons';
 import { openLocalArtifact } from '@/src/components/files/local-artifacts';
 import type { PreviewedFile as PreviewContent } from '@/src/components/files/preview-content';
 import { InsteadOfPreview } from '@/src/components/files/preview-state';
-import { Button, cn, OverlayDrawer } from '@/src/components/kit';
+import { Button, cn, IconButton, OverlayDrawer } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 
 export type PreviewedFile = Pick<TaskArtifact, 'id' | 'name' | 'url'> &
@@ -178,15 +178,8 @@ function HeaderButton({
   onClick: () => void;
 }) {
   return (
-    <Button
-      variant="ghost"
-      size="icon-xs"
-      className="size-7"
-      aria-label={label}
-      title={label}
-      onClick={onClick}
-    >
+    <IconButton size="xs" className="size-7" label={label} onClick={onClick}>
       <Icon aria-hidden="true" className="size-4" />
-    </Button>
+    </IconButton>
   );
 }

@@ -5,7 +5,16 @@ import { useId, useState } from 'react';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import type { AppRecord } from '@/common/records/app';
 import { ChannelMark } from '@/src/components/connections/channel-mark';
-import { Button, Card, ConfirmDialog, cn, ErrorNote, Spinner, StatusPill } from '@/src/components/kit';
+import {
+  Button,
+  Card,
+  ConfirmDialog,
+  cn,
+  ErrorNote,
+  IconButton,
+  Spinner,
+  StatusPill,
+} from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type Ask, CapabilitySection, ChannelAddChip, type OfferedChannel } from './capability-pieces';
 import { ChannelSetup } from './channel-setup';
@@ -177,15 +186,9 @@ function ChannelCard({
             className={cn('ml-auto size-4 text-faint transition-transform', open && 'rotate-180')}
           />
         </button>
-        <Button
-          size="icon-xs"
-          variant="ghost"
-          title="Remove channel"
-          aria-label={`Remove ${label}`}
-          onClick={onRemove}
-        >
+        <IconButton size="xs" title="Remove channel" label={`Remove ${label}`} onClick={onRemove}>
           <Trash2 aria-hidden="true" />
-        </Button>
+        </IconButton>
       </div>
       {open ? (
         <div id={id} className="border-t p-3.5">

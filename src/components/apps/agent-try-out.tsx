@@ -12,6 +12,7 @@ import {
   cn,
   EmptyState,
   ErrorNote,
+  IconButton,
   Input,
   Menu,
   MenuContent,
@@ -245,9 +246,9 @@ export function AgentTryOut({
         {replays.length > 0 ? (
           <Menu>
             <MenuTrigger asChild>
-              <Button size="icon-sm" variant="ghost" title="Saved messages" aria-label="Saved messages">
+              <IconButton size="sm" label="Saved messages">
                 <History aria-hidden="true" />
-              </Button>
+              </IconButton>
             </MenuTrigger>
             <MenuContent align="end">
               <MenuLabel>Send a saved message again</MenuLabel>
@@ -259,15 +260,15 @@ export function AgentTryOut({
             </MenuContent>
           </Menu>
         ) : null}
-        <Button
+        <IconButton
           type="submit"
-          size="icon-sm"
-          title="Send"
-          aria-label="Send"
+          size="sm"
+          variant="default"
+          label="Send"
           disabled={!text.trim() || thinking || Boolean(stopped)}
         >
           <ArrowUp aria-hidden="true" />
-        </Button>
+        </IconButton>
       </form>
     </section>
   );

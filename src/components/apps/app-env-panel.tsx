@@ -2,6 +2,8 @@
 
 import { Download, Eye, EyeOff, KeyRound, Plus, ShieldCheck, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
+import { AppVariable } from '@/common/records/app-variable';
+import { listOf } from '@/common/records/schema';
 import { plural } from '@/common/text/title-case.pure';
 import {
   Button,
@@ -10,6 +12,7 @@ import {
   CopyButton,
   cn,
   ErrorNote,
+  IconButton,
   Input,
   Mono,
   PanelCaption,
@@ -19,13 +22,7 @@ import {
 } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import {
-  type EnvVariable,
-  type EnvVariableSummary,
-  envEntries,
-  type RevealReply,
-  revealedVariable,
-} from './app-env.pure';
+import { type EnvVariable, envEntries, type RevealReply, revealedVariable } from './app-env.pure';
 import { type Notice, NoticeLine, refusalNotice } from './notice-line';
 
 const HIDDEN = '••••••••';
@@ -42,7 +39,7 @@ const NEW: EnvVariable = {
 export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webAppId: string }) {
   const path = `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(webAppId)}/envs`;
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch<EnvVariableSummary[]>(path);
+  const { data, error, loading, reload } = useQuarnFetch(path, { reads: listOf(AppVariable) });
   const local = useQuarnFetch('/app-env', { query: { webAppId } });
   /** In the clear, only while somebody looks at them. */
   const [revealed, setRevealed] = useState<Record<string, EnvVariable>>({});
@@ -68,7 +65,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     setRevealed(without);
     setEdits(without);
   };
-  const reveal = async (summary: EnvVariableSummary) => {
+  const reveal = async (summary: AppVariable) => {
     const { key } = summary;
     if (edits[key] ?? revealed[key]) return hide(key);
     const reply = await ask<RevealReply>(key, { path: `${path}/${encodeURIComponent(key)}` });
@@ -249,7 +246,7 @@ function EnvVariableCard({
   onRemove,
   onEdit,
 }: {
-  summary: EnvVariableSummary;
+  summary: AppVariable;
   /** As it stands, with what was changed here. */
   revealed?: EnvVariable;
   modified: boolean;
@@ -288,25 +285,18 @@ function EnvVariableCard({
         <Chip>{isSecret ? 'Secret' : 'Plain'}</Chip>
         {modified ? <Chip tone="attention">Modified</Chip> : null}
         <span className="flex-1" />
-        <Button
-          size="icon-xs"
-          variant="ghost"
-          title={toggle}
-          aria-label={`${toggle} of ${key}`}
-          onClick={onReveal}
-          loading={busy}
-          icon={<Reveal aria-hidden="true" />}
-        />
-        <Button
-          size="icon-xs"
-          variant="ghost"
+        <IconButton size="xs" title={toggle} label={`${toggle} of ${key}`} onClick={onReveal} loading={busy}>
+          <Reveal aria-hidden="true" />
+        </IconButton>
+        <IconButton
+          size="xs"
           disabled={busy}
           title="Delete variable"
-          aria-label={`Delete ${key}`}
+          label={`Delete ${key}`}
           onClick={onRemove}
         >
           <Trash2 aria-hidden="true" />
-        </Button>
+        </IconButton>
       </div>
       <div className={cn('mt-1 space-y-2 pl-6', revealed && 'mt-2')}>
         {field('Production', 'value', masked)}

@@ -1,14 +1,4 @@
-/** An app's variables in the cloud, as lists show them: no value in the clear. */
-export interface EnvVariableSummary {
-  key: string;
-  isSecret: boolean;
-  description: string | null;
-  masked: string;
-  previewMasked: string;
-  /** Preview and development have a value of their own. */
-  hasPreviewOverride: boolean;
-}
-
+import type { AppVariable } from '@/common/records/app-variable';
 /** All of one variable. A save writes all of it, so that no value is lost that wasn't touched. */
 export interface EnvVariable {
   key: string;
@@ -22,7 +12,7 @@ export interface EnvVariable {
 
 export type RevealReply = { [K in keyof EnvVariable]?: EnvVariable[K] | null };
 
-export function revealedVariable(summary: EnvVariableSummary, reply: RevealReply): EnvVariable {
+export function revealedVariable(summary: AppVariable, reply: RevealReply): EnvVariable {
   const value = reply.value ?? null;
   return {
     key: summary.key,

@@ -10,7 +10,16 @@ import type { AppRecord } from '@/common/records/app';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
-import { Button, EmptyState, ErrorNote, Modal, Mono, SegmentedTabs, Spinner } from '@/src/components/kit';
+import {
+  Button,
+  EmptyState,
+  ErrorNote,
+  IconButton,
+  Modal,
+  Mono,
+  SegmentedTabs,
+  Spinner,
+} from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -148,14 +157,13 @@ function Overview({ projectId, appId, app }: PartProps) {
               <Mono className="min-w-0 truncate" title={folder}>
                 {folder}
               </Mono>
-              <Button
-                variant="ghost"
-                size="icon-sm"
-                aria-label="Show the folder"
+              <IconButton
+                size="sm"
+                label="Show the folder"
                 onClick={() => void desktopApi()?.openLocalFolder(folder)}
               >
                 <FolderOpen aria-hidden="true" />
-              </Button>
+              </IconButton>
             </>
           ) : (
             'Its code isn’t here yet'

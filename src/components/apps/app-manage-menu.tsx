@@ -19,7 +19,7 @@ import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
-  Button,
+  IconButton,
   Menu,
   MenuContent,
   MenuItem,
@@ -68,9 +68,9 @@ export function AppManageMenu({
     <>
       <Menu>
         <MenuTrigger asChild>
-          <Button variant="ghost" size="icon-sm" aria-label={`Manage ${name}`} title="Manage this app">
+          <IconButton size="sm" label={`Manage ${name}`} title="Manage this app">
             <MoreHorizontal aria-hidden="true" />
-          </Button>
+          </IconButton>
         </MenuTrigger>
         <MenuContent align="end">
           {projectId ? (

@@ -2,7 +2,7 @@
 
 import { ArrowUp, Check, Plus, Sparkles } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import { Button, Card, cn, Field, Input, Select, Spinner } from '@/src/components/kit';
+import { Button, Card, cn, Field, IconButton, Input, Select, Spinner } from '@/src/components/kit';
 
 /** What the panels about an agent app are put together from. */
 
@@ -39,9 +39,9 @@ export function AskToBuildInput({ placeholder, onAsk }: { placeholder: string; o
         value={text}
         onChange={(event) => setText(event.target.value)}
       />
-      <Button type="submit" size="icon-sm" title={hint} aria-label={hint} disabled={!text.trim()}>
+      <IconButton type="submit" size="sm" variant="default" label={hint} disabled={!text.trim()}>
         {sent ? <Check aria-hidden="true" /> : <ArrowUp aria-hidden="true" />}
-      </Button>
+      </IconButton>
     </form>
   );
 }

@@ -3,7 +3,9 @@
 import { Check, GitCommitHorizontal, History, RotateCcw } from 'lucide-react';
 import { useEffect } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
+import { AppVersion } from '@/common/records/app-version';
 import type { Deployment } from '@/common/records/deployment';
+import { listOf } from '@/common/records/schema';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Mono, Spinner, StatusPill } from '@/src/components/kit';
@@ -11,7 +13,7 @@ import { useDeployProgress } from '@/src/quarn-client/use-progress';
 import { useProjectDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useMakeLive } from './published/use-make-live';
-import { previewOf, shortRef, type VersionRow, versionTitle, wasPublished } from './versions.pure';
+import { previewOf, shortRef, versionTitle, wasPublished } from './versions.pure';
 
 /** Among as many saved ones, those that were published are looked for. */
 const READ = 200;
@@ -28,7 +30,7 @@ export function VersionsPanel({
 }) {
   const path = projectId && `/projects/${encodeURIComponent(projectId)}/versions`;
   const query = agentId ? { agentId } : { webAppId: appId, limit: READ };
-  const { data, error, loading, reload } = useQuarnFetch<VersionRow[]>(path, { query });
+  const { data, error, loading, reload } = useQuarnFetch(path, { reads: listOf(AppVersion), query });
   const status = useDeployProgress(projectId)?.status.toLowerCase();
   useEffect(() => {
     if (isFinalStatus(status)) reload();
@@ -91,7 +93,7 @@ function VersionEntry({
   asking,
   onMakeLive,
 }: {
-  version: VersionRow;
+  version: AppVersion;
   /** Its build on the test site. */
   build?: Deployment;
   live?: Deployment;

@@ -1,21 +1,9 @@
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
+import type { AppVersion } from '@/common/records/app-version';
 import type { Deployment } from '@/common/records/deployment';
 
-/** One saved version of an app's code. */
-export interface VersionRow {
-  /** A commit, or another name of the version. */
-  ref: string;
-  message?: string;
-  branch?: string;
-  createdAt?: string;
-  /** Where it can be seen. */
-  url?: string | null;
-  /** It is what customers see. */
-  deployed?: boolean;
-}
-
 /** The build that shows a version on the test site: only what was seen there can go live. */
-export const previewOf = ({ ref, url }: VersionRow, deployments: readonly Deployment[]) =>
+export const previewOf = ({ ref, url }: AppVersion, deployments: readonly Deployment[]) =>
   deployments.find(
     (row) =>
       row.environment === 'preview' &&
@@ -24,14 +12,14 @@ export const previewOf = ({ ref, url }: VersionRow, deployments: readonly Deploy
   );
 
 /** An agent's turns save versions, too. Only some of them were ever put online. */
-export const wasPublished = (version: VersionRow, deployments: readonly Deployment[]): boolean =>
+export const wasPublished = (version: AppVersion, deployments: readonly Deployment[]): boolean =>
   Boolean(version.deployed || version.url || previewOf(version, deployments));
 
 /** What the app itself writes when it saves a version to publish it. */
 const SAVED_TO_PUBLISH = /^Brimlet Quarn deploy\b/;
 
 /** What a version is called: what was written when it was saved, else its number, if it was ever published. */
-export function versionTitle({ message = '' }: VersionRow, build?: Deployment): string {
+export function versionTitle({ message = '' }: AppVersion, build?: Deployment): string {
   const words = message.trim();
   if (!SAVED_TO_PUBLISH.test(words)) return words || '(no message)';
   return build?.version ? `Version ${build.version}` : 'Saved, not published';

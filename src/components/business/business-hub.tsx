@@ -6,6 +6,7 @@ import { BUSINESS_SECTIONS } from '@/src/components/common/navigation.pure';
 import {
   Badge,
   Button,
+  IconButton,
   Spinner,
   StatusPill,
   Tabs,
@@ -90,9 +91,9 @@ export function BusinessHub({
           <Button size="sm" onClick={() => setSettingUp(true)}>
             Set up Business
           </Button>
-          <Button size="icon-sm" variant="ghost" aria-label="Dismiss" title="Dismiss" onClick={dismiss}>
+          <IconButton size="sm" label="Dismiss" onClick={dismiss}>
             <X aria-hidden="true" />
-          </Button>
+          </IconButton>
         </section>
       ) : null}
       <p className="mb-3 flex items-start gap-2 text-muted-foreground text-xs">

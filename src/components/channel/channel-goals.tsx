@@ -2,10 +2,11 @@
 
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
+import type { Goal } from '@/common/records/goal';
 import { channelTaskHref } from '@/src/components/common/page-links.pure';
 import { GoalCard } from '@/src/components/tasks/goals/goal-card';
 import { ProgressRing } from '@/src/components/tasks/goals/goal-line';
-import { type Goal, goalSentence, goalsOfChannel } from '@/src/components/tasks/goals/goal-sentences.pure';
+import { goalSentence, goalsOfChannel } from '@/src/components/tasks/goals/goal-sentences.pure';
 import { useProjectGoals } from '@/src/components/tasks/goals/use-project-goals';
 
 /** The goals of a channel. They show beside the talk when one was asked for, or at a press. */

@@ -20,6 +20,7 @@ import {
   cn,
   EmptyState,
   ErrorNote,
+  IconButton,
   Menu,
   MenuContent,
   MenuItem,
@@ -214,9 +215,9 @@ function AutomationListItem({
       <div className="absolute top-3 right-1.5 opacity-0 focus-within:opacity-100 group-hover:opacity-100 has-data-[state=open]:opacity-100">
         <Menu>
           <MenuTrigger asChild>
-            <Button variant="ghost" size="icon-xs" aria-label={`More about ${name}`}>
+            <IconButton size="xs" label={`More about ${name}`}>
               <Ellipsis />
-            </Button>
+            </IconButton>
           </MenuTrigger>
           <MenuContent align="end">
             <MenuItem onSelect={onToggle}>

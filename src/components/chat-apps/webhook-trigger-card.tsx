@@ -10,7 +10,7 @@ import {
   getAiAutomationTriggers,
   updateAiAutomationTrigger,
 } from '@/src/actions/automations';
-import { Button, ConfirmDialog, CopyButton, ValueInput } from '@/src/components/kit';
+import { ConfirmDialog, CopyButton, IconButton, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { type ChatAppSecretField, chatAppOf } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
@@ -35,15 +35,14 @@ export function WebhookTriggerCard({
           <h3 className="truncate font-medium text-sm">{trigger.name}</h3>
           <p className="text-muted-foreground text-xs">{app?.description ?? 'Messages from a chat app'}</p>
         </div>
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          aria-label={`Delete ${trigger.name}`}
+        <IconButton
+          size="xs"
+          label={`Delete ${trigger.name}`}
           title="Delete"
           onClick={() => setDeleting(true)}
         >
           <Trash2 />
-        </Button>
+        </IconButton>
       </header>
       {trigger.webhook_url ? (
         <div className="mx-4 mb-3 flex items-center gap-1 rounded-md bg-muted py-1 pr-1 pl-2.5">
@@ -119,15 +118,9 @@ function SecretRow({
           <span className={stored ? 'min-w-0 flex-1 truncate text-sm' : 'flex-1 text-faint text-sm'}>
             {stored ? '•'.repeat(16) : 'Not set'}
           </span>
-          <Button
-            variant="ghost"
-            size="icon-xs"
-            aria-label={`Change ${label}`}
-            title={`Change ${label}`}
-            onClick={() => onEdit(true)}
-          >
+          <IconButton size="xs" label={`Change ${label}`} onClick={() => onEdit(true)}>
             <Pencil />
-          </Button>
+          </IconButton>
         </>
       )}
     </li>
@@ -172,15 +165,9 @@ function SecretInput({
         onChange={({ target }) => setValue(target.value)}
         onKeyDown={(event) => event.key === 'Escape' && onCancel()}
       />
-      <Button
-        type="submit"
-        size="icon-xs"
-        variant="ghost"
-        aria-label="Save"
-        disabled={!value}
-        loading={busy}
-        icon={<Check />}
-      />
+      <IconButton type="submit" size="xs" label="Save" disabled={!value} loading={busy}>
+        <Check />
+      </IconButton>
     </form>
   );
 }

@@ -1,9 +1,8 @@
 'use client';
 
 import { useState } from 'react';
-import { messageOf } from '@/common/text/error-message.pure';
 import { createAiAutomationTrigger } from '@/src/actions/automations';
-import { Button, ErrorNote, Field, Modal, ValueInput } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Modal, useTry, ValueInput } from '@/src/components/kit';
 import { CHAT_APPS, type ChatAppDefinition } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
 import { isComplete, newConfig } from './chat-apps.pure';
@@ -20,29 +19,18 @@ export function AddWebhookDialog({
 }) {
   const [app, setApp] = useState<ChatAppDefinition | null>(null);
   const [values, setValues] = useState<Record<string, string>>({});
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const ready = app !== null && !busy && isComplete(app, values);
-
-  const create = async () => {
+  const [busy, create, error] = useTry(async () => {
     if (!app || !ready) return;
-    setBusy(true);
-    setError(null);
-    try {
-      await createAiAutomationTrigger({
-        ai_automation_id: automationId,
-        name: `${app.name} Webhook`,
-        trigger_type: 'chat_webhook',
-        chat_webhook_config: newConfig(app, values),
-      });
-      onCreated();
-      onClose();
-    } catch (failure) {
-      console.error('Failed to create webhook trigger:', messageOf(failure));
-      setError(messageOf(failure));
-      setBusy(false);
-    }
-  };
+    await createAiAutomationTrigger({
+      ai_automation_id: automationId,
+      name: `${app.name} Webhook`,
+      trigger_type: 'chat_webhook',
+      chat_webhook_config: newConfig(app, values),
+    });
+    onCreated();
+    onClose();
+  });
+  const ready = app !== null && !busy && isComplete(app, values);
 
   return (
     <Modal

@@ -2,7 +2,7 @@
 
 import { Bot, type LucideIcon, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button, Card, cn, ErrorNote, Spinner, Switch, useBusy } from '@/src/components/kit';
+import { Card, cn, ErrorNote, IconButton, Spinner, Switch, useBusy } from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -82,16 +82,9 @@ export function DedicatedCapability<T>({
       <Card className="p-4">
         <div className="flex items-center justify-between">
           {heading}
-          <Button
-            size="icon-sm"
-            variant="ghost"
-            className="-my-1.5 -mr-2"
-            title="Refresh"
-            aria-label="Refresh"
-            onClick={reload}
-          >
+          <IconButton size="sm" className="-my-1.5 -mr-2" label="Refresh" onClick={reload}>
             <RotateCw aria-hidden="true" className={cn(loading && 'animate-spin')} />
-          </Button>
+          </IconButton>
         </div>
         <div className="mt-2 flex items-center gap-4 text-sm">
           <div className="flex-1">

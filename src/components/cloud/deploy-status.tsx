@@ -6,7 +6,7 @@ import type { Environment } from '@/common/apps/ship-status';
 import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/build-status';
 import { NoAddress } from '@/src/components/apps/published/no-address';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, Card, CopyButton, ErrorNote, Mono, Spinner } from '@/src/components/kit';
+import { Card, CopyButton, ErrorNote, IconButton, Mono, Spinner } from '@/src/components/kit';
 import { useDeployProgress } from '@/src/quarn-client/use-progress';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useBuildLog, useProjectDeployments } from '@/src/quarn-client/use-publishing';
@@ -74,15 +74,9 @@ export function DeployUrlRow({ url }: { url: string | null }) {
     <div className="flex min-w-0 items-center gap-1">
       <Mono className="min-w-0 truncate">{displayHost(url)}</Mono>
       <CopyButton iconOnly label="Copy URL" text={url} />
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        aria-label="Open"
-        title="Open"
-        onClick={() => openExternalUrl(url)}
-      >
+      <IconButton size="xs" label="Open" onClick={() => openExternalUrl(url)}>
         <ExternalLink aria-hidden="true" />
-      </Button>
+      </IconButton>
     </div>
   );
 }

@@ -13,7 +13,7 @@ import {
 import { type LiveTarget, useMakeLive } from '@/src/components/apps/published/use-make-live';
 import { shortRef } from '@/src/components/apps/versions.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, Card, cn, ErrorNote, Mono, Spinner, StatusPill } from '@/src/components/kit';
+import { Button, Card, cn, ErrorNote, IconButton, Mono, Spinner, StatusPill } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useProjectDeployments } from '@/src/quarn-client/use-publishing';
 import { DeploymentDialog } from './deployment-dialog';
@@ -117,9 +117,9 @@ export function DeploymentHistoryPanel({
             onSelect={setEnvironment}
           />
         ) : null}
-        <Button size="icon-sm" variant="ghost" aria-label="Refresh" title="Refresh" onClick={reload}>
+        <IconButton size="sm" label="Refresh" onClick={reload}>
           <RotateCw aria-hidden="true" className={cn(list.refreshing && 'animate-spin')} />
-        </Button>
+        </IconButton>
       </header>
       {rows.length > 0 ? (
         <ul className="mt-2 divide-y">

@@ -11,6 +11,7 @@ import {
   ConfirmDialog,
   cn,
   ErrorNote,
+  IconButton,
   Input,
   Mono,
   PanelCaption,
@@ -58,9 +59,9 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
           <KeyRound aria-hidden="true" className="size-4 text-muted-foreground" />
           On this computer
         </h3>
-        <Button size="icon-sm" variant="ghost" aria-label="Refresh" title="Refresh" onClick={reload}>
+        <IconButton size="sm" label="Refresh" onClick={reload}>
           <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin')} />
-        </Button>
+        </IconButton>
       </header>
       {data ? (
         <>
@@ -124,17 +125,12 @@ function Variable({
           {shown ? value : '••••••••'}
         </Mono>
       </div>
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        aria-label={`${shown ? 'Hide' : 'Show'} ${name}`}
-        onClick={() => setShown(!shown)}
-      >
+      <IconButton size="xs" label={`${shown ? 'Hide' : 'Show'} ${name}`} onClick={() => setShown(!shown)}>
         <Icon aria-hidden="true" />
-      </Button>
-      <Button size="icon-xs" variant="ghost" aria-label={`Delete ${name}`} onClick={onRemove}>
+      </IconButton>
+      <IconButton size="xs" label={`Delete ${name}`} onClick={onRemove}>
         <Trash2 aria-hidden="true" />
-      </Button>
+      </IconButton>
     </li>
   );
 }

@@ -1,4 +1,5 @@
 import { ArrowRight, X } from 'lucide-react';
+import { IconButton } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { Button } from '@/src/components/kit/button';
 
@@ -29,15 +30,9 @@ export function DeckNotificationCard({
           Review update <ArrowRight aria-hidden="true" />
         </Button>
       </div>
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        aria-label="Dismiss notification"
-        className="-mt-1 -mr-1"
-        onClick={onDismiss}
-      >
+      <IconButton size="xs" label="Dismiss notification" className="-mt-1 -mr-1" onClick={onDismiss}>
         <X aria-hidden="true" />
-      </Button>
+      </IconButton>
     </div>
   );
 }

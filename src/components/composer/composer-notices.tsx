@@ -6,7 +6,7 @@ import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, ErrorNote, Spinner, useBusy, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, IconButton, useBusy, useTry } from '@/src/components/kit';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
 import { isPosted, sendAgain, takeBackMessage, type WaitingMessage } from './message-queue';
 import type { ComposedMessage } from './send-target.pure';
@@ -100,6 +100,7 @@ export function ContinueWork({ pending, starting, retrying, onContinue, onRestar
   const isStarting = starting || busy;
   const held = outcome?.kind === 'held' ? outcome.held : null;
   const stopped = held && resumableHold(held);
+  const isAnother = retrying > 0 || held !== null;
   if (pending === 0 && !isStarting && !held && outcome?.kind !== 'error') return null;
 
   const text = isStarting
@@ -123,15 +124,13 @@ export function ContinueWork({ pending, starting, retrying, onContinue, onRestar
             Start it again
           </Button>
         ) : null}
-        <Button size="xs" disabled={isStarting} onClick={() => attempt(onContinue)}>
-          {isStarting ? (
-            <Spinner label="Starting" className="text-inherit text-xs [&_svg]:size-3" />
-          ) : (
-            <>
-              {retrying > 0 || held ? <RotateCcw aria-hidden="true" /> : <Play aria-hidden="true" />}
-              {retrying > 0 || held ? 'Try again' : 'Continue'}
-            </>
-          )}
+        <Button
+          size="xs"
+          onClick={() => attempt(onContinue)}
+          loading={isStarting}
+          icon={isAnother ? <RotateCcw aria-hidden="true" /> : <Play aria-hidden="true" />}
+        >
+          {isStarting ? 'Starting' : isAnother ? 'Try again' : 'Continue'}
         </Button>
       </div>
       {held ? <p className="text-muted-foreground text-xs">{describeHeld(held)}</p> : null}
@@ -192,15 +191,9 @@ function Unanswered({ messages }: { messages: readonly WaitingMessage[] }) {
           ) : (
             <span className="shrink-0 text-faint">Answered when the agent is done</span>
           )}
-          <Button
-            variant="ghost"
-            size="icon-xs"
-            aria-label="Leave it without an answer"
-            title="Leave it without an answer"
-            onClick={() => takeBackMessage(waiting)}
-          >
+          <IconButton size="xs" label="Leave it without an answer" onClick={() => takeBackMessage(waiting)}>
             <X aria-hidden="true" />
-          </Button>
+          </IconButton>
         </li>
       ))}
     </ul>
@@ -241,18 +234,16 @@ function Unsent({
             <span className="shrink-0 text-faint">Sent when the agent is done</span>
           )}
           {textOnly && mentionsOf(waiting).length > 0 ? null : (
-            <Button
-              variant="ghost"
-              size="icon-xs"
-              aria-label="Take this message back"
-              title="Take this message back"
+            <IconButton
+              size="xs"
+              label="Take this message back"
               onClick={() => {
                 takeBackMessage(waiting);
                 onTakeBack(writtenOf(waiting));
               }}
             >
               <X aria-hidden="true" />
-            </Button>
+            </IconButton>
           )}
         </li>
       ))}

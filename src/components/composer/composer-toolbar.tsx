@@ -2,7 +2,7 @@
 
 import { Paperclip } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button, Spinner } from '@/src/components/kit';
+import { IconButton } from '@/src/components/kit';
 import { PromptInputSubmit, usePromptInput } from './prompt-input';
 
 /** The frame around a field and its toolbar, which glows while one writes in it. */
@@ -29,23 +29,26 @@ export function ComposerToolbar({
   const isBlank = text.trim() === '' || Boolean(locked);
   return (
     <div className="flex items-center gap-0.5 px-2 pt-1 pb-2">
-      <Button
-        variant="ghost"
-        size="icon-xs"
+      <IconButton
+        size="xs"
         className="size-7"
         disabled={Boolean(locked)}
         onClick={chooseFiles}
-        aria-label="Attach a file"
-        title="Attach a file"
+        label="Attach a file"
       >
         <Paperclip aria-hidden="true" className="size-4" />
-      </Button>
+      </IconButton>
       {children}
       <span className="flex-1" />
       {sending ? (
-        <Button size="icon-sm" disabled aria-busy aria-label="Starting…" className="rounded-full">
-          <Spinner className="text-inherit" />
-        </Button>
+        <IconButton
+          size="sm"
+          variant="default"
+          loading
+          aria-busy
+          label="Starting…"
+          className="rounded-full"
+        />
       ) : (
         <PromptInputSubmit
           status={running && isBlank ? 'streaming' : 'ready'}

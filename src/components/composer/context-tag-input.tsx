@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ContextTag, ContextTagType } from '@/common/mentions/context-block.pure';
 import { getAppIcon, saveAppIcon } from '@/src/components/common/app-icon-cache';
-import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit';
+import { cn, IconButton, Popover, PopoverContent, PopoverTrigger } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { ContextPicker, type ContextSource } from './context-pickers';
 import { contextTagIcon, contextTagKind } from './context-tag-look';
@@ -85,15 +85,9 @@ export function AddContext({
   return (
     <Popover open={open} onOpenChange={turn}>
       <PopoverTrigger asChild>
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          className="size-7"
-          aria-label="Add context"
-          title="Add context"
-        >
+        <IconButton size="xs" className="size-7" label="Add context">
           <Plus aria-hidden="true" className="size-4" />
-        </Button>
+        </IconButton>
       </PopoverTrigger>
       <PopoverContent side="top" aria-label="Add context" className={source ? 'w-80 p-0' : 'w-48 p-1'}>
         {source ? (

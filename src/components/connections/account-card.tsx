@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button, Card, StatusPill, type Tone } from '@/src/components/kit';
+import { Card, IconButton, StatusPill, type Tone } from '@/src/components/kit';
 import { ToolkitIcon } from './connection-mark';
 import type { Toolkit } from './connections.pure';
 
@@ -30,15 +30,9 @@ export function AccountCard({
         <ToolkitIcon toolkit={toolkit} />
         <h2 className="min-w-0 flex-1 truncate font-medium">{title}</h2>
         <StatusPill {...badge} className="[&_svg]:size-3" />
-        <Button
-          size="icon-xs"
-          variant="ghost"
-          title={removeHint ?? removeLabel}
-          aria-label={removeLabel}
-          onClick={onRemove}
-        >
+        <IconButton size="xs" title={removeHint ?? removeLabel} label={removeLabel} onClick={onRemove}>
           <Trash2 aria-hidden="true" />
-        </Button>
+        </IconButton>
       </header>
       <div className="mt-3 flex-1 space-y-0.5 text-muted-foreground text-sm">{children}</div>
       <footer className="mt-3 flex gap-2">{actions}</footer>

@@ -1,7 +1,6 @@
 'use client';
 
 import { useState } from 'react';
-import { messageOf } from '@/common/text/error-message.pure';
 import {
   Button,
   Card,
@@ -12,6 +11,7 @@ import {
   Spinner,
   StatusPill,
   useBusy,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ChannelMark } from './channel-mark';
@@ -157,21 +157,12 @@ function ConnectDialog({
   onConnected: () => void;
 }) {
   const call = useQuarnAction();
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const connect = async (body: Record<string, string>) => {
-    setBusy(true);
-    setError(null);
-    try {
-      const reply = await call({ path: `${path}/${encodeURIComponent(id)}/connect`, method: 'POST', body });
-      if (!reply.ok) throw new Error(reply.error.message || `${name} couldn’t be connected. Try again.`);
-      onConnected();
-      onClose();
-    } catch (failure) {
-      setError(messageOf(failure));
-      setBusy(false);
-    }
-  };
+  const [busy, connect, error] = useTry(async (body: Record<string, string>) => {
+    const reply = await call({ path: `${path}/${encodeURIComponent(id)}/connect`, method: 'POST', body });
+    if (!reply.ok) return reply.error.message || `${name} couldn’t be connected. Try again.`;
+    onConnected();
+    onClose();
+  });
   return (
     <Modal
       title={`Connect ${name}`}

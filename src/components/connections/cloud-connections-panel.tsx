@@ -2,6 +2,7 @@
 
 import { Check, Clock, ExternalLink, Plug, RefreshCw, Zap } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type { Connection } from '@/common/records/connection';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ConfirmDialog, EmptyState, ErrorNote, Skeleton, Spinner } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -10,7 +11,6 @@ import { AppPicker, useToolkits } from './app-picker';
 import { ConnectionActionsDialog } from './connection-actions-dialog';
 import {
   accountsRefreshMs,
-  type Connection,
   type ConnectionList,
   connectedApps,
   connectionsPath,

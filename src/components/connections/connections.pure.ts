@@ -1,17 +1,5 @@
 import { connectionName, curatedToolkitName } from '@/common/connections/toolkits.pure';
-
-/** An account of the project at another company, as the daemon lists it. */
-export interface Connection {
-  id: string;
-  toolkit?: string | null;
-  slug?: string | null;
-  name?: string | null;
-  status?: string | null;
-  account_display_name?: string | null;
-  reference_user_id?: string | null;
-  connected_at?: string | null;
-  scope?: string | null;
-}
+import type { Connection } from '@/common/records/connection';
 
 /** An app that can be connected. */
 export interface Toolkit {

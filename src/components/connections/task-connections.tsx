@@ -2,7 +2,7 @@
 
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import { Button, Modal, Spinner } from '@/src/components/kit';
+import { IconButton, Modal, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CloudConnectionsPanel } from './cloud-connections-panel';
 import { ConnectionMark } from './connection-mark';
@@ -21,17 +21,15 @@ export function TaskConnections({ projectId, disabled }: { projectId?: string; d
   const more = 'Connect or manage apps';
   return (
     <>
-      <Button
-        size="icon-xs"
-        variant="ghost"
+      <IconButton
+        size="xs"
         className="size-7 rounded-full"
         disabled={disabled}
-        title={more}
-        aria-label={more}
+        label={more}
         onClick={() => setOpen(true)}
       >
         <Plus aria-hidden="true" className="size-4" />
-      </Button>
+      </IconButton>
       {loading ? (
         <span role="status" aria-label="Checking connected apps" className="px-1.5">
           <Spinner />

@@ -9,6 +9,7 @@ import {
   Button,
   CopyButton,
   ErrorNote,
+  IconButton,
   Popover,
   PopoverContent,
   PopoverTrigger,
@@ -73,15 +74,9 @@ function Shared({ projectId }: { projectId: string }) {
         <div className="flex items-center gap-1 rounded-md border bg-sunken py-1 pr-1 pl-2">
           <span className="min-w-0 flex-1 truncate font-mono text-2xs">{shared.url}</span>
           <CopyButton text={shared.url} />
-          <Button
-            size="icon-xs"
-            variant="ghost"
-            aria-label="Open in your browser"
-            title="Open in your browser"
-            onClick={() => openExternalUrl(shared.url)}
-          >
+          <IconButton size="xs" label="Open in your browser" onClick={() => openExternalUrl(shared.url)}>
             <ExternalLink />
-          </Button>
+          </IconButton>
         </div>
       ) : null}
       {skipped.length > 0 ? (

@@ -9,7 +9,7 @@ import type { ConversationArtifact } from '@/common/records/conversation';
 import { formatArtifactSize } from '@/common/text/byte-size.pure';
 import type { TaskArtifact } from '@/src/actions/task-records';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
-import { Button, cn } from '@/src/components/kit';
+import { cn, IconButton } from '@/src/components/kit';
 import { ArtifactContent, previewOf } from './artifact-content';
 import { artifactGlyph } from './artifact-glyph';
 import { openArtifact } from './artifact-open';
@@ -190,25 +190,23 @@ function GenericFileRow({
       ) : (
         <span className={look}>{words}</span>
       )}
-      <Button
-        variant="ghost"
-        size="icon-sm"
-        aria-label={`Open ${name} outside Brimlet`}
+      <IconButton
+        size="sm"
+        label={`Open ${name} outside Brimlet`}
         title="Open outside Brimlet"
         onClick={() => (path ? void openArtifact({ href: path, local: true }) : openExternalUrl(url))}
       >
         <ExternalLink aria-hidden="true" />
-      </Button>
+      </IconButton>
       {path ? null : (
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          aria-label={`Download ${name}`}
+        <IconButton
+          size="sm"
+          label={`Download ${name}`}
           title="Download"
           onClick={() => void downloadFile(url, name)}
         >
           <Download aria-hidden="true" />
-        </Button>
+        </IconButton>
       )}
     </div>
   );

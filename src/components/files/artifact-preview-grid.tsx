@@ -3,7 +3,7 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
-import { Button, cn } from '@/src/components/kit';
+import { cn, IconButton } from '@/src/components/kit';
 import { ArtifactItem, type TaskFile } from './artifact-item';
 
 const MOST_DOTS = 10;
@@ -107,14 +107,13 @@ export function ArtifactCarousel({
 }
 
 const Leaf = ({ label, side, onClick }: { label: string; side: string; onClick: () => void }) => (
-  <Button
+  <IconButton
     variant="outline"
-    size="icon-sm"
-    aria-label={label}
-    title={label}
+    size="sm"
+    label={label}
     onClick={onClick}
     className={cn('absolute top-1/2 -translate-y-1/2 rounded-full bg-raised shadow-sm', side)}
   >
     {label === 'Next' ? <ChevronRight aria-hidden="true" /> : <ChevronLeft aria-hidden="true" />}
-  </Button>
+  </IconButton>
 );

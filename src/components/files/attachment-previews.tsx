@@ -3,7 +3,7 @@
 import { ChevronLeft, ChevronRight, FileText, MessageSquareText, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { MAX_MENTION_NOTE } from '@/common/mentions/file-mentions.pure';
-import { Button, cn, Field, Modal, Spinner, Textarea } from '@/src/components/kit';
+import { cn, Field, IconButton, Modal, Spinner, Textarea } from '@/src/components/kit';
 
 export interface AttachmentPreview {
   id: string;
@@ -182,9 +182,9 @@ function Lightbox({
     onStep(step);
   };
   const stepper = (step: 1 | -1, label: string, icon: ReactNode) => (
-    <Button variant="ghost" size="icon-xs" aria-label={label} title={label} onClick={() => onStep(step)}>
+    <IconButton size="xs" label={label} onClick={() => onStep(step)}>
       {icon}
-    </Button>
+    </IconButton>
   );
   return (
     <Modal

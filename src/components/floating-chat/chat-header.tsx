@@ -1,6 +1,6 @@
 import { Minus } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button } from '@/src/components/kit/button';
+import { IconButton } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** The window has no frame: it is moved by this line. */
@@ -11,15 +11,13 @@ export function ChatHeader({ title, children }: { title: string; children?: Reac
         {title}
       </h1>
       {children}
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        aria-label="Put away into the tray menu"
-        title="Put away into the tray menu"
+      <IconButton
+        size="xs"
+        label="Put away into the tray menu"
         onClick={() => void desktopApi()?.minimizeChatWindow()}
       >
         <Minus aria-hidden="true" />
-      </Button>
+      </IconButton>
     </header>
   );
 }

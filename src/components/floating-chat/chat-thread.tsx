@@ -9,7 +9,7 @@ import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { ThreadLog } from '@/src/components/ai-tasks/thread-log';
 import { useThreadActions } from '@/src/components/ai-tasks/use-thread-actions';
 import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
-import { Button, ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
+import { ErrorNote, IconButton, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { ChatComposer, type ChatComposerProps } from './chat-composer';
 import { ChatHeader } from './chat-header';
@@ -105,17 +105,10 @@ function Notifications({ entries, card }: { entries: readonly ThreadEntry[]; car
   };
   return (
     <>
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        className="relative"
-        aria-label={label}
-        title={label}
-        onClick={() => setOpen(true)}
-      >
+      <IconButton size="xs" className="relative" label={label} onClick={() => setOpen(true)}>
         <Bell aria-hidden="true" />
         {unread > 0 ? <span className="absolute top-0.5 right-0.5 size-1.5 rounded-full bg-primary" /> : null}
-      </Button>
+      </IconButton>
       {open ? (
         <NotificationsDrawer
           notifications={notifications}

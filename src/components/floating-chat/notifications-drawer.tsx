@@ -1,7 +1,7 @@
 'use client';
 
 import { Check, CheckCheck, type LucideIcon, Paperclip, Trash2, X } from 'lucide-react';
-import { Button, cn, OverlayDrawer } from '@/src/components/kit';
+import { cn, IconButton, OverlayDrawer } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
 import { byDay, type ChatNotification, countsOf, shorten } from './notifications.pure';
 
@@ -71,9 +71,9 @@ const HeaderButton = ({
   icon: LucideIcon;
   onClick: () => void;
 }) => (
-  <Button size="icon-xs" variant="ghost" aria-label={title} title={title} onClick={onClick}>
+  <IconButton size="xs" label={title} onClick={onClick}>
     <Icon aria-hidden="true" />
-  </Button>
+  </IconButton>
 );
 
 const LOOKS: Readonly<Record<string, [title: string, accent: string]>> = {
@@ -124,15 +124,14 @@ function NotificationCard({
           ) : null}
         </p>
       ) : null}
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        aria-label={`Dismiss “${title}”`}
+      <IconButton
+        size="xs"
+        label={`Dismiss “${title}”`}
         onClick={onDismiss}
         className="absolute top-1 right-1 opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
       >
         <X aria-hidden="true" />
-      </Button>
+      </IconButton>
     </li>
   );
 }

@@ -21,6 +21,7 @@ import {
 } from '@/src/components/files/local-artifacts';
 import {
   Button,
+  IconButton,
   Menu,
   MenuContent,
   MenuItem,
@@ -112,9 +113,9 @@ const LocalArtifactCard = memo(function LocalArtifactCard({ artifact, copy, onCl
       )}
       <Menu>
         <MenuTrigger asChild>
-          <Button size="icon-xs" variant="ghost" aria-label={`More about ${name}`}>
+          <IconButton size="xs" label={`More about ${name}`}>
             <Ellipsis aria-hidden="true" />
-          </Button>
+          </IconButton>
         </MenuTrigger>
         <MenuContent align="end">
           <MenuItem onSelect={() => void open()}>

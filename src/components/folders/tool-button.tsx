@@ -1,21 +1,18 @@
 import type { ComponentProps } from 'react';
-import { Button } from '@/src/components/kit';
+import { IconButton } from '@/src/components/kit';
 
 /** A small control with an icon alone. `pressed`: what it shows is there. */
 export function ToolButton({
-  label,
   pressed,
+  className = '',
   ...rest
-}: { label: string; pressed?: boolean } & Omit<ComponentProps<typeof Button>, 'variant' | 'size'>) {
+}: { label: string; pressed?: boolean } & Omit<ComponentProps<'button'>, 'aria-label'>) {
   return (
-    <Button
-      variant="ghost"
-      size="icon-xs"
-      title={label}
-      aria-label={label}
+    <IconButton
+      size="xs"
       aria-pressed={pressed}
+      className={`size-7 aria-pressed:bg-secondary aria-pressed:text-foreground ${className}`}
       {...rest}
-      className={`size-7 aria-pressed:bg-secondary aria-pressed:text-foreground ${rest.className ?? ''}`}
     />
   );
 }

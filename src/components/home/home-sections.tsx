@@ -3,6 +3,7 @@
 import { FolderClosed, Plus } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
+import type { Goal } from '@/common/records/goal';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { ContinueList, LIST, Onward, ROW } from '@/src/components/ai-tasks/continue-list';
 import { AppManageMenu } from '@/src/components/apps/app-manage-menu';
@@ -15,7 +16,6 @@ import { Button, ErrorNote, Skeleton } from '@/src/components/kit';
 import { useOpenProject, useOrganizationProjects } from '@/src/components/organization/project-switcher';
 import { AttentionCards } from '@/src/components/projects/home/attention-cards';
 import { GoalLine } from '@/src/components/tasks/goals/goal-line';
-import type { Goal } from '@/src/components/tasks/goals/goal-sentences.pure';
 import { useAppFolders } from '@/src/quarn-client/use-app-folders';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';

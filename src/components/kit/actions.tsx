@@ -1,5 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import type { ComponentPropsWithRef, ReactNode } from 'react';
+import { Button, type ButtonProps } from './button';
 import { cn } from './cn';
 
 const SHARED =
@@ -49,13 +50,40 @@ export function QuietAction({ className, ...rest }: ActionProps) {
   return <Action className={cn(QUIET, className)} {...rest} />;
 }
 
+type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'aria-label'> & {
+  label: string;
+  /** While what it does is under way, a wheel turns in the place of its icon. */
+  loading?: boolean;
+} & (
+    | { size?: 'md' | 'lg'; variant?: undefined }
+    /** Within rows, bars and headings. */
+    | { size: 'xs' | 'sm'; variant?: ButtonProps['variant'] }
+  );
+
 /** A square button with an icon alone; its label names it and shows as its tooltip. */
 export function IconButton({
   label,
   size = 'lg',
+  variant = 'ghost',
+  loading,
+  children,
   className,
   ...rest
-}: Omit<ComponentPropsWithRef<'button'>, 'aria-label'> & { label: string; size?: 'md' | 'lg' }) {
+}: IconButtonProps) {
+  if (size === 'xs' || size === 'sm') {
+    return (
+      <Button
+        aria-label={label}
+        title={label}
+        variant={variant}
+        size={`icon-${size}`}
+        loading={loading}
+        icon={children}
+        className={className}
+        {...rest}
+      />
+    );
+  }
   return (
     <button
       type="button"
@@ -69,6 +97,8 @@ export function IconButton({
         className,
       )}
       {...rest}
-    />
+    >
+      {children}
+    </button>
   );
 }

@@ -9,6 +9,7 @@ import { ArtifactPreviewGrid } from '@/src/components/files/artifact-preview-gri
 import {
   Button,
   cn,
+  IconButton,
   Input,
   Menu,
   MenuContent,
@@ -78,15 +79,14 @@ export function DeliverablesSection({ groups, loading, failed, readEarlier }: De
             onChange={({ target }) => setQuery(target.value)}
           />
           {query ? (
-            <Button
-              variant="ghost"
-              size="icon-xs"
-              aria-label="Clear the search"
+            <IconButton
+              size="xs"
+              label="Clear the search"
               className="absolute top-1 right-1"
               onClick={() => setQuery('')}
             >
               <X aria-hidden="true" />
-            </Button>
+            </IconButton>
           ) : null}
         </div>
         <SegmentedTabs

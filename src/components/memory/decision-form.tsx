@@ -3,7 +3,7 @@
 import { X } from 'lucide-react';
 import type { FormEvent } from 'react';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Input, Textarea, useTry } from '@/src/components/kit';
+import { Button, ErrorNote, IconButton, Input, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const MAX_TITLE = 140;
@@ -60,9 +60,9 @@ export function DecisionForm({
     >
       <div className="flex items-center justify-between">
         <h2 className="font-medium text-base">Record a decision</h2>
-        <Button variant="ghost" size="icon-xs" aria-label="Cancel" title="Cancel" onClick={cancel}>
+        <IconButton size="xs" label="Cancel" onClick={cancel}>
           <X aria-hidden="true" />
-        </Button>
+        </IconButton>
       </div>
       <Input
         autoFocus

@@ -2,7 +2,16 @@
 
 import { ChevronDown, Cloud, Lock, Plus, Search, Tag, Trash2, TriangleAlert, X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useState } from 'react';
-import { Button, Chip, cn, EmptyState, labelChipStyle, SearchField, Skeleton } from '@/src/components/kit';
+import {
+  Button,
+  Chip,
+  cn,
+  EmptyState,
+  IconButton,
+  labelChipStyle,
+  SearchField,
+  Skeleton,
+} from '@/src/components/kit';
 import { PAGE_SIZE, type RecordQuery } from './record-paging.pure';
 import type { useRecordList } from './use-record-list';
 import type { RecordTag } from './use-record-tags';
@@ -125,19 +134,18 @@ export function RecordRow({
         {badges ? <div className="mt-1.5 flex flex-wrap gap-1.5">{badges}</div> : null}
       </div>
       {onDelete ? (
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          aria-label={deleteLabel}
-          title={deleteLabel}
+        <IconButton
+          size="xs"
+          label={deleteLabel}
           onClick={onDelete}
           className={cn(
             '-my-0.5 relative opacity-0 focus-visible:opacity-100 group-hover:opacity-100',
             busy && 'opacity-100',
           )}
           loading={busy}
-          icon={<Trash2 aria-hidden="true" />}
-        />
+        >
+          <Trash2 aria-hidden="true" />
+        </IconButton>
       ) : null}
       <span className="shrink-0 text-faint text-xs leading-5 tabular-nums">{when}</span>
     </li>

@@ -1,7 +1,7 @@
 'use client';
 
 import { FolderOpen, Plus } from 'lucide-react';
-import type { Project } from '@/src/actions/records';
+import type { Project } from '@/common/records/project';
 import { Button, EmptyState, SearchField, Spinner } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { ProjectCard } from './project-card';

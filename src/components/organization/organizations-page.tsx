@@ -4,7 +4,17 @@ import { MoreHorizontal, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { createOrganization, deleteOrganization, updateOrganization } from '@/src/actions/organizations';
 import type { Organization } from '@/src/actions/records';
-import { Button, ErrorNote, Field, Input, Modal, Skeleton, StatusPill } from '@/src/components/kit';
+import {
+  Button,
+  ErrorNote,
+  Field,
+  IconButton,
+  Input,
+  Modal,
+  Skeleton,
+  StatusPill,
+  useTry,
+} from '@/src/components/kit';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/popover';
 import { clearSharedReads } from '@/src/quarn-client/reads';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
@@ -52,9 +62,9 @@ export function OrganizationsPage() {
             </button>
             <Menu>
               <MenuTrigger asChild>
-                <Button size="icon-xs" variant="ghost" aria-label={`Options for ${organization.name}`}>
+                <IconButton size="xs" label={`Options for ${organization.name}`}>
                   <MoreHorizontal />
-                </Button>
+                </IconButton>
               </MenuTrigger>
               <MenuContent align="end">
                 <MenuItem onSelect={() => setEditing({ kind: 'rename', organization })}>Rename</MenuItem>
@@ -78,27 +88,17 @@ export function OrganizationsPage() {
 function OrganizationDialog({ editing, onClose }: { editing: Editing; onClose: () => void }) {
   const known = editing.kind === 'new' ? null : editing.organization;
   const [name, setName] = useState(known?.name ?? '');
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-
-  const run = async () => {
-    setBusy(true);
-    setError(null);
-    try {
-      if (editing.kind === 'new') await createOrganization({ name: name.trim() });
-      else if (editing.kind === 'delete') await deleteOrganization(editing.organization.id);
-      else {
-        const { id, name: saved } = await updateOrganization(editing.organization.id, { name: name.trim() });
-        const store = useBrimletOrganizationStore.getState();
-        if (store.id === id) store.updateOrganizationStore({ name: saved });
-      }
-      clearSharedReads();
-      onClose();
-    } catch (failure) {
-      setError((failure as Error).message);
-      setBusy(false);
+  const [busy, run, error] = useTry(async () => {
+    if (editing.kind === 'new') await createOrganization({ name: name.trim() });
+    else if (editing.kind === 'delete') await deleteOrganization(editing.organization.id);
+    else {
+      const { id, name: saved } = await updateOrganization(editing.organization.id, { name: name.trim() });
+      const store = useBrimletOrganizationStore.getState();
+      if (store.id === id) store.updateOrganizationStore({ name: saved });
     }
-  };
+    clearSharedReads();
+    onClose();
+  });
 
   const deleting = editing.kind === 'delete';
   const title = { new: 'New organization', rename: 'Rename organization', delete: `Delete ${known?.name}?` };

@@ -3,8 +3,8 @@
 import { Check, ChevronsUpDown, Plus } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
+import type { Project } from '@/common/records/project';
 import { getProjectsByOrganizationId } from '@/src/actions/projects';
-import type { Project } from '@/src/actions/records';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from '@/src/components/kit/popover';

@@ -3,7 +3,7 @@
 import { Pencil, Plus, RotateCw, ShieldAlert, Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, cn, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, cn, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
 import { formatCellValue, inWords } from './cell-format.pure';
 import type { BusinessRecord } from './record-body.pure';
 
@@ -165,27 +165,19 @@ function RecordTable<Row extends object>({
                 <td className={cn(CELL, 'text-right')}>
                   <span className="inline-flex opacity-0 focus-within:opacity-100 group-hover:opacity-100">
                     {onEdit ? (
-                      <Button
-                        size="icon-xs"
-                        variant="ghost"
-                        aria-label="Edit"
-                        title="Edit"
-                        onClick={() => onEdit(row)}
-                      >
+                      <IconButton size="xs" label="Edit" onClick={() => onEdit(row)}>
                         <Pencil aria-hidden="true" />
-                      </Button>
+                      </IconButton>
                     ) : null}
                     {onDelete ? (
-                      <Button
-                        size="icon-xs"
-                        variant="ghost"
-                        aria-label="Delete"
-                        title="Delete"
+                      <IconButton
+                        size="xs"
+                        label="Delete"
                         className="hover:text-danger"
                         onClick={() => onDelete(row)}
                       >
                         <Trash2 aria-hidden="true" />
-                      </Button>
+                      </IconButton>
                     ) : null}
                   </span>
                 </td>

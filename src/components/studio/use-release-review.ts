@@ -3,8 +3,10 @@
 import { useCallback, useEffect, useState } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
+import { AppVersion } from '@/common/records/app-version';
 import type { Deployment } from '@/common/records/deployment';
-import { previewOf, type VersionRow } from '@/src/components/apps/versions.pure';
+import { listOf } from '@/common/records/schema';
+import { previewOf } from '@/src/components/apps/versions.pure';
 import type { Publishing } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -31,7 +33,10 @@ export function useReleaseReview({
 }) {
   const project = `/projects/${encodeURIComponent(projectId)}`;
   const app = `${project}/web-apps/${encodeURIComponent(webAppId)}`;
-  const versions = useQuarnFetch<VersionRow[]>(`${project}/versions`, { query: { webAppId, limit: LISTED } });
+  const versions = useQuarnFetch(`${project}/versions`, {
+    reads: listOf(AppVersion),
+    query: { webAppId, limit: LISTED },
+  });
   const info = useQuarnFetch<{ production_url?: string | null }>(`${app}/web-info`);
   const domains = useQuarnFetch<Domain[]>(`${app}/domains`);
   const variables = useQuarnFetch<unknown[]>(`${app}/envs`);

@@ -2,7 +2,7 @@
 
 import { Plus, X } from 'lucide-react';
 import { useState } from 'react';
-import { Button, Input, ValueInput } from '@/src/components/kit';
+import { Button, IconButton, Input, ValueInput } from '@/src/components/kit';
 import { type EnvRow, envToRows, rowsToEnv } from './teamSettings.pure';
 
 /** Variables with their values hidden. It keeps its rows: one that has no name yet is none of the variables. */
@@ -40,14 +40,13 @@ export function EnvEditor({
             value={value}
             onChange={({ target }) => edit(id, { value: target.value })}
           />
-          <Button
-            variant="ghost"
-            size="icon-xs"
-            aria-label={key ? `Remove ${key}` : 'Remove variable'}
+          <IconButton
+            size="xs"
+            label={key ? `Remove ${key}` : 'Remove variable'}
             onClick={() => change(rows.filter((row) => row.id !== id))}
           >
             <X aria-hidden="true" />
-          </Button>
+          </IconButton>
         </div>
       ))}
       <Button

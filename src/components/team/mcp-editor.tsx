@@ -5,7 +5,7 @@ import { useState } from 'react';
 import type { McpConnection } from '@/common/agents/agent-config';
 import { newMcpId } from '@/common/agents/agent-ids.pure';
 import { formatArgs, parseArgs } from '@/common/agents/argument-text.pure';
-import { Button, Input, SegmentedTabs, Switch } from '@/src/components/kit';
+import { Button, IconButton, Input, SegmentedTabs, Switch } from '@/src/components/kit';
 import { EnvEditor } from './env-editor';
 import { mcpPreview } from './teamSettings.pure';
 
@@ -97,14 +97,9 @@ function Server({
           checked={enabled !== false}
           onCheckedChange={(on) => onChange({ enabled: on })}
         />
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          aria-label={name ? `Remove ${name}` : 'Remove server'}
-          onClick={onRemove}
-        >
+        <IconButton size="xs" label={name ? `Remove ${name}` : 'Remove server'} onClick={onRemove}>
           <X aria-hidden="true" />
-        </Button>
+        </IconButton>
       </div>
       {transport === 'stdio' ? (
         <div className="flex gap-2">

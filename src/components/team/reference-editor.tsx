@@ -2,7 +2,7 @@
 
 import { File, FileText, Folder, Globe, type LucideIcon, Plus, X } from 'lucide-react';
 import type { RoleReference } from '@/common/agents/agent-config';
-import { Button, Input, Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit';
+import { Button, IconButton, Input, Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { blankReference } from './teamSettings.pure';
 
@@ -56,14 +56,13 @@ export function ReferenceEditor({
               value={description}
               onChange={({ target }) => edit(id, { description: target.value || undefined })}
             />
-            <Button
-              variant="ghost"
-              size="icon-xs"
-              aria-label={`Remove ${value || label}`}
+            <IconButton
+              size="xs"
+              label={`Remove ${value || label}`}
               onClick={() => onChange(references.filter((entry) => entry.id !== id))}
             >
               <X aria-hidden="true" />
-            </Button>
+            </IconButton>
           </div>
         );
       })}

@@ -13,7 +13,7 @@ import ModelPicker, {
   localModelFromModel,
 } from '@/src/components/agents/local-agent-models';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
-import { Button, Checkbox, ErrorNote, Input, Modal, Textarea } from '@/src/components/kit';
+import { Button, Checkbox, ErrorNote, IconButton, Input, Modal, Textarea } from '@/src/components/kit';
 import { EnvEditor } from './env-editor';
 import { ArgumentsInput, McpEditor } from './mcp-editor';
 import { ReferenceEditor } from './reference-editor';
@@ -173,14 +173,13 @@ function RunsOn({ member, onChange }: PartProps) {
             }
           />
           {backupAgent ? (
-            <Button
-              variant="ghost"
-              size="icon-xs"
-              aria-label="Remove the backup"
+            <IconButton
+              size="xs"
+              label="Remove the backup"
               onClick={() => onChange({ backupAgent: null, backupModel: undefined })}
             >
               <X aria-hidden="true" />
-            </Button>
+            </IconButton>
           ) : null}
         </span>
       </Section>

@@ -12,6 +12,7 @@ import {
   EmptyState,
   ErrorNote,
   Field,
+  IconButton,
   Input,
   Modal,
   SearchField,
@@ -85,15 +86,9 @@ export function AddSkillPicker({
                 <span className="truncate">{name}</span>
                 {has ? <span className="ml-auto text-xs">Already added</span> : null}
               </label>
-              <Button
-                variant="ghost"
-                size="icon-xs"
-                aria-label={`Look inside ${name}`}
-                title={`Look inside ${name}`}
-                onClick={() => onLookInside(name)}
-              >
+              <IconButton size="xs" label={`Look inside ${name}`} onClick={() => onLookInside(name)}>
                 <Eye aria-hidden="true" />
-              </Button>
+              </IconButton>
             </li>
           );
         })}

@@ -3,7 +3,7 @@
 import { X } from 'lucide-react';
 import { createPortal } from 'react-dom';
 import { useLogEnd } from '@/src/components/common/use-log-end';
-import { Button } from '@/src/components/kit/button';
+import { IconButton } from '@/src/components/kit';
 import { HudMotions } from './hud-indicator';
 import { type HudItem, HudRow } from './hud-items';
 
@@ -26,9 +26,9 @@ export function ActivityCard({
       <HudMotions />
       <header className="flex h-10 items-center border-b pr-2 pl-4">
         <h2 className="flex-1 font-medium">From your agents</h2>
-        <Button size="icon-xs" variant="ghost" aria-label="Close" title="Close" onClick={clear}>
+        <IconButton size="xs" label="Close" onClick={clear}>
           <X aria-hidden="true" />
-        </Button>
+        </IconButton>
       </header>
       <ol
         {...end}

@@ -6,6 +6,7 @@ import type { VoiceHudAgent } from '@/common/bridge/voice-hud-content';
 import { parseSystemContext } from '@/common/mentions/context-block.pure';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
+import { IconButton } from '@/src/components/kit';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
 import { HUD_TONE, HudIndicator } from './hud-indicator';
@@ -59,15 +60,14 @@ export function HudRow({
           <span className="min-w-0 flex-1 truncate">{open ? null : summary}</span>
           <span className="shrink-0 text-faint text-xs">{ageLabel(at)}</span>
         </button>
-        <Button
-          size="icon-xs"
-          variant="ghost"
-          aria-label="Dismiss"
+        <IconButton
+          size="xs"
+          label="Dismiss"
           className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
           onClick={onDismiss}
         >
           <X aria-hidden="true" />
-        </Button>
+        </IconButton>
       </div>
       {open ? (
         <div className="space-y-2 pr-3 pb-2 pl-11" style={{ animation: 'hud-fade 0.2s' }}>

@@ -4,8 +4,8 @@ import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { VoiceConnectionState } from '@/common/channels/shell';
 import { FloatingCard } from '@/src/components/desktop-window/floating-card';
+import { IconButton } from '@/src/components/kit';
 import { BrimletMark } from '@/src/components/kit/brand';
-import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { HudMotions, VoiceBars } from './hud-indicator';
@@ -57,18 +57,13 @@ export function VoiceHudPage() {
         <VoiceBars active={state === 'speaking'} />
         <p className="min-w-0 flex-1 truncate text-sm">{line}</p>
         {items.length > 0 ? (
-          <Button size="icon-xs" variant="ghost" aria-label={open ? 'Show less' : 'Show more'} onClick={fold}>
+          <IconButton size="xs" label={open ? 'Show less' : 'Show more'} onClick={fold}>
             {open ? <ChevronUp aria-hidden="true" /> : <ChevronDown aria-hidden="true" />}
-          </Button>
+          </IconButton>
         ) : null}
-        <Button
-          size="icon-xs"
-          variant="ghost"
-          aria-label="Hide"
-          onClick={() => void desktopApi()?.voiceHudDismiss()}
-        >
+        <IconButton size="xs" label="Hide" onClick={() => void desktopApi()?.voiceHudDismiss()}>
           <X aria-hidden="true" />
-        </Button>
+        </IconButton>
       </header>
       {open && items.length > 0 ? (
         <ol ref={list} className="max-h-[26rem] space-y-0.5 overflow-y-auto border-t p-1.5 text-sm">

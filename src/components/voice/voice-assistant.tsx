@@ -21,7 +21,7 @@ import {
   respondToRequest,
 } from '@/src/components/conversation/questions/requests/request-routing';
 import { useCollabStore } from '@/src/components/folders/collab-store';
-import { Button, Select } from '@/src/components/kit';
+import { IconButton, Select } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -180,9 +180,9 @@ export function VoiceAssistant({
 }
 
 const Tool = ({ label, onClick, children }: { label: string; onClick: () => void; children: ReactNode }) => (
-  <Button size="icon-xs" variant="ghost" aria-label={label} title={label} onClick={onClick}>
+  <IconButton size="xs" label={label} onClick={onClick}>
     {children}
-  </Button>
+  </IconButton>
 );
 
 /** What the voice agent's tools get to see and do of the app. */

@@ -7,10 +7,10 @@ import { formatDuration } from '@/common/text/duration.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { isUnanswered } from '@/src/actions/cloud-error';
 import {
-  Button,
   cn,
   EmptyState,
   ErrorNote,
+  IconButton,
   Spinner,
   StatusDot,
   StatusPill,
@@ -167,9 +167,9 @@ export function ExecutionOverlay({ executionId, onClose }: { executionId: string
                 ) : null}
               </div>
               <Primitive.Close asChild>
-                <Button variant="ghost" size="icon-sm" aria-label="Close">
+                <IconButton size="sm" label="Close">
                   <X />
-                </Button>
+                </IconButton>
               </Primitive.Close>
             </header>
             <div className="min-h-0 flex-1 overflow-y-auto p-5">

@@ -11,7 +11,7 @@ import {
   getNodeTypeDisplayName,
   isAppNode,
 } from '@/src/components/connections/node-types';
-import { Button, cn, IconRenderer, Input, Switch } from '@/src/components/kit';
+import { cn, IconButton, IconRenderer, Input, Switch } from '@/src/components/kit';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { APP_PANEL, NODE_PANELS } from './panels';
 import { ParametersField } from './parameters-field';
@@ -98,12 +98,12 @@ export function NodePanelHost({
             onCheckedChange={(on) => onChange({ enabled: on })}
           />
         ) : null}
-        <Button variant="ghost" size="icon-xs" aria-label="Delete" title="Delete" onClick={onDelete}>
+        <IconButton size="xs" label="Delete" onClick={onDelete}>
           <Trash2 />
-        </Button>
-        <Button variant="ghost" size="icon-xs" aria-label="Close" title="Close" onClick={onClose}>
+        </IconButton>
+        <IconButton size="xs" label="Close" onClick={onClose}>
           <X />
-        </Button>
+        </IconButton>
       </header>
       <div data-node-fields className="min-h-0 flex-1 overflow-y-auto p-4">
         {note ? <p className="mb-4 text-muted-foreground text-xs">{note}</p> : null}

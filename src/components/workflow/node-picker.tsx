@@ -9,7 +9,7 @@ import {
   type NodeColors,
   nodeCategory,
 } from '@/src/components/connections/node-types';
-import { Button, cn, ErrorNote, IconRenderer, Modal, SearchField, Spinner } from '@/src/components/kit';
+import { cn, ErrorNote, IconButton, IconRenderer, Modal, SearchField, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { NodeType } from './workflow-daemon-client';
 
@@ -61,10 +61,9 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
       title={
         <span className="flex items-center gap-1.5">
           {search || category ? (
-            <Button
-              variant="ghost"
-              size="icon-xs"
-              aria-label="Back"
+            <IconButton
+              size="xs"
+              label="Back"
               className="-ml-1"
               onClick={() => {
                 setSearch('');
@@ -72,7 +71,7 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
               }}
             >
               <ArrowLeft />
-            </Button>
+            </IconButton>
           ) : null}
           {words ? 'Search Results' : category ? nodeCategory(category).label : 'What happens next?'}
         </span>

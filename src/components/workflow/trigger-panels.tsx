@@ -14,6 +14,7 @@ import {
   EmptyState,
   ErrorNote,
   Field,
+  IconButton,
   IconRenderer,
   Input,
   SegmentedTabs,
@@ -197,15 +198,9 @@ function TriggerCard({
           {words && words !== name ? <p className="truncate text-muted-foreground text-xs">{words}</p> : null}
         </div>
         <Switch checked={enabled !== false} aria-label={`${name} is on`} onCheckedChange={onToggle} />
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          aria-label={`Delete ${name}`}
-          title="Delete"
-          onClick={onDelete}
-        >
+        <IconButton size="xs" label={`Delete ${name}`} title="Delete" onClick={onDelete}>
           <Trash2 />
-        </Button>
+        </IconButton>
       </div>
       {type === 'webhook' ? <WebhookPanel trigger={trigger} onSaved={onSaved} /> : null}
     </section>

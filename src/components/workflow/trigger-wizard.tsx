@@ -11,7 +11,7 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { AppPicker } from '@/src/components/connections/app-picker';
 import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialog';
-import { Button, ErrorNote, Modal, Spinner, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, IconButton, Modal, Spinner, useBusy } from '@/src/components/kit';
 import { addTrigger } from './add-trigger';
 import { EventFields } from './event-fields';
 import { type EventValues, eventConfiguration, eventName, missingSettings } from './event-settings.pure';
@@ -102,15 +102,9 @@ export function TriggerWizard({
       title={
         <span className="flex items-center gap-1.5">
           {back ? (
-            <Button
-              variant="ghost"
-              size="icon-xs"
-              aria-label="Back"
-              className="-ml-1"
-              onClick={() => setStep(back)}
-            >
+            <IconButton size="xs" label="Back" className="-ml-1" onClick={() => setStep(back)}>
               <ArrowLeft />
-            </Button>
+            </IconButton>
           ) : null}
           {title}
         </span>

@@ -18,6 +18,7 @@ import { getNodeColors, getNodeIcon } from '@/src/components/connections/node-ty
 import {
   Button,
   cn,
+  IconButton,
   IconRenderer,
   Modal,
   Popover,
@@ -362,14 +363,13 @@ export function VariableReferenceDialog() {
                     <code className="min-w-0 flex-1 truncate font-mono text-xs" style={{ color }}>
                       {variable.syntax}
                     </code>
-                    <Button
-                      variant="ghost"
-                      size="icon-xs"
-                      aria-label={`Copy ${variable.copy}`}
+                    <IconButton
+                      size="xs"
+                      label={`Copy ${variable.copy}`}
                       onClick={() => void copy(variable.copy)}
                     >
                       {copied === variable.copy ? <Check className="text-success" /> : <Copy />}
-                    </Button>
+                    </IconButton>
                   </div>
                 ))}
                 <p className="mt-1.5 text-muted-foreground text-xs">{variables[0]?.desc}</p>

@@ -21,6 +21,7 @@ import {
   EmptyState,
   ErrorNote,
   Field,
+  IconButton,
   Input,
   Menu,
   MenuContent,
@@ -219,9 +220,9 @@ function ManagementView({
                   </Button>
                   <Menu>
                     <MenuTrigger asChild>
-                      <Button variant="ghost" size="icon-sm" aria-label={`More about ${name}`}>
+                      <IconButton size="sm" label={`More about ${name}`}>
                         <Ellipsis />
-                      </Button>
+                      </IconButton>
                     </MenuTrigger>
                     <MenuContent align="end">
                       <MenuItem asChild>

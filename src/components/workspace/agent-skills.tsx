@@ -3,7 +3,7 @@
 import { Trash2 } from 'lucide-react';
 import { Activity, useState } from 'react';
 import type { WorkspaceSkill } from '@/common/channels/workspace';
-import { Button, ErrorNote, SegmentedTabs, Skeleton } from '@/src/components/kit';
+import { ErrorNote, IconButton, SegmentedTabs, Skeleton } from '@/src/components/kit';
 import { CustomSkillForm } from './custom-skill-form';
 import { NodeRequiredBanner } from './node-required-banner';
 import { SkillRegistryBrowser } from './skill-registry-browser';
@@ -84,16 +84,16 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
                   <p className="line-clamp-2 text-muted-foreground text-xs">{installed.description}</p>
                 ) : null}
               </div>
-              <Button
-                size="icon-xs"
-                variant="ghost"
-                aria-label={`Remove ${installed.name}`}
+              <IconButton
+                size="xs"
+                label={`Remove ${installed.name}`}
                 title="Remove"
                 disabled={removing !== null}
                 onClick={() => remove(installed)}
                 loading={removing === installed.path}
-                icon={<Trash2 aria-hidden="true" />}
-              />
+              >
+                <Trash2 aria-hidden="true" />
+              </IconButton>
             </li>
           ))}
         </ul>

@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import type { WorkspaceSubAgent } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
-import { Button, ErrorNote, Modal } from '@/src/components/kit';
+import { Button, ErrorNote, Modal, useTry } from '@/src/components/kit';
 import { ImageButton, SubAgentFields } from './sub-agent-fields';
 import { createSubAgent, type SubAgentDraft } from './sub-agents';
 
@@ -24,25 +24,20 @@ export function NewSubAgentDialog({
   const usual = useDefaultModel();
   const [typed, setTyped] = useState<Partial<SubAgentDraft>>({});
   const [image, setImage] = useState<File | null>(null);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   const draft: SubAgentDraft = { ...BLANK, model: usual ?? '', ...typed };
 
-  const create = async (event: FormEvent) => {
+  const [busy, create, error] = useTry(async (event: FormEvent) => {
     event.preventDefault();
     if (!draft.name.trim() || busy) return;
-    setBusy(true);
-    setError(null);
     try {
       const { agent, imageFailed } = await createSubAgent(projectId, draft, image);
       if (imageFailed) toast.error('The image couldn’t be uploaded. Add it again in the agent’s settings.');
       await onCreated(agent);
     } catch (failure) {
       console.error('Failed to create sub-agent:', failure);
-      setError(`The agent couldn’t be created. Try again. ${messageOf(failure)}`);
-      setBusy(false);
+      return `The agent couldn’t be created. Try again. ${messageOf(failure)}`;
     }
-  };
+  });
 
   return (
     <Modal

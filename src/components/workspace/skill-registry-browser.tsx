@@ -13,7 +13,15 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { SkillAvatar } from '@/src/components/agents/registry-skills';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, EmptyState, ErrorNote, SearchField, Skeleton, StatusPill } from '@/src/components/kit';
+import {
+  Button,
+  EmptyState,
+  ErrorNote,
+  IconButton,
+  SearchField,
+  Skeleton,
+  StatusPill,
+} from '@/src/components/kit';
 import { SkillConfigurationDialog } from './skill-configuration-dialog';
 import { pageNumbers, skillSlug } from './skill-registry.pure';
 import { addVariables, installSkill, type SkillTarget } from './skill-target';
@@ -138,15 +146,14 @@ export function SkillRegistryBrowser({
               <p className="line-clamp-2 text-muted-foreground text-xs">{text(skill.description)}</p>
             </div>
             {skill.reference_url ? (
-              <Button
-                size="icon-xs"
-                variant="ghost"
-                aria-label={`Read about ${skill.name}`}
+              <IconButton
+                size="xs"
+                label={`Read about ${skill.name}`}
                 title="Read about it"
                 onClick={() => openExternalUrl(text(skill.reference_url))}
               >
                 <ExternalLink aria-hidden="true" />
-              </Button>
+              </IconButton>
             ) : null}
             {has.has(skillSlug(skill.name)) ? (
               <span className="flex items-center gap-1 text-success text-xs">
@@ -192,15 +199,9 @@ export function SkillRegistryBrowser({
 function PageBar({ page, pages, onPage }: { page: number; pages: number; onPage: (page: number) => void }) {
   return (
     <nav aria-label="Pages" className="flex justify-center gap-1">
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        aria-label="Previous"
-        disabled={page <= 1}
-        onClick={() => onPage(page - 1)}
-      >
+      <IconButton size="xs" label="Previous" disabled={page <= 1} onClick={() => onPage(page - 1)}>
         <ChevronLeft aria-hidden="true" />
-      </Button>
+      </IconButton>
       {pageNumbers(page, pages).map((number) => (
         <Button
           key={number}
@@ -212,15 +213,9 @@ function PageBar({ page, pages, onPage }: { page: number; pages: number; onPage:
           {number}
         </Button>
       ))}
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        aria-label="Next"
-        disabled={page >= pages}
-        onClick={() => onPage(page + 1)}
-      >
+      <IconButton size="xs" label="Next" disabled={page >= pages} onClick={() => onPage(page + 1)}>
         <ChevronRight aria-hidden="true" />
-      </Button>
+      </IconButton>
     </nav>
   );
 }

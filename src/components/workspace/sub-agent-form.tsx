@@ -6,7 +6,7 @@ import type { WorkspaceSubAgent } from '@/common/channels/workspace';
 import { messageOf } from '@/common/text/error-message.pure';
 import { changesTo } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Field, Input, Switch } from '@/src/components/kit';
+import { Button, ErrorNote, Field, IconButton, Input, Switch } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { domainIcon } from './domains.pure';
 import { ImageButton, SubAgentAvatar, SubAgentFields } from './sub-agent-fields';
@@ -125,15 +125,9 @@ export function SubAgentForm({
               value={shown.localDirectory}
               onChange={({ target }) => edit({ localDirectory: target.value })}
             />
-            <Button
-              size="icon-sm"
-              variant="outline"
-              aria-label="Choose a folder"
-              title="Choose a folder"
-              onClick={chooseFolder}
-            >
+            <IconButton size="sm" variant="outline" label="Choose a folder" onClick={chooseFolder}>
               <FolderOpen aria-hidden="true" />
-            </Button>
+            </IconButton>
           </div>
         )}
       </Field>

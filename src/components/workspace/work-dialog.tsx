@@ -1,6 +1,6 @@
-import { type FormEvent, type ReactNode, useId, useState } from 'react';
+import { type FormEvent, type ReactNode, useId } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
-import { Button, ErrorNote, Modal } from '@/src/components/kit';
+import { Button, ErrorNote, Modal, useTry } from '@/src/components/kit';
 
 /** A form for a piece of standing work. What was typed stays when it can't be saved. */
 export function WorkDialog({
@@ -21,22 +21,17 @@ export function WorkDialog({
   children: ReactNode;
 }) {
   const form = useId();
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const submit = async (event: FormEvent) => {
+  const [busy, submit, error] = useTry(async (event: FormEvent) => {
     event.preventDefault();
     if (!ready || busy) return;
-    setBusy(true);
-    setError(null);
     try {
       await onSubmit();
       onClose();
     } catch (failure) {
       console.error(`${title}:`, failure);
-      setError(`It couldn’t be saved. ${messageOf(failure)}`);
-      setBusy(false);
+      return `It couldn’t be saved. ${messageOf(failure)}`;
     }
-  };
+  });
   return (
     <Modal
       title={title}

@@ -5,7 +5,7 @@ import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { aiTaskHref } from '@/src/components/common/page-links.pure';
-import { Button, Card, cn, EmptyState, ErrorNote, Skeleton } from '@/src/components/kit';
+import { Button, Card, cn, EmptyState, ErrorNote, IconButton, Skeleton } from '@/src/components/kit';
 
 export interface WorkListProps {
   projectId: string;
@@ -90,16 +90,15 @@ export function WorkCard({
           </div>
           <div className="flex shrink-0 items-center gap-0.5">
             {actions}
-            <Button
-              size="icon-xs"
-              variant="ghost"
+            <IconButton
+              size="xs"
               aria-expanded={open}
-              aria-label={`Details of ${name}`}
+              label={`Details of ${name}`}
               title="Details"
               onClick={onOpen}
             >
               <ChevronDown aria-hidden="true" className={cn('transition-transform', open && 'rotate-180')} />
-            </Button>
+            </IconButton>
           </div>
         </div>
         {open ? <div className="space-y-4 border-t px-4 py-3">{children}</div> : null}
@@ -132,16 +131,9 @@ export const CardAction = ({
   disabled?: boolean;
   onClick: () => void;
 }) => (
-  <Button
-    size="icon-xs"
-    variant="ghost"
-    aria-label={title}
-    title={title}
-    disabled={disabled}
-    onClick={onClick}
-  >
+  <IconButton size="xs" label={title} disabled={disabled} onClick={onClick}>
     {icon}
-  </Button>
+  </IconButton>
 );
 
 /** Leads to a task by its title; by its number where that can't be read. */

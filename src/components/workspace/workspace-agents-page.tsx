@@ -11,6 +11,7 @@ import {
   ConfirmDialog,
   cn,
   ErrorNote,
+  IconButton,
   labelChipStyle,
   labelColor,
   Skeleton,
@@ -225,16 +226,15 @@ function Row({
         checked={agent.enabled}
         onCheckedChange={onEnable}
       />
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        aria-label={`Delete ${agent.name}`}
+      <IconButton
+        size="xs"
+        label={`Delete ${agent.name}`}
         title="Delete"
         className="relative"
         onClick={onDelete}
       >
         <Trash2 aria-hidden="true" />
-      </Button>
+      </IconButton>
     </li>
   );
 }

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { AnalysisInput, AnalysisInputType } from '@/common/apps/analysis';
 import { leafOf } from '@/common/files/extensions.pure';
 import { addInput, addStep, changeInput, removeInput } from '@/src/components/apps/analysis-draft.pure';
-import { Button, cn, ErrorNote, Input, Select, Spinner } from '@/src/components/kit';
+import { Button, cn, ErrorNote, IconButton, Input, Select, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { SaveForm } from './save-form';
 import { StepCard } from './step-card';
@@ -164,10 +164,9 @@ function InputRow({ input, analysis }: { input: AnalysisInput; analysis: Analysi
           />
         )}
       </div>
-      <Button
-        size="icon-xs"
-        variant="ghost"
-        aria-label={`Remove ${label}`}
+      <IconButton
+        size="xs"
+        label={`Remove ${label}`}
         title="Remove"
         onClick={() => {
           change(removeInput(draft, id));
@@ -175,7 +174,7 @@ function InputRow({ input, analysis }: { input: AnalysisInput; analysis: Analysi
         }}
       >
         <X aria-hidden="true" />
-      </Button>
+      </IconButton>
     </div>
   );
 }

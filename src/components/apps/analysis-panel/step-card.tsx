@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Plus, Trash2, X } from 'lucide-react';
 import type { AnalysisArgument, AnalysisDraft } from '@/common/apps/analysis';
 import { changeStep, moveStep, referencesFor, removeStep } from '@/src/components/apps/analysis-draft.pure';
-import { Button, Card, Input, Select } from '@/src/components/kit';
+import { Button, Card, IconButton, Input, Select } from '@/src/components/kit';
 
 /** One script of the recipe, with what it is told. */
 export function StepCard({
@@ -35,18 +35,24 @@ export function StepCard({
           onChange={(event) => onChange(changeStep(draft, at, { name: event.target.value }))}
         />
         <IconButton
+          size="xs"
           label="Move step up"
           disabled={at === 0}
-          icon={<ArrowUp />}
           onClick={() => onChange(moveStep(draft, at, -1))}
-        />
+        >
+          <ArrowUp />
+        </IconButton>
         <IconButton
+          size="xs"
           label="Move step down"
           disabled={at === draft.steps.length - 1}
-          icon={<ArrowDown />}
           onClick={() => onChange(moveStep(draft, at, 1))}
-        />
-        <IconButton label="Delete step" icon={<Trash2 />} onClick={() => onChange(removeStep(draft, at))} />
+        >
+          <ArrowDown />
+        </IconButton>
+        <IconButton size="xs" label="Delete step" onClick={() => onChange(removeStep(draft, at))}>
+          <Trash2 />
+        </IconButton>
       </div>
       <div className="grid items-center gap-2 @lg:grid-cols-[auto_minmax(0,1.4fr)_auto_minmax(0,1fr)]">
         <span className="text-muted-foreground text-xs">Script</span>
@@ -111,39 +117,16 @@ export function StepCard({
                 onChange={(reference) => changeArg(id, { value: reference })}
               />
               <IconButton
+                size="xs"
                 label="Remove argument"
-                icon={<X />}
                 onClick={() => setArgs(args.filter((arg) => arg.id !== id))}
-              />
+              >
+                <X />
+              </IconButton>
             </div>
           ))
         )}
       </div>
     </Card>
-  );
-}
-
-function IconButton({
-  label,
-  icon,
-  disabled,
-  onClick,
-}: {
-  label: string;
-  icon: React.ReactNode;
-  disabled?: boolean;
-  onClick: () => void;
-}) {
-  return (
-    <Button
-      size="icon-xs"
-      variant="ghost"
-      aria-label={label}
-      title={label}
-      disabled={disabled}
-      onClick={onClick}
-    >
-      {icon}
-    </Button>
   );
 }

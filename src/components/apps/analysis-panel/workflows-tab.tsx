@@ -2,7 +2,7 @@ import { Plus, Trash2, Workflow } from 'lucide-react';
 import { useState } from 'react';
 import type { AnalysisWorkflow } from '@/common/apps/analysis';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, ConfirmDialog, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ConfirmDialog, EmptyState, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
 import { timeText } from './results-tab';
 import type { Analysis } from './use-analysis';
 
@@ -45,15 +45,14 @@ export function WorkflowsTab({ analysis }: { analysis: Analysis }) {
                   {workflow.updatedAt ? ` · Updated ${timeText(workflow.updatedAt)}` : ''}
                 </span>
               </button>
-              <Button
-                size="icon-xs"
-                variant="ghost"
-                aria-label={`Delete ${workflow.name}`}
+              <IconButton
+                size="xs"
+                label={`Delete ${workflow.name}`}
                 title="Delete"
                 onClick={() => setDeleting(workflow)}
               >
                 <Trash2 aria-hidden="true" />
-              </Button>
+              </IconButton>
             </li>
           ))}
         </ul>

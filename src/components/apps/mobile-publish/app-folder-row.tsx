@@ -1,7 +1,7 @@
 'use client';
 
 import { Code, FolderDown, FolderOpen } from 'lucide-react';
-import { Button, cn, Mono, useTry } from '@/src/components/kit';
+import { Button, cn, IconButton, Mono, useTry } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { shortPath } from './publishRoutes.pure';
 
@@ -32,25 +32,17 @@ export function AppFolderRow({
           {shortPath(path)}
         </Mono>
         {onOpenFiles ? (
-          <Button
-            size="icon-xs"
-            variant="ghost"
-            title="Open the Files tab"
-            aria-label="Open the Files tab"
-            onClick={onOpenFiles}
-          >
+          <IconButton size="xs" label="Open the Files tab" onClick={onOpenFiles}>
             <Code aria-hidden="true" />
-          </Button>
+          </IconButton>
         ) : null}
-        <Button
-          size="icon-xs"
-          variant="ghost"
-          title="Show it on this computer"
-          aria-label="Show it on this computer"
+        <IconButton
+          size="xs"
+          label="Show it on this computer"
           onClick={() => void desktopApi()?.openLocalFolder(path)}
         >
           <FolderOpen aria-hidden="true" />
-        </Button>
+        </IconButton>
       </div>
     );
   }

@@ -24,6 +24,7 @@ import {
   Button,
   cn,
   ErrorNote,
+  IconButton,
   PanelCaption,
   PanelFailed,
   panelFailure,
@@ -208,16 +209,14 @@ function WorkItemColumn({
         <Icon aria-hidden="true" className={cn('size-3.5', colour)} />
         {label}
         <span className="flex-1 font-normal text-faint tabular-nums">{items.length}</span>
-        <Button
-          variant="ghost"
-          size="icon-xs"
-          aria-label={`Add item to ${label}`}
-          title={`Add item to ${label}`}
+        <IconButton
+          size="xs"
+          label={`Add item to ${label}`}
           onClick={onCreateItem}
           className="-mr-1 opacity-0 focus-visible:opacity-100 group-hover/column:opacity-100"
         >
           <Plus aria-hidden="true" />
-        </Button>
+        </IconButton>
       </h2>
       <ul className="min-h-30 flex-1 space-y-2 overflow-y-auto px-2 pb-2 [scrollbar-width:thin]">
         {items.map((item) => (

@@ -3,7 +3,7 @@
 import { Plus, Trash2 } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useRef } from 'react';
 import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
-import { Button, Input } from '@/src/components/kit';
+import { Button, IconButton, Input } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { amountText, formatMoney } from '@/src/components/records/money.pure';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
@@ -300,15 +300,14 @@ function LineItems({
             {cell(line, 'price', 'Unit price')}
             {cell(line, 'discount', 'Item discount')}
             {cell(line, 'tax', 'Item tax')}
-            <Button
-              size="icon-xs"
-              variant="ghost"
-              aria-label={`Remove item ${line.name}`.trim()}
+            <IconButton
+              size="xs"
+              label={`Remove item ${line.name}`.trim()}
               disabled={lines.length === 1}
               onClick={() => onChange(lines.filter(({ key }) => key !== line.key))}
             >
               <Trash2 aria-hidden="true" />
-            </Button>
+            </IconButton>
           </div>
         ))}
       </div>

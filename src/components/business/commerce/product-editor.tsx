@@ -5,7 +5,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { BusinessConfig } from '@/src/components/business/business-records';
 import { ImageUploadField } from '@/src/components/business/image-upload-field';
 import { useChanges } from '@/src/components/common/use-changes';
-import { Button, ErrorNote, Input, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, IconButton, Input, Spinner } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { RecordFields } from '@/src/components/records/record-fields';
@@ -244,14 +244,9 @@ function Variants({
               {cell(row, 'price', 'Variant price', price || '12.50')}
               {cell(row, 'sku', 'Variant SKU')}
               {cell(row, 'quantity', 'Variant stock', '0')}
-              <Button
-                size="icon-xs"
-                variant="ghost"
-                aria-label={`Remove variant ${row.name}`.trim()}
-                onClick={() => remove(row)}
-              >
+              <IconButton size="xs" label={`Remove variant ${row.name}`.trim()} onClick={() => remove(row)}>
                 <Trash2 aria-hidden="true" />
-              </Button>
+              </IconButton>
             </div>
           ))}
         </div>

@@ -1,12 +1,4 @@
-export interface EndUser {
-  id: string;
-  name?: string | null;
-  email?: string | null;
-  image?: string | null;
-  emailVerified?: unknown;
-  createdAt?: string | null;
-}
-
+import type { EndUser } from '@/common/records/end-user';
 export interface AuthMode {
   neonManaged?: boolean;
   ownedBy?: string;

@@ -2,6 +2,8 @@
 
 import { Cloud, KeyRound, MonitorSmartphone, Plus, UserRound, Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { EndUser } from '@/common/records/end-user';
+import { listOf } from '@/common/records/schema';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
@@ -20,7 +22,7 @@ import {
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { AuthMode, EndUser } from './auth-text.pure';
+import type { AuthMode } from './auth-text.pure';
 import { SignInProvidersList } from './sign-in-providers';
 import { AddUserDialog, ResetPasswordDialog } from './user-dialogs';
 import { type RowAction, UserLines, UserTable } from './user-list';
@@ -73,7 +75,7 @@ function TurnOn({ projectId, onDone }: { projectId: string; onDone: () => void }
 type Tab = 'users' | 'sessions' | 'providers';
 
 function SignIn({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
-  const users = useQuarnFetch<EndUser[]>(businessPath(projectId, 'auth', 'users'));
+  const users = useQuarnFetch(businessPath(projectId, 'auth', 'users'), { reads: listOf(EndUser) });
   const sessions = useQuarnFetch<Session[]>(businessPath(projectId, 'auth', 'sessions'));
   const [tab, setTab] = useState<Tab>('users');
   const [mode, toggle] = useViewMode(isAdvanced);

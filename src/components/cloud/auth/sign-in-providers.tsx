@@ -9,6 +9,7 @@ import {
   ConfirmDialog,
   CopyButton,
   Field,
+  IconButton,
   Input,
   Mono,
   Spinner,
@@ -160,16 +161,15 @@ function ProviderRow({
         {isOwn ? 'Replace' : 'Use my own'}
       </Button>
       {isOwn ? (
-        <Button
-          size="icon-sm"
-          variant="ghost"
+        <IconButton
+          size="sm"
           disabled={busy}
           title="Remove these credentials"
-          aria-label={`Remove the ${label} credentials`}
+          label={`Remove the ${label} credentials`}
           onClick={onRemove}
         >
           <Trash2 aria-hidden="true" />
-        </Button>
+        </IconButton>
       ) : null}
     </li>
   );

@@ -2,13 +2,14 @@
 
 import { useState } from 'react';
 import { toast } from 'sonner';
+import type { EndUser } from '@/common/records/end-user';
 import { Checkbox, Field, Input } from '@/src/components/kit';
 import { RETRY_NOTE } from '@/src/components/records/cloud-calls';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { type EndUser, trimmed } from './auth-text.pure';
+import { trimmed } from './auth-text.pure';
 
 const TOO_SHORT = 'Password must be at least 8 characters.';
 

@@ -1,7 +1,8 @@
 import { Ellipsis } from 'lucide-react';
+import type { EndUser } from '@/common/records/end-user';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
 import {
-  Button,
+  IconButton,
   Menu,
   MenuContent,
   MenuItem,
@@ -9,7 +10,7 @@ import {
   MenuTrigger,
   StatusPill,
 } from '@/src/components/kit';
-import { type EndUser, initialOf, isVerified, trimmed } from './auth-text.pure';
+import { initialOf, isVerified, trimmed } from './auth-text.pure';
 
 export interface RowAction {
   label: string;
@@ -31,9 +32,9 @@ function RowActionsMenu({
   return (
     <Menu>
       <MenuTrigger asChild>
-        <Button size="icon-sm" variant="ghost" disabled={busy} title="Actions" aria-label={`Actions: ${of}`}>
+        <IconButton size="sm" disabled={busy} title="Actions" label={`Actions: ${of}`}>
           <Ellipsis aria-hidden="true" />
-        </Button>
+        </IconButton>
       </MenuTrigger>
       <MenuContent align="end">
         {actions.map(({ label, isDestructive, onSelect }) => (

@@ -10,7 +10,7 @@ import {
   nameOf,
   TYPE_CHOICES,
 } from '@/src/components/cloud/table-schema.pure';
-import { Button, Checkbox, Field, Input, Select } from '@/src/components/kit';
+import { Button, Checkbox, Field, IconButton, Input, Select } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
@@ -135,16 +135,15 @@ function ColumnLine({
         checked={primary_key}
         onChange={(next) => onChange(next ? { primary_key: true, nullable: false } : { primary_key: false })}
       />
-      <Button
-        size="icon-xs"
-        variant="ghost"
+      <IconButton
+        size="xs"
         title="Remove column"
-        aria-label={`Remove ${label}`}
+        label={`Remove ${label}`}
         disabled={!onRemove}
         onClick={onRemove ?? undefined}
       >
         <X aria-hidden="true" />
-      </Button>
+      </IconButton>
       {holdsTime(type) ? (
         <div className="col-start-2 col-end-6">
           <Tick

@@ -10,7 +10,7 @@ import {
   type TableRow,
   type ViewMode,
 } from '@/src/components/cloud/table-schema.pure';
-import { Button, EmptyState, ErrorNote, Spinner, StatusPill } from '@/src/components/kit';
+import { EmptyState, ErrorNote, IconButton, Spinner, StatusPill } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CellText } from './cell-text';
@@ -182,17 +182,16 @@ function RowAction({
 }) {
   return (
     <span title={disabled ? 'Row has no id' : label}>
-      <Button
-        size="icon-xs"
-        variant="ghost"
+      <IconButton
+        size="xs"
         tabIndex={-1}
-        aria-label={label}
+        label={label}
         aria-keyshortcuts={shortcut}
         disabled={disabled}
         onClick={onClick}
       >
         {children}
-      </Button>
+      </IconButton>
     </span>
   );
 }

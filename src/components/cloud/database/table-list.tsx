@@ -2,7 +2,7 @@ import { Trash2 } from 'lucide-react';
 import { PROTECTED_TABLES } from '@/common/apps/project-database.pure';
 import { plural } from '@/common/text/title-case.pure';
 import type { TableSummary, ViewMode } from '@/src/components/cloud/table-schema.pure';
-import { Button, cn } from '@/src/components/kit';
+import { cn, IconButton } from '@/src/components/kit';
 
 /** Of which columns and size are told to those who know databases. */
 const factsOf = ({ row_count, column_count, table_size }: TableSummary, mode: ViewMode) =>
@@ -48,16 +48,15 @@ export function TableList({
               <span className="block truncate text-faint text-xs tabular-nums">{factsOf(table, mode)}</span>
             </button>
             {PROTECTED_TABLES.includes(name.toLowerCase()) ? null : (
-              <Button
-                size="icon-xs"
-                variant="ghost"
+              <IconButton
+                size="xs"
                 title="Delete table"
-                aria-label={`Delete table ${name}`}
+                label={`Delete table ${name}`}
                 className="absolute top-2.5 right-1.5 opacity-0 hover:text-danger focus-visible:opacity-100 group-hover:opacity-100"
                 onClick={() => onDelete(name)}
               >
                 <Trash2 aria-hidden="true" />
-              </Button>
+              </IconButton>
             )}
           </li>
         );

@@ -18,6 +18,7 @@ import {
   ConfirmDialog,
   EmptyState,
   ErrorNote,
+  IconButton,
   Input,
   Menu,
   MenuContent,
@@ -310,14 +311,9 @@ function ObjectLine({
       </span>
       <Menu>
         <MenuTrigger asChild>
-          <Button
-            size="icon-sm"
-            variant="ghost"
-            title="Actions"
-            aria-label={`Actions: ${name}`}
-            loading={busy}
-            icon={<Ellipsis aria-hidden="true" />}
-          />
+          <IconButton size="sm" title="Actions" label={`Actions: ${name}`} loading={busy}>
+            <Ellipsis aria-hidden="true" />
+          </IconButton>
         </MenuTrigger>
         <MenuContent
           align="end"

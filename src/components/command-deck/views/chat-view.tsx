@@ -168,9 +168,9 @@ function Channel({
               <Square className="size-3 fill-current" />
             </IconButton>
           ) : null}
-          <Button size="icon-sm" type="submit" aria-label="Send" disabled={!draft.trim()}>
+          <IconButton size="sm" variant="default" type="submit" label="Send" disabled={!draft.trim()}>
             <ArrowUp />
-          </Button>
+          </IconButton>
         </div>
       </form>
     </>

@@ -130,7 +130,7 @@ export function MentionPopup({
       {items.length === 0 && !isLoading ? (
         <p className="px-2 py-1.5 text-muted-foreground text-xs">
           {isPartial
-            ? 'Nothing goes by that name in what could be read. Type "@" again to look once more.'
+            ? 'Nothing goes by that name, as far as things could be read.'
             : 'Nothing here goes by that name.'}
         </p>
       ) : null}

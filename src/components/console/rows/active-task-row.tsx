@@ -4,7 +4,7 @@ import { ArrowUpRight, ChevronDown, CircleDashed, Play } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import type { ConsoleActiveTask } from '@/common/daemon/console';
 import type { Session } from '@/src/components/console/guidance.pure';
-import { Button, cn } from '@/src/components/kit';
+import { Button, cn, IconButton } from '@/src/components/kit';
 import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STARTING_TIMEOUT_MS, useStartTask } from '@/src/components/tasks/use-task-dispatch';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
@@ -49,15 +49,15 @@ export function ActiveTaskRow({
         <CircleDashed aria-hidden="true" className={live ? 'size-4.5 text-link' : 'size-4.5 text-faint'} />
       }
       trailing={
-        <Button
-          size="icon-xs"
-          variant="ghost"
-          aria-label={`Open ${title} in its channel`}
+        <IconButton
+          size="xs"
+          label={`Open ${title} in its channel`}
           title="Open task in its channel"
           onClick={onOpen}
           loading={routing}
-          icon={<ArrowUpRight />}
-        />
+        >
+          <ArrowUpRight />
+        </IconButton>
       }
     >
       <button

@@ -13,7 +13,7 @@ import {
 } from 'lucide-react';
 import type { CommandActivity } from '@/common/daemon/console';
 import { isLiveActivity } from '@/src/components/console/guidance.pure';
-import { Button, cn } from '@/src/components/kit';
+import { cn, IconButton } from '@/src/components/kit';
 import { RowFrame, type Variant } from './marks';
 
 const KIND: Record<CommandActivity['kind'], LucideIcon> = {
@@ -55,16 +55,15 @@ export function ActivityRow({
       icon={<Icon aria-hidden="true" className={cn('size-4', tone)} />}
       trailing={
         onOpen ? (
-          <Button
-            size="icon-xs"
-            variant="ghost"
+          <IconButton
+            size="xs"
             className="rounded-full"
-            aria-label={`Open ${activity.taskTitle || (!activity.taskId && activity.appName) || 'related task'}`}
+            label={`Open ${activity.taskTitle || (!activity.taskId && activity.appName) || 'related task'}`}
             title={activity.taskId ? 'Open task' : 'Open app'}
             onClick={onOpen}
           >
             <ArrowUpRight />
-          </Button>
+          </IconButton>
         ) : null
       }
     >

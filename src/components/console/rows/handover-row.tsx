@@ -1,7 +1,7 @@
 import { ArrowUpRight, CircleCheck, Eye } from 'lucide-react';
 import type { HandoverItem } from '@/common/daemon/console';
 import { hudElapsed } from '@/src/components/console/guidance.pure';
-import { Button } from '@/src/components/kit';
+import { IconButton } from '@/src/components/kit';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 
 /** Finished work, with a look at it where there is one. */
@@ -26,25 +26,23 @@ export function HandoverRow({
       trailing={
         <>
           {preview ? (
-            <Button
-              size="icon-xs"
-              variant="ghost"
-              aria-label={`Preview ${item.title}`}
+            <IconButton
+              size="xs"
+              label={`Preview ${item.title}`}
               title="Look at it without leaving the deck"
               onClick={onPreview}
             >
               <Eye />
-            </Button>
+            </IconButton>
           ) : null}
-          <Button
-            size="icon-xs"
-            variant="ghost"
-            aria-label={`Open ${item.title} in Brimlet`}
+          <IconButton
+            size="xs"
+            label={`Open ${item.title} in Brimlet`}
             title="Open in Brimlet"
             onClick={onOpen}
           >
             <ArrowUpRight />
-          </Button>
+          </IconButton>
         </>
       }
     >

@@ -3,7 +3,7 @@ import { roleAgentName } from '@/common/agents/agent-catalogue';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { hudElapsed, type Session } from '@/src/components/console/guidance.pure';
-import { Button, cn } from '@/src/components/kit';
+import { cn, IconButton } from '@/src/components/kit';
 import { ROW_BUTTON, RoleAgentMark, RowFrame, runnerText, type Variant } from './marks';
 
 /** One agent at work, with a way to stop it. */
@@ -31,15 +31,16 @@ export function SessionRow({
       variant={variant}
       icon={<RoleAgentMark role={role} agent={agent} />}
       trailing={
-        <Button
-          size="icon-xs"
+        <IconButton
+          size="xs"
           variant="outline"
-          aria-label={`Stop ${label ?? 'agent'}`}
+          label={`Stop ${label ?? 'agent'}`}
           title="Stop this run"
           onClick={onStop}
           loading={stopping}
-          icon={<Square className="size-2.5 fill-current" />}
-        />
+        >
+          <Square className="size-2.5 fill-current" />
+        </IconButton>
       }
     >
       <button

@@ -12,7 +12,7 @@ import {
 } from 'lucide-react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, Checkbox, cn, FoldMark, StatusPill, type Tone } from '@/src/components/kit';
+import { Button, Checkbox, cn, FoldMark, IconButton, StatusPill, type Tone } from '@/src/components/kit';
 import { anything, flag, maybe, record, records, text, texts } from './card-data.pure';
 import {
   CodePanel,
@@ -158,15 +158,9 @@ function Row({
           <StatusPill tone={tone} label={label} />
         </Element>
         {detailed ? (
-          <Button
-            size="icon-xs"
-            variant="ghost"
-            aria-expanded={open}
-            aria-label={`Details of ${path}`}
-            onClick={onOpen}
-          >
+          <IconButton size="xs" aria-expanded={open} label={`Details of ${path}`} onClick={onOpen}>
             <FoldMark open={open} />
-          </Button>
+          </IconButton>
         ) : (
           <span className="w-6" />
         )}

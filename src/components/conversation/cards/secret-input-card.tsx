@@ -3,7 +3,7 @@
 import { Eye, EyeOff, KeyRound, ShieldCheck } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
-import { Button, Field, Mono, StatusPill, ValueInput } from '@/src/components/kit';
+import { Button, Field, IconButton, Mono, StatusPill, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { flag, maybe, record, records, text } from './card-data.pure';
 import {
@@ -159,15 +159,14 @@ function SecretForm({
               }}
               className="pr-9 font-mono"
             />
-            <Button
-              size="icon-xs"
-              variant="ghost"
-              aria-label={shown ? 'Hide the value' : 'Show the value'}
+            <IconButton
+              size="xs"
+              label={shown ? 'Hide the value' : 'Show the value'}
               onClick={() => setShown(!shown)}
               className="absolute inset-y-1 right-1"
             >
               {shown ? <EyeOff aria-hidden="true" /> : <Eye aria-hidden="true" />}
-            </Button>
+            </IconButton>
           </span>
         )}
       </Field>

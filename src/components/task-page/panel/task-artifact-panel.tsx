@@ -17,8 +17,8 @@ import {
   targetTab,
 } from '@/src/components/common/panel-tabs.pure';
 import {
-  Button,
   cn,
+  IconButton,
   Menu,
   MenuContent,
   MenuItem,
@@ -146,14 +146,9 @@ export function TaskArtifactPanel({
         {more.length > 0 ? (
           <Menu>
             <MenuTrigger asChild>
-              <Button
-                variant="ghost"
-                size="icon-xs"
-                aria-label="Open something else"
-                title="Open something else"
-              >
+              <IconButton size="xs" label="Open something else">
                 <Plus aria-hidden="true" />
-              </Button>
+              </IconButton>
             </MenuTrigger>
             <MenuContent>
               <MenuLabel>Open in a tab</MenuLabel>

@@ -3,6 +3,7 @@
 import { Check } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { ConversationArtifact } from '@/common/records/conversation';
+import type { Goal, GoalCriterion } from '@/common/records/goal';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
@@ -22,8 +23,6 @@ import { openingOf } from '@/src/components/files/use-artifact-choice';
 import { Button, cn, FoldMark, StatusDot } from '@/src/components/kit';
 import {
   checkSentence,
-  type Goal,
-  type GoalCriterion,
   type GoalTask,
   goalNudge,
   goalSentence,

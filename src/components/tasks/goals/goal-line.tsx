@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react';
-import { type Goal, goalFraction, goalSentence } from './goal-sentences.pure';
+import type { Goal } from '@/common/records/goal';
+import { goalFraction, goalSentence } from './goal-sentences.pure';
 
 /** A goal as one line that leads to it. */
 export function GoalLine({

@@ -1,42 +1,8 @@
+import type { Goal, GoalPart } from '@/common/records/goal';
 import type { TaskWork } from '@/common/records/task-work';
 import { isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 
-/** Something a project wants, delivered in parts. */
-export interface Goal {
-  id: string;
-  title: string;
-  /** "delivered", "abandoned", or one of the words for a goal that is still worked for. */
-  status: string;
-  outcome?: string | null;
-  currentPhase?: string | null;
-  taskTotal?: number | null;
-  taskDone?: number | null;
-  progress?: readonly GoalPart[] | null;
-  /** Where its team talks about it. */
-  channel_id?: string | null;
-}
-
 export type PartState = 'done' | 'working' | 'waiting';
-
-export interface GoalPart {
-  name: string;
-  index: number;
-  state: PartState;
-  total: number;
-  done: number;
-  appIds?: readonly string[];
-  estimates?: readonly string[];
-  criteria?: readonly GoalCriterion[] | null;
-}
-
-export interface GoalCriterion {
-  id: string;
-  text: string;
-  /** Nobody has looked while it is unset. */
-  met?: boolean | null;
-  note?: string | null;
-  checkedAt?: string | null;
-}
 
 /** Whether the owner still wants it. */
 export const isOpenGoal = ({ status }: Pick<Goal, 'status'>) =>

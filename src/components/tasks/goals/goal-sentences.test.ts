@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
+import type { GoalPart } from '@/common/records/goal';
 import { NO_WORK } from '@/common/records/task-work';
 import {
   checkSentence,
-  type GoalPart,
   goalNudge,
   goalSentence,
   goalsOfChannel,

@@ -1,9 +1,10 @@
 import { useMemo } from 'react';
 import type { ConversationArtifact } from '@/common/records/conversation';
+import type { Goal } from '@/common/records/goal';
 import { NO_WORK } from '@/common/records/task-work';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { Goal, GoalEvidence } from './goal-sentences.pure';
+import type { GoalEvidence } from './goal-sentences.pure';
 
 export interface DeliveredEvidence extends GoalEvidence {
   artifacts: readonly ConversationArtifact[];

@@ -1,10 +1,11 @@
+import { Goal } from '@/common/records/goal';
+import { listOf } from '@/common/records/schema';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { Goal } from './goal-sentences.pure';
 
 const NONE: readonly never[] = [];
 
 /** What a project wants, newest first. */
 export function useProjectGoals(projectId: string): readonly Goal[] {
-  const { data } = useQuarnFetch<Goal[]>('/project-goals', { query: { projectId } });
+  const { data } = useQuarnFetch('/project-goals', { reads: listOf(Goal), query: { projectId } });
   return data ?? NONE;
 }

@@ -4,7 +4,7 @@ import { Check } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { isSameJson } from '@/common/daemon/json-changes.pure';
 import { titleCase } from '@/common/text/title-case.pure';
-import { Button, Select } from '@/src/components/kit';
+import { Button, IconButton, Select } from '@/src/components/kit';
 import { VARIABLE_HIGHLIGHT_PATTERNS } from '@/src/components/workflow/variable-fields.pure';
 import { VariableTextInput } from '@/src/components/workflow/variable-input';
 import type { VariableMenuProps } from '@/src/components/workflow/variable-menu';
@@ -91,17 +91,17 @@ export function MessagesEditor({
                   >
                     Cancel
                   </Button>
-                  <Button
-                    size="icon-xs"
-                    aria-label="Confirm"
-                    title="Confirm"
+                  <IconButton
+                    size="xs"
+                    variant="default"
+                    label="Confirm"
                     onClick={() => {
                       commit(rows);
                       setEditing(null);
                     }}
                   >
                     <Check />
-                  </Button>
+                  </IconButton>
                 </div>
               </div>
             ) : (

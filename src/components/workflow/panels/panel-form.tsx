@@ -6,6 +6,7 @@ import { recordOf } from '@/common/daemon/json.pure';
 import {
   Button,
   Field,
+  IconButton,
   Input,
   OptionalNumberInput,
   Select,
@@ -290,9 +291,9 @@ export function SectionHead({ title, add, onAdd }: { title: string; add: string;
 }
 
 export const DeleteButton = ({ label, onClick }: { label: string; onClick: () => void }) => (
-  <Button variant="ghost" size="icon-xs" aria-label={label} title={label} onClick={onClick}>
+  <IconButton size="xs" label={label} onClick={onClick}>
     <Trash2 />
-  </Button>
+  </IconButton>
 );
 
 const replaced = <T,>(entries: readonly T[], index: number, entry: T): T[] =>
