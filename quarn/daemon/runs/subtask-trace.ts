@@ -79,10 +79,10 @@ export async function startTrace(options: {
 }): Promise<SubtaskTrace | null> {
   const { subtaskId, ...body } = options;
   if (!subtaskId) return null;
-  const lane = `attempt at ${subtaskId}`;
   const path = `/project-subtasks/${encodeURIComponent(subtaskId)}/runs`;
-  const run = write(lane, { path, method: 'POST', body });
-  return (await idOf(run)) ? new SubtaskTrace(lane, run) : null;
+  // A new attempt takes back what the step said of the one before: after its own end, that would be its own result.
+  const run = write(`task ${subtaskId}`, { path, method: 'POST', body });
+  return (await idOf(run)) ? new SubtaskTrace(`attempt at ${subtaskId}`, run) : null;
 }
 
 /** Closes the attempts a previous process left open; otherwise their steps could never be sent back. */
