@@ -4,7 +4,7 @@ import { afterAll, expect, onTestFinished, test } from 'vitest';
 import type { VoiceConversation } from '@/src/actions/voice';
 import { sender } from '@/stand-ins/cloud/test-account';
 import { fakeAgents, run, say } from '@/test/fake-agents';
-import { launchApp } from '@/test/launch-app';
+import { type App, launchApp } from '@/test/launch-app';
 import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
 import { startVoiceService } from '@/test/voice-service';
 
@@ -15,9 +15,9 @@ afterAll(() => {
   agents.remove();
 });
 
-test('a talk comes back when the line drops, goes on muted, and is over when it, its page or the app ends', async () => {
+test('a talk comes back when the line drops, goes on muted, and is over when it or its page ends', async () => {
   const app = await launchApp({ env: service.env });
-  const { project, computer, bridgeToken } = await app.signUp();
+  const { project, computer } = await app.signUp();
   const { page } = app;
   await page.getByRole('button', { name: 'Skip for now' }).click();
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
@@ -37,31 +37,38 @@ test('a talk comes back when the line drops, goes on muted, and is over when it,
   await page.getByRole('status').getByText('Muted').waitFor();
   await app.screenshot('voice-muted');
   await press('Click to end voice session');
-  const talks = async (): Promise<string[]> => {
-    const kept: VoiceConversation[] = await computer(`GET /v1/voice-conversations?project_id=${project}`);
-    return kept.map(({ status }) => status);
-  };
+  const kept = (): Promise<VoiceConversation[]> =>
+    computer(`GET /v1/voice-conversations?project_id=${project}`);
+  const talks = async () => (await kept()).map(({ status }) => status);
+  const lastWords = async () => (await kept())[0]?.messages.map(({ content }) => content);
   await expect.poll(talks).toEqual(['ended', 'ended']);
 
   await press('Start voice conversation');
   (await service.nextTalk()).user('One more thing');
-  await expect.poll(talks).toEqual(['active', 'ended', 'ended']);
+  await expect.poll(lastWords).toEqual(['One more thing']);
+  expect(await talks()).toEqual(['active', 'ended', 'ended']);
   await page.reload();
   await expect.poll(talks).toEqual(['ended', 'ended', 'ended']);
   await press('Talk');
   await press('Earlier conversations');
   await page.getByRole('button', { name: 'Are you there?' }).waitFor();
   await app.screenshot('voice-earlier');
+});
 
-  await press('Start voice conversation');
-  (await service.nextTalk()).user('Are you still there?');
-  await expect.poll(talks).toEqual(['active', 'ended', 'ended', 'ended']);
+test('a talk that was cut off by a crash is over at the next start', async () => {
+  const app = await launchApp({ env: service.env });
+  const { project, bridgeToken } = await app.signUp();
+  const talk = async ({ cloud }: App): Promise<VoiceConversation | undefined> =>
+    (await sender(cloud.url, bridgeToken)(`GET /v1/voice-conversations?project_id=${project}`))[0];
+  for (const name of ['Skip for now', 'Talk', 'Start voice conversation'])
+    await app.page.getByRole('button', { name, exact: true }).click();
+  (await service.nextTalk()).user('Hello');
+  await expect.poll(async () => (await talk(app))?.messages.length).toBe(1);
+  expect(await talk(app)).toMatchObject({ status: 'active' });
   await app.crash();
   const again = await launchApp({ env: service.env, home: app.home });
-  const kept = sender(again.cloud.url, bridgeToken);
-  await expect
-    .poll(async () => (await kept(`GET /v1/voice-conversations?project_id=${project}`))[0].status)
-    .toBe('ended');
+  await expect.poll(() => talk(again)).toMatchObject({ status: 'ended' });
+  await again.quit();
 });
 
 test.skipIf(desktopMissing)(
