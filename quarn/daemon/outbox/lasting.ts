@@ -52,5 +52,5 @@ async function deliverWrite({ instead, list, ...request }: Write, road: Road): P
 const hasTaken = ({ ok, data }: UpstreamResult, isNew: boolean) =>
   ok && (isNew ? idIn(data) !== undefined : !isRecord(data) || data.settled !== false);
 
-/** A task or step with its attempts: a new attempt empties its row, so the last one's result must not come later. */
+/** Also for the beginning of an attempt, which takes back what the row says of the one before: later, that would be its own. */
 export const laneOfTask = (id: string) => `task ${id}`;

@@ -79,10 +79,9 @@ export async function startTrace(options: {
 }): Promise<SubtaskTrace | null> {
   const { subtaskId, ...body } = options;
   if (!subtaskId) return null;
-  const lane = laneOfTask(subtaskId);
   const path = `/project-subtasks/${encodeURIComponent(subtaskId)}/runs`;
-  const run = write(lane, { path, method: 'POST', body });
-  return (await idOf(run)) ? new SubtaskTrace(lane, run) : null;
+  const run = write(laneOfTask(subtaskId), { path, method: 'POST', body });
+  return (await idOf(run)) ? new SubtaskTrace(`attempt at ${subtaskId}`, run) : null;
 }
 
 /** Closes the attempts a previous process left open; otherwise their steps could never be sent back. */
