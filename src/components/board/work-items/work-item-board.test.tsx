@@ -89,7 +89,12 @@ test('a card has its files, and tells what its own agent said', { timeout: 60_00
     scope_label: card.title,
     metadata: { workItemId },
   });
-  const said = (role: string, content: string, message_type = 'text') => ({ role, content, message_type });
+  const said = (role: string, content: string, message_type = 'text') => ({
+    id: content,
+    role,
+    content,
+    message_type,
+  });
   const answers: Record<string, object[]> = {
     '/projects/r/work-items': [{ ...card, labels: [], priority: 'low' }],
     '/projects/r/work-items/c/attachments': [
