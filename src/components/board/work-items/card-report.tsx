@@ -2,7 +2,7 @@
 
 import { useId } from 'react';
 import { readAgentText } from '@/common/cards/agent-text.pure';
-import { Conversation, ConversationMessage, ConversationStep } from '@/common/records/conversation';
+import { Conversation, ConversationMessage, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/tasks/work-items.pure';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
@@ -21,9 +21,9 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
   const { data: messages } = useQuarnFetch(path && `${path}/messages`, {
     reads: listOf(ConversationMessage),
   });
-  const steps = useQuarnFetch(path && `${path}/steps`, { reads: listOf(ConversationStep) });
+  const steps = useQuarnFetch(path && `${path}/steps`, { reads: StepPage, query: { limit: '500' } });
   if (!messages || steps.loading) return null;
-  const said = lastAnswer(messages, steps.data ?? []);
+  const said = lastAnswer(messages, steps.data?.data ?? []);
   return (
     <section aria-labelledby={heading} className="mt-4">
       <h3 id={heading} className="mb-1.5 font-medium text-sm">
