@@ -38,7 +38,7 @@ const servers = new Map<string, DevServerEntry>();
 /** Those that aren't up yet: nobody is told of them, but they can be read and stopped. */
 const starting = new Map<string, DevServerEntry>();
 const ending = new Map<string, Promise<unknown>>();
-const ends = new Map<string, DevServerEnd>();
+const ends = new Map<string, DevServerEnd & { cwd: string }>();
 
 export const portOpen = (port: number) => answers(port, PROBE_TIMEOUT_MS);
 
@@ -139,9 +139,14 @@ export function register(entry: DevServerEntry): DevServer {
 /** Forgets a server that has ended by itself, and ends what is left of it. Whoever has its port now is left alone. */
 export function dropDead(entry: DevServerEntry): void {
   takeOff(entry);
-  const { webAppId, proc, output } = entry;
-  ends.set(webAppId, { at: Date.now(), exitCode: proc?.exitCode() ?? null, said: output.trim() });
+  const { webAppId, cwd, proc, output } = entry;
+  ends.set(webAppId, { cwd, at: Date.now(), exitCode: proc?.exitCode() ?? null, said: output.trim() });
   track(entry.webAppId, Promise.all([forget(entry.webAppId), entry.proc?.kill()]));
+}
+
+/** An app that ended by itself is worth another try once it has changed. */
+export function noteChangedSinceEnd(path: string): void {
+  for (const end of ends.values()) if (isInside(end.cwd, path)) end.changed = true;
 }
 
 /** Ends the app's server, whoever started it. Resolves once its port is free again. */
