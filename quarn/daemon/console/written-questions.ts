@@ -1,3 +1,4 @@
+import { askTitle } from '@/common/cards/agent-blocks.pure';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { Conversation, ConversationMessage } from '@/common/records/conversation';
 import { anyRecord, id, listIn, listOf, maybe, readAs, record, text, textOr } from '@/common/records/schema';
@@ -112,18 +113,22 @@ async function inAiTasks(upstream: UpstreamLike, projectId: string): Promise<Wri
   return (await Promise.all(found)).flat();
 }
 
-const questionsIn = (messages: readonly ConversationMessage[], runKey: string, place: RunPlace) =>
-  openAsks(messages).map(({ ask, messageId }) => {
-    const createdAt = messages.find(({ id }) => id === messageId)?.created_at ?? '';
-    const { id, kind, title, why } = ask;
-    return questionOf(runKey, place, {
-      id: `${messageId} ${id}`,
-      type: kind,
-      title,
-      message: why,
-      createdAt,
-    });
-  });
+/** They are answered together, so that they are one thing to do. */
+function questionsIn(
+  messages: readonly ConversationMessage[],
+  runKey: string,
+  place: RunPlace,
+): WrittenQuestion[] {
+  const open = openAsks(messages);
+  const [first] = open;
+  if (!first) return [];
+  const { ask, messageId } = first;
+  const createdAt = messages.find(({ id }) => id === messageId)?.created_at ?? '';
+  const message = open.length > 1 ? `${open.length} questions need your answer` : ask.why;
+  return [
+    questionOf(runKey, place, { id: messageId, type: ask.kind, title: askTitle(ask), message, createdAt }),
+  ];
+}
 
 const questionOf = (runKey: string, place: RunPlace, ask: ConsoleAsk): WrittenQuestion => ({
   runKey,

@@ -19,6 +19,7 @@ import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, cn } from '@/src/components/kit';
 import { useEarlyFiles } from './early-files';
+import { splitDropped } from './mention/dropped-files';
 import { type FileLimits, type PromptFile, type PromptFileError, takeFiles } from './prompt-files.pure';
 
 interface AttachedFile extends PromptFile {
@@ -285,14 +286,8 @@ function useFileDrop(
       event.preventDefault();
       // Behind a dialog nobody would see them arrive.
       if (form.current?.closest('[aria-hidden="true"]')) return;
-      const { files, items } = (event as unknown as DragEvent).dataTransfer;
-      const entries = [...(items ?? [])].filter(({ kind }) => kind === 'file');
-      const isFolder = (_: File, place: number) => entries[place]?.webkitGetAsEntry?.()?.isDirectory ?? false;
-      const folders = [...files].filter(isFolder);
-      latest.current(
-        [...files].filter((file) => !folders.includes(file)),
-        folders,
-      );
+      const { files, folders } = splitDropped((event as unknown as DragEvent).dataTransfer);
+      latest.current(files, folders);
     };
     target?.addEventListener('dragover', onDragOver);
     target?.addEventListener('drop', onDrop);
