@@ -178,8 +178,8 @@ function HeaderButton({
   onClick: () => void;
 }) {
   return (
-    <IconButton size="xs" className="size-7" label={label} onClick={onClick}>
-      <Icon aria-hidden="true" className="size-4" />
+    <IconButton size="tool" label={label} onClick={onClick}>
+      <Icon aria-hidden="true" />
     </IconButton>
   );
 }

@@ -118,11 +118,11 @@ function ChannelView({
           <ChannelSearch projectId={projectId} channelId={channelId} onOpen={open} />
           {goals.list.length > 0 ? (
             <IconButton
-              size="md"
+              size="sm"
               label={goals.shown ? 'Hide the goal' : 'Show the goal'}
               aria-pressed={goals.shown}
               onClick={goals.toggle}
-              className="-mr-1.5 size-8"
+              className="-mr-1.5"
             >
               <PanelRight />
             </IconButton>

@@ -35,7 +35,7 @@ export function ChannelSearch({
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <IconButton size="md" label="Search this channel" className="size-8">
+        <IconButton size="sm" label="Search this channel">
           <Search />
         </IconButton>
       </PopoverTrigger>

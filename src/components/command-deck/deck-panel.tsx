@@ -221,8 +221,7 @@ export function DeckPanel({
                       : 'All clear'}
             </DeckStatusPill>
             <IconButton
-              size="md"
-              className="size-8"
+              size="sm"
               label={`Hide — ${shortcutLabel('Shift+W')} brings it back`}
               onClick={onHide}
             >

@@ -17,7 +17,7 @@ import {
 } from 'react';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
-import { Button, cn } from '@/src/components/kit';
+import { cn, IconButton } from '@/src/components/kit';
 import { useEarlyFiles } from './early-files';
 import { splitDropped } from './mention/dropped-files';
 import { type FileLimits, type PromptFile, type PromptFileError, takeFiles } from './prompt-files.pure';
@@ -303,23 +303,23 @@ export function PromptInputSubmit({
   status = 'ready',
   onStop,
   ...rest
-}: ComponentProps<typeof Button> & {
+}: Omit<ComponentProps<'button'>, 'aria-label'> & {
   status?: 'ready' | 'submitted' | 'streaming' | 'error';
   onStop?: () => void;
 }) {
   const stops = onStop !== undefined && (status === 'submitted' || status === 'streaming');
   const label = stops ? 'Stop' : 'Submit';
   return (
-    <Button
-      size="icon-sm"
+    <IconButton
+      size="sm"
+      variant="default"
       className={cn('rounded-full', stops && 'bg-foreground text-background hover:bg-foreground/85')}
       type={stops ? 'button' : 'submit'}
-      aria-label={label}
-      title={label}
+      label={label}
       onClick={stops ? onStop : undefined}
       {...rest}
     >
       {stops ? <Square aria-hidden="true" className="size-3 fill-current" /> : <ArrowUp aria-hidden="true" />}
-    </Button>
+    </IconButton>
   );
 }

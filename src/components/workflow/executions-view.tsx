@@ -54,8 +54,7 @@ export function ExecutionsView({
     <>
       <div className="mb-4 flex items-center justify-between gap-3">
         <SegmentedTabs label="Status" value={filter} onChange={setFilter} options={FILTERS} />
-        <Button variant="ghost" size="sm" disabled={refreshing} onClick={onRefresh}>
-          <RefreshCw className={cn(refreshing && 'animate-spin')} />
+        <Button variant="ghost" size="sm" onClick={onRefresh} loading={refreshing} icon={<RefreshCw />}>
           {refreshing ? 'Refreshing...' : 'Refresh'}
         </Button>
       </div>

@@ -23,6 +23,7 @@ import {
   Field,
   IconButton,
   Input,
+  LEAVING,
   Menu,
   MenuContent,
   MenuItem,
@@ -34,6 +35,7 @@ import {
   TabsContent,
   TabsList,
   TabsTrigger,
+  useTry,
 } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -285,22 +287,15 @@ function NewWorkflow({
   const router = useRouter();
   const [name, setName] = useState('');
   const [description, setDescription] = useState('');
-  const [busy, setBusy] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
-  const create = async () => {
-    setBusy(true);
-    setRefusal(null);
+  const [busy, create, refusal] = useTry(async () => {
     const payload = { name: name.trim(), description: description.trim() || null };
     const { data: workflow, error } = await createWorkflow({ projectId, payload });
-    if (error) {
-      setBusy(false);
-      setRefusal(error.message);
-    } else {
-      // For whoever comes back to the list.
-      onCreated();
-      router.push(editorHref(workflow.id));
-    }
-  };
+    if (error) return error.message;
+    // For whoever comes back to the list.
+    onCreated();
+    router.push(editorHref(workflow.id));
+    return LEAVING;
+  });
   return (
     <Modal
       title="New workflow"
