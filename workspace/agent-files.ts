@@ -2,6 +2,7 @@ import type { Dirent } from 'node:fs';
 import { mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { AgentFileInfo, ProjectWorkspaceStatus, WorkspaceFileEntry } from '@/common/channels/workspace';
+import { MADE_FOLDERS } from '@/common/files/made-folders.pure';
 import { atHome, workspaceRoot } from '@/system/home-paths';
 import { isInside, resolveInside, safeLeafName } from '@/system/safe-path';
 import { createWholeFile, writeWholeFile } from '@/system/whole-file';
@@ -163,9 +164,8 @@ export async function readFileContent(path: string): Promise<string> {
 }
 
 /** Names that nobody looks for, whether of a folder or a file. */
-const LEFT_OUT = new Set(['node_modules', '__pycache__', 'dist', 'build']);
 const isListed = (name: string) =>
-  name.startsWith('.') ? name === '.env' || name === '.env.local' : !LEFT_OUT.has(name);
+  name.startsWith('.') ? name === '.env' || name === '.env.local' : !MADE_FOLDERS.has(name);
 
 const byPath = new Intl.Collator().compare;
 

@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs';
 import { open, readdir, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { extname, join, sep } from 'node:path';
@@ -5,6 +6,7 @@ import { extensionOf } from '@/common/files/extensions.pure';
 import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
 import { parseSkillFrontmatter, splitFrontmatter } from '@/common/workspace/front-matter.pure';
 import { isInside, resolveInside } from '@/system/safe-path';
+import { walkFolder } from '@/system/walk-folder';
 import { isSkillName, skillPlaces, skillsFolder } from './skill-index';
 
 /**
@@ -82,8 +84,7 @@ export async function readSkillDetail(name: string, projectDir?: string): Promis
   if (!path) return null;
   const text = await readFile(join(path, 'SKILL.md'), 'utf8').catch(() => '');
   const shown = text.slice(0, MAX_BODY_CHARS);
-  const files: SkillFile[] = [];
-  await walk(path, '', 0, files);
+  const files = await filesOf(path);
   return {
     name,
     path,
@@ -98,20 +99,17 @@ export async function readSkillDetail(name: string, projectDir?: string): Promis
   };
 }
 
-/** Lists a folder as it is drawn: each folder followed by what is in it. Links lead elsewhere and are left out. */
-async function walk(folder: string, below: string, depth: number, files: SkillFile[]): Promise<void> {
-  if (depth > MAX_DEPTH) return;
-  const entries = await readdir(join(folder, below), { withFileTypes: true }).catch(() => []);
-  for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
-    if (files.length >= MAX_ENTRIES) return;
-    const rel = below ? `${below}/${entry.name}` : entry.name;
-    if (entry.isDirectory()) {
-      files.push({ rel, bytes: 0, directory: true });
-      await walk(folder, rel, depth + 1, files);
-    } else if (entry.isFile()) {
+/** A folder as it is drawn: each folder followed by what is in it. Links lead elsewhere and are left out. */
+async function filesOf(folder: string): Promise<SkillFile[]> {
+  const files: SkillFile[] = [];
+  const order = (a: Dirent, b: Dirent) => a.name.localeCompare(b.name);
+  for await (const { path: rel, entry } of walkFolder(folder, { order, deepest: MAX_DEPTH })) {
+    if (files.length >= MAX_ENTRIES) break;
+    if (entry.isDirectory()) files.push({ rel, bytes: 0, directory: true });
+    else if (entry.isFile())
       files.push({ rel, bytes: (await statOf(join(folder, rel)))?.size ?? 0, directory: false });
-    }
   }
+  return files;
 }
 
 /** One file of a skill to look at; null for what isn't there, lies elsewhere, or has nothing to show. */
