@@ -1,5 +1,6 @@
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type { DevServer } from '@/common/apps/dev-server';
+import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import type {
   ConsoleAgent,
   ConsoleApp,
@@ -12,7 +13,7 @@ import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { devServerOutput, listDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { readWorkRecords, type WorkRecords, workOf } from '@/quarn/daemon/planning/task-work';
-import { type ActiveRunSummary, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks, type PendingAsk } from '@/quarn/daemon/runs/agent-asks';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
