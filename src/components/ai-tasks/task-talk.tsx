@@ -3,9 +3,8 @@
 import { createContext, type ReactNode, use, useMemo } from 'react';
 import { toast } from 'sonner';
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
+import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import type { AskReply, ConversationMessage } from '@/common/records/conversation';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import type { TaskStep } from '@/src/actions/task-records';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';

@@ -1,7 +1,7 @@
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
-import type { DocumentRow } from '@/common/memory/records';
+import type { DocumentRow } from '@/common/records/project-memory';
 import { type DocumentText, isSameText, mergeTexts } from './document-text.pure';
 
 export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
