@@ -116,6 +116,8 @@ export const ConversationArtifact = record({
   data: optional(anyRecord()),
   ref_type: optional(text()),
   subtask_id: optional(text()),
+  /** Of the step that made it. */
+  subtask_title: optional(text()),
   promoted_at: optional(text()),
   promoted_note: optional(text()),
   created_at: optional(text()),

@@ -127,8 +127,8 @@ export const NodeRun = record({
 
 /** A kind of steps that a workflow can hold. */
 export const NodeType = record({
-  id: id(),
-  name: textOr(''),
+  /** By this nodes say which kind they are of. */
+  name: id(),
   display_name: textOr(''),
   description: text(),
   category: text(),

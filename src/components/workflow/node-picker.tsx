@@ -107,7 +107,7 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
         ) : (
           shown.map((type) => (
             <Row
-              key={type.id}
+              key={type.name}
               icon={getNodeIcon(type.name)}
               colors={getNodeColors(type.name)}
               title={type.display_name}
