@@ -51,3 +51,6 @@ async function deliverWrite({ instead, list, ...request }: Write, road: Road): P
 /** Some places answer politely that they have nothing to do with it. */
 const hasTaken = ({ ok, data }: UpstreamResult, isNew: boolean) =>
   ok && (isNew ? idIn(data) !== undefined : !isRecord(data) || data.settled !== false);
+
+/** A task or step with its attempts: a new attempt empties its row, so the last one's result must not come later. */
+export const laneOfTask = (id: string) => `task ${id}`;

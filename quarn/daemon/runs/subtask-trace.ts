@@ -1,6 +1,6 @@
 import { Reconciliation } from '@/common/records/job-run';
 import type { RunStepStatus } from '@/common/steps/run-records';
-import { type Handed, idOf, type Write, write } from '@/quarn/daemon/outbox/lasting';
+import { type Handed, idOf, laneOfTask, type Write, write } from '@/quarn/daemon/outbox/lasting';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 
 /**
@@ -80,7 +80,7 @@ export async function startTrace(options: {
 }): Promise<SubtaskTrace | null> {
   const { subtaskId, ...body } = options;
   if (!subtaskId) return null;
-  const lane = `attempt at ${subtaskId}`;
+  const lane = laneOfTask(subtaskId);
   const path = `/project-subtasks/${encodeURIComponent(subtaskId)}/runs`;
   const run = write(lane, { path, method: 'POST', body });
   return (await idOf(run)) ? new SubtaskTrace(lane, run) : null;

@@ -41,3 +41,27 @@ test('settings of a node and a trigger that somebody else has changed stay', asy
     { configuration: { webhook: { path: '/new', method: 'PUT' } } },
   ]);
 });
+
+test('a message whose save broke off after it had arrived is there once, beside those of others', async () => {
+  const message = (content: string) => ({ role: 'user', content });
+  const node = { id: 'n', name: 'Ask', node_type: 'ai_core', position_x: 0, position_y: 0 };
+  let messages = [message('Hello')];
+  const workflow = () => ({ id: 'w', name: 'Report', nodes: [{ ...node, parameters: { messages } }] });
+  let breaks = true;
+  window.quarnApi = {
+    fetch: async ({ body }) => {
+      if (!body) return { ok: true, status: 200, data: workflow() };
+      messages = (body as { parameters: { messages: typeof messages } }).parameters.messages;
+      return breaks ? { ok: false, status: 502, data: {} } : { ok: true, status: 200, data: {} };
+    },
+  } as Partial<QuarnApi> as QuarnApi;
+  const drawn = readAs(Workflow, workflow())!;
+  const { result } = renderHook(() => useWorkflowSave(drawn, 'p'));
+  messages = [message('Good evening')];
+  result.current.change('n', { parameters: { messages: [message('Hello'), message('How')] } });
+  expect(await result.current.flush()).toBe(false);
+  breaks = false;
+  result.current.change('n', { parameters: { messages: [message('Hello'), message('How are you?')] } });
+  expect(await result.current.flush()).toBe(true);
+  expect(messages).toEqual([message('Good evening'), message('How are you?')]);
+});

@@ -1,7 +1,7 @@
 'use client';
 
 import { useRef } from 'react';
-import { withChanges } from '@/common/daemon/json-changes.pure';
+import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 import type { Workflow } from '@/common/records/workflow';
 import { syncSchedules } from './add-trigger';
 import type { NodeChanges } from './node-panel-host';
@@ -34,12 +34,18 @@ export function useWorkflowSave(workflow: Workflow, projectId: string) {
   });
   /** As they were last read or saved here. */
   const settings = useRef(settingsIn(workflow));
+  const sent = useRef(new Map<string, { all: WorkflowParameters; mine: WorkflowParameters }>());
   /** Settings are stored as one: what others changed of them since stays. */
   const joined = async (id: string, mine: WorkflowParameters) => {
     const { data, error } = await getWorkflowById(workflow.id);
     if (error) return { error };
     const now = settingsIn(data).get(id) ?? {};
-    return { all: withChanges(now, settings.current.get(id) ?? now, mine) };
+    const last = sent.current.get(id);
+    // It has arrived, whatever became of the answer.
+    if (last && isSameJson(last.all, now)) settings.current.set(id, last.mine);
+    const all = withChanges(now, settings.current.get(id) ?? now, mine);
+    sent.current.set(id, { all, mine });
+    return { all };
   };
   const { saver, status } = useNodeChanges<NodeChanges>(async (id, { name, parameters, enabled }) => {
     const isTrigger = triggers.current.has(id);
