@@ -1,7 +1,8 @@
 import type { Dirent } from 'node:fs';
 import { mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import type { AgentFileInfo, ProjectWorkspaceStatus, WorkspaceFileEntry } from '@/common/channels/workspace';
+import type { FileTreeEntry } from '@/common/channels/files';
+import type { AgentFileInfo, ProjectWorkspaceStatus } from '@/common/channels/workspace';
 import { MADE_FOLDERS } from '@/common/files/made-folders.pure';
 import { atHome, workspaceRoot } from '@/system/home-paths';
 import { isInside, resolveInside, safeLeafName } from '@/system/safe-path';
@@ -180,10 +181,10 @@ export async function entriesIn(folder: string): Promise<Dirent[]> {
 }
 
 /** All that lies below a folder of the workspace as one list, folders first. A missing folder holds nothing. */
-export async function listDirectoryFiles(path: string): Promise<WorkspaceFileEntry[]> {
+export async function listDirectoryFiles(path: string): Promise<FileTreeEntry[]> {
   const folder = resolve(atHome(path));
   if (!isInside(workspaceRoot(), folder)) throw new Error(OUTSIDE_WORKSPACE);
-  const found: WorkspaceFileEntry[] = [];
+  const found: FileTreeEntry[] = [];
   await collect(folder, '', [], found).catch((error) => {
     if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error;
   });
@@ -193,12 +194,7 @@ export async function listDirectoryFiles(path: string): Promise<WorkspaceFileEnt
 }
 
 /** `above` are the folders on the way here as they really lie: links are followed, but not round in circles. */
-async function collect(
-  root: string,
-  at: string,
-  above: string[],
-  found: WorkspaceFileEntry[],
-): Promise<void> {
+async function collect(root: string, at: string, above: string[], found: FileTreeEntry[]): Promise<void> {
   const place = await realpath(join(root, at));
   if (above.includes(place)) return;
   for (const name of (await readdir(place)).filter(isListed)) {

@@ -2,8 +2,11 @@ import { expect, test } from 'vitest';
 import { AppRecord } from './app';
 import { Conversation } from './conversation';
 import { Deployment } from './deployment';
+import { DocumentRow } from './project-memory';
 import { ProjectTask, TaskDetail } from './project-task';
 import { listOf, readAs } from './schema';
+import { AttachmentRow } from './work-item';
+import { scheduleOf, WorkflowTrigger } from './workflow';
 
 test('a record is read in either spelling, with what nobody knows and without what has a default', () => {
   const row = {
@@ -42,6 +45,18 @@ test.each([
     environment: 'preview',
     status: 'unknown',
   });
+});
+
+test('what is stored in another form than it is used in is read into that, also a second time', () => {
+  const trigger = { id: 't', type: 'schedule', configuration: '{"cron": "0 9 * * *", "timezone": "UTC"}' };
+  const schedule = readAs(WorkflowTrigger, trigger)!;
+  expect(scheduleOf(schedule)).toEqual({ cron: '0 9 * * *', timezone: 'UTC' });
+  expect(readAs(WorkflowTrigger, schedule)).toEqual(schedule);
+  const document = readAs(DocumentRow, { id: 'd', content_json: [{ type: 'paragraph' }], doc_kind: 'poem' });
+  expect(document).toMatchObject({ contentJson: '[{"type":"paragraph"}]', docKind: null, labels: [] });
+  expect(readAs(DocumentRow, document)).toEqual(document);
+  const file = readAs(AttachmentRow, { id: 'f', file_name: 'a.png', size_bytes: '12' });
+  expect(file).toMatchObject({ fileName: 'a.png', sizeBytes: 12 });
 });
 
 test('what is no such record at all is told apart from one that lacks something', () => {

@@ -1,5 +1,6 @@
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type { DevServer } from '@/common/apps/dev-server';
+import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import type {
   ConsoleActiveTask,
   ConsoleAgent,
@@ -14,7 +15,7 @@ import { readAs } from '@/common/records/schema';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { devServerOutput, listDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { readWorkRecords, type WorkRecords, workOf } from '@/quarn/daemon/planning/task-work';
-import { type ActiveRunSummary, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks, type PendingAsk } from '@/quarn/daemon/runs/agent-asks';
 import { agentRequestHref } from '@/quarn/daemon/runs/run-notices.pure';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';

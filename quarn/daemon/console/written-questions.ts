@@ -1,7 +1,9 @@
 import { askTitle } from '@/common/cards/agent-blocks.pure';
 import type { ConsoleAsk } from '@/common/daemon/console';
+import { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
+import { ChannelPage } from '@/common/records/channel';
 import { Conversation, ConversationMessage } from '@/common/records/conversation';
-import { anyRecord, id, listIn, listOf, maybe, readAs, record, text, textOr } from '@/common/records/schema';
+import { listOf, readAs } from '@/common/records/schema';
 import { openAsks } from '@/common/steps/talk.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
@@ -38,8 +40,6 @@ export async function readWrittenQuestions(
   return found.flat();
 }
 
-const ChannelPage = record({ data: listIn(record({ id: id(), authorKind: text() })) });
-
 async function inChannel(upstream: UpstreamLike, projectId: string, id: string): Promise<WrittenQuestion[]> {
   const path = upstreamPath('project-channels', id, 'messages');
   const { data } = await read(upstream, { path, reads: ChannelPage });
@@ -66,23 +66,6 @@ async function inApps(upstream: UpstreamLike, projectId: string): Promise<Writte
   return (await Promise.all(found)).flat();
 }
 
-const AiTask = record({
-  id: id(),
-  primary_task_id: text(),
-  name: text(),
-  task: textOr(''),
-  status: textOr(''),
-  metadata: maybe(anyRecord()),
-  created_at: textOr(''),
-  updated_at: textOr(''),
-});
-const AiTaskStep = record({
-  id: id(),
-  name: textOr(''),
-  type: textOr(''),
-  description: text(),
-  created_at: textOr(''),
-});
 const LATEST = 20;
 
 async function inAiTasks(upstream: UpstreamLike, projectId: string): Promise<WrittenQuestion[]> {
@@ -90,7 +73,7 @@ async function inAiTasks(upstream: UpstreamLike, projectId: string): Promise<Wri
     path: `/v1/ai-agent-tasks${upstreamPath('project', projectId)}`,
     absolute: true,
     query: { limit: LATEST, sort: 'desc' },
-    reads: listOf(AiTask),
+    reads: listOf(AiAgentTask),
   });
   const threadOf = (task: (typeof tasks)[number]) => task.primary_task_id ?? task.id;
   const found = [...new Set(tasks.map(threadOf))].map(async (taskId) => {
@@ -105,7 +88,7 @@ async function inAiTasks(upstream: UpstreamLike, projectId: string): Promise<Wri
     return unlessKnown(taskId, `${latest.id} ${latest.updated_at}`, async () => {
       const entries = thread.map(async (task) => {
         const path = `/v1/ai-agent-tasks${upstreamPath(task.id, 'steps')}`;
-        return { task, steps: await read(upstream, { path, absolute: true, reads: listOf(AiTaskStep) }) };
+        return { task, steps: await read(upstream, { path, absolute: true, reads: listOf(TaskStep) }) };
       });
       return questionsIn(messagesOfThread(await Promise.all(entries)), latest.id, place);
     });

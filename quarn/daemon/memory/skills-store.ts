@@ -5,6 +5,7 @@ import { extname, join, sep } from 'node:path';
 import { extensionOf } from '@/common/files/extensions.pure';
 import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
 import { parseSkillFrontmatter, splitFrontmatter } from '@/common/workspace/front-matter.pure';
+import type { SkillDetail, SkillFile } from '@/common/workspace/skill-detail';
 import { isInside, resolveInside } from '@/system/safe-path';
 import { walkFolder } from '@/system/walk-folder';
 import { isSkillName, skillPlaces, skillsFolder } from './skill-index';
@@ -13,28 +14,6 @@ import { isSkillName, skillPlaces, skillsFolder } from './skill-index';
  * The skills on this computer: folders with a `SKILL.md`, of a project or of the user. They are somebody else's
  * instructions and act with the agent's access, so a person can read what is inside before trusting one.
  */
-
-export interface SkillDetail {
-  name: string;
-  /** Its folder. */
-  path: string;
-  /** The user's own, which reaches every project. */
-  global: boolean;
-  description?: string;
-  /** What it tells an agent. */
-  body: string;
-  files: SkillFile[];
-  bytes: number;
-  /** It brings programs, and so can do something and not only say something. */
-  hasExecutable: boolean;
-}
-
-interface SkillFile {
-  /** Relative to the skill's folder, with forward slashes. */
-  rel: string;
-  bytes: number;
-  directory: boolean;
-}
 
 export type SkillFileView = { image: string; truncated: false } | { text: string; truncated: boolean };
 

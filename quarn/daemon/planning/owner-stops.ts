@@ -1,5 +1,6 @@
+import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { laneOfTask, lasting } from '@/quarn/daemon/outbox/lasting';
-import { type ActiveRunSummary, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';

@@ -1,3 +1,4 @@
+import { Reconciliation } from '@/common/records/job-run';
 import type { RunStepStatus } from '@/common/steps/run-records';
 import { type Handed, idOf, laneOfTask, type Write, write } from '@/quarn/daemon/outbox/lasting';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
@@ -87,9 +88,9 @@ export async function startTrace(options: {
 /** Closes the attempts a previous process left open; otherwise their steps could never be sent back. */
 export async function reconcileOpenRuns(upstream: UpstreamLike): Promise<number> {
   const path = '/project-subtasks/runs/reconcile';
-  const answer = await upstream.call<{ reconciled?: number }>({ path, method: 'POST' });
+  const answer = await upstream.call({ path, method: 'POST', reads: Reconciliation });
   if (!answer.ok) throw new Error(answer.errorMessage);
-  return answer.data?.reconciled ?? 0;
+  return answer.data.reconciled;
 }
 
 /** Deliverables by definition, whatever made them. */

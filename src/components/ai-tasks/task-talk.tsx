@@ -2,10 +2,9 @@
 
 import { createContext, type ReactNode, use, useMemo } from 'react';
 import { toast } from 'sonner';
+import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import type { AskReply } from '@/common/records/conversation';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
-import type { TaskStep } from '@/src/actions/task-records';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';

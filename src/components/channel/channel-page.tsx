@@ -101,7 +101,7 @@ function ChannelView({
   const loadStep = async ({ id }: ConversationStep) => {
     const { data, error } = await getChannelMessageStepDetail(projectId, channelId, id);
     if (!data) throw new Error(error);
-    return data as ConversationStep;
+    return data;
   };
   const asked = useMemo(() => openAsks(channel.messages), [channel.messages]);
   const inTalk = running ? [] : asked;

@@ -2,8 +2,8 @@
 
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { AiRequest } from '@/common/cards/ai-request';
+import type { TaskStep } from '@/common/records/ai-agent-task';
 import { wordsOnly } from '@/common/text/words-only.pure';
-import type { TaskStep } from '@/src/actions/task-records';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { plainText, recall, remember } from '@/src/quarn-client/remembered';
 

@@ -2,6 +2,7 @@
 
 import { Eye } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
+import type { SkillDetail } from '@/common/workspace/skill-detail';
 import { parseSkillInstallInput, type SkillSource } from '@/common/workspace/skill-source.pure';
 import { RegistrySkills } from '@/src/components/agents/registry-skills';
 import { MarkdownView } from '@/src/components/common/markdown-view';
@@ -104,15 +105,6 @@ export function AddSkillPicker({
       </ul>
     </Modal>
   );
-}
-
-interface SkillDetail {
-  name: string;
-  description?: string;
-  body: string;
-  files: { rel: string; directory?: boolean }[];
-  global: boolean;
-  hasExecutable: boolean;
 }
 
 /** What a skill tells an agent, and what it brings along. */

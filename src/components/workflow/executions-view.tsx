@@ -2,11 +2,11 @@
 
 import { ChevronDown, History, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
+import type { WorkflowExecution } from '@/common/records/workflow';
 import { formatDuration } from '@/common/text/duration.pure';
 import { Button, cn, EmptyState, SegmentedTabs, Skeleton, StatusPill } from '@/src/components/kit';
 import { ExecutionDetail } from './executions';
 import { executionStatusBadge } from './workflow-badges.pure';
-import type { WorkflowExecution } from './workflow-daemon-client';
 
 const FILTERS = [
   { value: 'all', label: 'All' },

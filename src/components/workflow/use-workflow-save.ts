@@ -2,6 +2,7 @@
 
 import { useRef } from 'react';
 import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
+import type { Workflow } from '@/common/records/workflow';
 import { syncSchedules } from './add-trigger';
 import type { NodeChanges } from './node-panel-host';
 import { type SaveStatus, useCanvasSave } from './use-canvas-save';
@@ -10,7 +11,6 @@ import {
   getWorkflowById,
   updateNode,
   updateWorkflowTrigger,
-  type Workflow,
   type WorkflowParameters,
 } from './workflow-daemon-client';
 import { settingsIn } from './workflow-graph.pure';
@@ -24,7 +24,7 @@ const worse = (a: SaveStatus, b: SaveStatus) => (weight(a) > weight(b) ? a : b);
  * Saves what is drawn and typed in the editor. The canvas keeps the ids that it gave; the service is told the real ones.
  */
 export function useWorkflowSave(workflow: Workflow, projectId: string) {
-  const triggers = useRef<ReadonlySet<string>>(new Set(workflow.triggers?.map(({ id }) => id)));
+  const triggers = useRef<ReadonlySet<string>>(new Set(workflow.triggers.map(({ id }) => id)));
   const realIds = useRef(new Map<string, string>());
   const real = (id: string) => realIds.current.get(id) ?? id;
   const isNew = (id: string) => id.startsWith('new-') && !realIds.current.has(id);

@@ -14,6 +14,8 @@ import Link from 'next/link';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { listOf } from '@/common/records/schema';
+import { Workflow, WorkflowExecution } from '@/common/records/workflow';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import {
   Button,
@@ -48,8 +50,6 @@ import {
   createWorkflow,
   deactivateWorkflow,
   deleteWorkflow,
-  type Workflow,
-  type WorkflowExecution,
 } from './workflow-daemon-client';
 
 const LIVE_MS = 3_000;
@@ -60,13 +60,13 @@ const editorHref = (workflowId: string) => `/quarn/workflow/editor?id=${encodeUR
 export function WorkflowPage() {
   const projectId = useProjectStore(({ id }) => id);
   const [tab, setTab] = useState('management');
-  const workflows = useQuarnFetch<Workflow[]>(
-    projectId ? `/workflows?project=${encodeURIComponent(projectId)}` : null,
-  );
-  const executions = useQuarnFetch<WorkflowExecution[]>(
-    projectId ? `/projects/${projectId}/executions` : null,
-    { refreshMs: (runs) => (runs?.some(isLive) ? LIVE_MS : undefined) },
-  );
+  const workflows = useQuarnFetch(projectId ? `/workflows?project=${encodeURIComponent(projectId)}` : null, {
+    reads: listOf(Workflow),
+  });
+  const executions = useQuarnFetch(projectId ? `/projects/${projectId}/executions` : null, {
+    reads: listOf(WorkflowExecution),
+    refreshMs: (runs) => (runs?.some(isLive) ? LIVE_MS : undefined),
+  });
   const { reload } = executions;
 
   return (

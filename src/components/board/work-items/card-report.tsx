@@ -4,7 +4,7 @@ import { useId } from 'react';
 import { readAgentText } from '@/common/cards/agent-text.pure';
 import { Conversation, ConversationMessage, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
-import type { WorkItemRow } from '@/common/tasks/work-items.pure';
+import type { WorkItemRow } from '@/common/records/work-item';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
 import { lastAnswer } from '@/src/components/conversation/thread/turns.pure';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';

@@ -124,8 +124,8 @@ async function readWorkflows(projectId: string | undefined): Promise<MentionItem
   return workflows.map(({ id, name, description }) => ({
     id: `sys-wf-${id}`,
     type: 'workflow',
-    label: String(name ?? ''),
-    description: String(description || 'Workflow'),
+    label: name,
+    description: description || 'Workflow',
     value: id,
   }));
 }
