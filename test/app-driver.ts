@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -51,7 +51,8 @@ export async function startApp(options: LaunchOptions = {}, isSecondTry = false)
   const { pages, browser } = await prepareApps();
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'brimlet-test-'));
   // Apps install their packages without the environment of this one.
-  if (!options.home) writeFileSync(join(home, '.npmrc'), 'registry=http://127.0.0.1:9\nfetch-retries=0\n');
+  const npmrc = join(home, '.npmrc');
+  if (!existsSync(npmrc)) writeFileSync(npmrc, 'registry=http://127.0.0.1:9\nfetch-retries=0\n');
   const cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), testing: true });
   const { HOME, XDG_CONFIG_HOME, XDG_DATA_HOME, ...inherited } = process.env;
   const startedAt = Date.now();

@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs';
 import { mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { AgentFileInfo, ProjectWorkspaceStatus, WorkspaceFileEntry } from '@/common/channels/workspace';
@@ -167,6 +168,16 @@ const isListed = (name: string) =>
   name.startsWith('.') ? name === '.env' || name === '.env.local' : !LEFT_OUT.has(name);
 
 const byPath = new Intl.Collator().compare;
+
+/** What lies in a folder, and nothing where there is none. One that can't be read isn't an empty one. */
+export async function entriesIn(folder: string): Promise<Dirent[]> {
+  try {
+    return await readdir(folder, { withFileTypes: true });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
+  }
+}
 
 /** All that lies below a folder of the workspace as one list, folders first. A missing folder holds nothing. */
 export async function listDirectoryFiles(path: string): Promise<WorkspaceFileEntry[]> {

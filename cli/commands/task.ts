@@ -5,7 +5,7 @@ import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { ROLE_IDS } from '@/common/tasks/roles.pure';
-import { CATEGORY_META } from '@/common/tasks/task-vocabulary.pure';
+import { CATEGORY_META, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 import { oneOf } from '@/common/text/title-case.pure';
 import { needProject } from './project';
 
@@ -23,21 +23,21 @@ export function taskOf(input: Input, { place }: Desk, name = 'id'): string {
   throw misuse('Name the task, by its id or its key such as ABC-12; `brimlet task list` shows them.');
 }
 
-const taskRow = ({ key, status, title, subtaskTotal, subtaskDone }: ProjectTask) => [
-  key,
-  status,
-  subtaskTotal ? `${title} (${subtaskDone} of ${subtaskTotal} subtasks done)` : title,
-];
+/** Agents tell the owner what they read here, and "working" alone would say that somebody is at it. */
+const standing = (task: ProjectTask) => (isLeftAlone(task) ? `${task.status}, nobody is on it` : task.status);
+
+const taskRow = (task: ProjectTask) => {
+  const { key, title, subtaskTotal, subtaskDone } = task;
+  const steps = subtaskTotal ? ` (${subtaskDone} of ${subtaskTotal} subtasks done)` : '';
+  return [key, standing(task), title + steps];
+};
 
 const subtaskTable = (subtasks: readonly ProjectTask[]) =>
   table(
-    subtasks.map(({ id, key, status, role, title, estimate }) => [
-      key,
-      status,
-      role,
-      estimate ? `${title} (${estimate})` : title,
-      id,
-    ]),
+    subtasks.map((step) => {
+      const { id, key, role, title, estimate } = step;
+      return [key, standing(step), role, estimate ? `${title} (${estimate})` : title, id];
+    }),
     'It has no subtasks.',
   );
 
@@ -69,7 +69,7 @@ const told = (task: ProjectTask) =>
 const showTask = (task: TaskDetail) =>
   lines(
     `${task.key}  ${task.title}`,
-    facts({ id: task.id, status: task.status, approval: task.approvalState, ...told(task) }),
+    facts({ id: task.id, status: standing(task), approval: task.approvalState, ...told(task) }),
     task.summary && `\n${task.summary}`,
     task.resultSummary && `\nResult: ${task.resultSummary}`,
     !task.parentTaskId && `\n${subtaskTable(task.subtasks)}`,

@@ -4,6 +4,7 @@ import { warmAgentPath } from '@/quarn/cli/agent-path';
 import { reapOrphanDevServers, startIdleSweep } from '@/quarn/daemon/apps/dev-servers';
 import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { resumeLivePlans } from '@/quarn/daemon/planning/project-task-runner';
+import { endAbandonedTalks } from '@/quarn/daemon/routes/voice-talks';
 import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { tellInterrupted } from '@/quarn/daemon/runs/interrupted-turns';
 import { listLeftRunning, reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
@@ -31,6 +32,7 @@ const beforeDaemon: Step[] = [
   ['end the dev servers of an app that died', () => isAlone && reapOrphanDevServers()],
   // What has ended is told before anything counts as interrupted.
   ['go on with what waits for the cloud', () => outbox.open(brimletFile('outbox'), { isAlone })],
+  ['end the voice talks of an app that died', () => isAlone && endAbandonedTalks()],
   ['close interrupted work', closeInterruptedWork],
 ];
 

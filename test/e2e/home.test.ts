@@ -42,7 +42,7 @@ test('a wish goes from the home screen to where it belongs, and comes back when 
   });
   await page.getByTitle('bread.txt', { exact: true }).getByRole('status').waitFor({ state: 'detached' });
   await keyboard.press('Enter');
-  await page.getByText('The team couldn’t be reached.').waitFor();
+  await page.getByText('Not now.').waitFor();
   await page.getByText('bread.txt').waitFor();
   expect(await field.textContent()).toContain('Put the new bread on the website of Bakery');
   await keyboard.press('Enter');

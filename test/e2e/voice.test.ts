@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import type { VoiceConversation } from '@/src/actions/voice';
+import { sender } from '@/stand-ins/cloud/test-account';
 import { fakeAgents, run, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
@@ -14,9 +15,9 @@ afterAll(() => {
   agents.remove();
 });
 
-test('a talk comes back when the line drops, goes on muted, and is over when it or its page ends', async () => {
+test('a talk comes back when the line drops, goes on muted, and is over when it, its page or the app ends', async () => {
   const app = await launchApp({ env: service.env });
-  const { project, computer } = await app.signUp();
+  const { project, computer, bridgeToken } = await app.signUp();
   const { page } = app;
   await page.getByRole('button', { name: 'Skip for now' }).click();
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
@@ -51,6 +52,16 @@ test('a talk comes back when the line drops, goes on muted, and is over when it 
   await press('Earlier conversations');
   await page.getByRole('button', { name: 'Are you there?' }).waitFor();
   await app.screenshot('voice-earlier');
+
+  await press('Start voice conversation');
+  (await service.nextTalk()).user('Are you still there?');
+  await expect.poll(talks).toEqual(['active', 'ended', 'ended', 'ended']);
+  await app.crash();
+  const again = await launchApp({ env: service.env, home: app.home });
+  const kept = sender(again.cloud.url, bridgeToken);
+  await expect
+    .poll(async () => (await kept(`GET /v1/voice-conversations?project_id=${project}`))[0].status)
+    .toBe('ended');
 });
 
 test.skipIf(desktopMissing)(

@@ -34,25 +34,31 @@ export const runRoutes = guarded(anyone, {
   'POST /runs/:runId/artifacts': taking(readArtifact, addArtifact),
   'POST /runs/:runId/steps': taking(readStep, addStep),
   'POST /runs/:runId/ask': taking(readQuestion, ask),
+  '* /runs/:runId': refuse,
+  '* /runs/:runId/*': refuse,
 });
+
+/** Whatever an agent reports, that its run is over is said first. */
+function refuse({ runId, segments }: Call<'runId'>) {
+  liveRun(runId);
+  throw new Refusal(`Unknown route: /v1/${segments.join('/')}`, 404);
+}
 
 /** When it gives nothing, the request has been answered. */
 async function findRun(call: Call<'runId'>): Promise<Resolved | undefined> {
-  const found = resolveRun(call.runId);
-  if (typeof found === 'string') throw new Refusal(found, 409, 'no_active_run');
+  const found = liveRun(call.runId);
   return (await passScope(call, found.run.projectId)) ? found : undefined;
 }
 
-/** The run, or why there is none. */
-function resolveRun(id: string): Resolved | string {
-  if (id === 'current' || id === '-')
-    return (
-      getSoleActiveRun() ??
-      'No single active run to attach to. Pass the run id explicitly (it is in $BRIMLET_RUN_ID).'
-    );
+function liveRun(id: string): Resolved {
+  const isAny = id === 'current' || id === '-';
   const run = getActiveRun(id);
-  if (run) return { key: id, run };
-  return `Run ${id} is not active. Artifacts and questions can only be recorded while the run is executing.`;
+  const found = isAny ? getSoleActiveRun() : run && { key: id, run };
+  if (found) return found;
+  const message = isAny
+    ? 'No single active run to attach to. Pass the run id explicitly (it is in $BRIMLET_RUN_ID).'
+    : `Run ${id} is not active. Artifacts and questions can only be recorded while the run is executing.`;
+  throw new Refusal(message, 409, 'no_active_run');
 }
 
 /** Reads a report and hands it on, or answers what is wrong with it. */

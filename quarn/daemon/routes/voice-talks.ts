@@ -4,6 +4,9 @@ import { sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
+import { getUpstream } from '@/quarn/daemon/server/upstream';
+import { brimletFile } from '@/system/home-paths';
+import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
 /**
  * Writes down what is spoken with the voice agent: the talk, its words, the tasks that come of it and its end. Nobody
@@ -34,6 +37,29 @@ async function keep(call: Call): Promise<void> {
   });
   const id = await idOf(sent);
   const answer = await sent.answer;
+  if (!talkId && id && answer?.ok) await note(id, getUpstream().account?.());
+  else if (talkId && method === 'PATCH') await note(talkId);
   if (answer && !answer.ok) sendError(response, answer.errorCode, answer.errorMessage, answer.status);
   else sendData(response, { id, isWaiting: !answer });
+}
+
+/** Whose talks are open, by their ids: an app that dies can't say that they are over. */
+type OpenTalks = Readonly<Record<string, string>>;
+
+const openTalks = () => brimletFile('voice-talks.json');
+
+const note = (talk: string, account?: string) =>
+  updateJsonFile<OpenTalks>(openTalks(), ({ [talk]: _, ...others } = {}) =>
+    account ? { ...others, [talk]: account } : others,
+  );
+
+/** Ends the talks of an app that died. Right only before this one has begun any. */
+export async function endAbandonedTalks(): Promise<void> {
+  const account = getUpstream().account?.();
+  for (const [talk, owner] of Object.entries((await readJsonFile<OpenTalks>(openTalks())) ?? {})) {
+    if (owner !== account) continue;
+    const path = `/v1/voice-conversations${upstreamPath(talk)}`;
+    write(`voice talk ${talk}`, { path, absolute: true, method: 'PATCH', body: { status: 'ended' } });
+    await note(talk);
+  }
 }

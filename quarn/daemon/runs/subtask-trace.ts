@@ -1,5 +1,5 @@
 import type { RunStepStatus } from '@/common/steps/run-records';
-import { type Handed, idOf, type Write, write } from '@/quarn/daemon/outbox/lasting';
+import { type Handed, idOf, laneOfTask, type Write, write } from '@/quarn/daemon/outbox/lasting';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 
 /**
@@ -79,10 +79,9 @@ export async function startTrace(options: {
 }): Promise<SubtaskTrace | null> {
   const { subtaskId, ...body } = options;
   if (!subtaskId) return null;
-  const lane = `attempt at ${subtaskId}`;
   const path = `/project-subtasks/${encodeURIComponent(subtaskId)}/runs`;
-  const run = write(lane, { path, method: 'POST', body });
-  return (await idOf(run)) ? new SubtaskTrace(lane, run) : null;
+  const run = write(laneOfTask(subtaskId), { path, method: 'POST', body });
+  return (await idOf(run)) ? new SubtaskTrace(`attempt at ${subtaskId}`, run) : null;
 }
 
 /** Closes the attempts a previous process left open; otherwise their steps could never be sent back. */

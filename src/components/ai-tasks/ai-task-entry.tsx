@@ -7,6 +7,7 @@ import { type AiRequest, toAgentAsk } from '@/common/cards/ai-request';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
+import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
@@ -25,7 +26,6 @@ import { AiTaskSteps, isNote } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
-import { isSaid } from './task-talk';
 import { WorkflowNodeCard } from './workflow-node-card';
 
 export interface TaskRecords {

@@ -1,4 +1,5 @@
 import type { ProjectTask } from '@/common/records/project-task';
+import { isOpenIncident } from '@/common/tasks/project-task';
 
 /** Whose turn it is with a task. */
 export type TaskBucket = 'waiting' | 'working' | 'done';
@@ -19,11 +20,17 @@ const OF_STATUS: Readonly<Record<string, TaskBucket>> = {
   accepted: 'done',
 };
 
-type Row = Pick<ProjectTask, 'status' | 'approvalState' | 'title' | 'key' | 'summary' | 'updatedAt'>;
+type Row = Pick<
+  ProjectTask,
+  'status' | 'approvalState' | 'title' | 'key' | 'summary' | 'updatedAt' | 'category' | 'createdByKind'
+>;
 
 /** What nobody has begun to plan is in none. */
-const bucketOf = ({ status, approvalState }: Row): TaskBucket | undefined =>
-  approvalState === 'awaiting' && status !== 'accepted' ? 'waiting' : OF_STATUS[status];
+const bucketOf = (task: Row): TaskBucket | undefined => {
+  const { status, approvalState } = task;
+  const isUndecided = approvalState === 'awaiting' && status !== 'accepted';
+  return isUndecided || isOpenIncident(task) ? 'waiting' : OF_STATUS[status];
+};
 
 export const countTasks = (tasks: readonly Row[], filter: TaskBucket | 'all') =>
   filter === 'all' ? tasks.length : tasks.filter((task) => bucketOf(task) === filter).length;

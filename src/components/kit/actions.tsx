@@ -50,14 +50,10 @@ export function QuietAction({ className, ...rest }: ActionProps) {
   return <Action className={cn(QUIET, className)} {...rest} />;
 }
 
-type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'aria-label'> & {
-  label: string;
-  /** While what it does is under way, a wheel turns in the place of its icon. */
-  loading?: boolean;
-} & (
-    | { size?: 'md' | 'lg'; variant?: undefined }
+type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'aria-label'> & { label: string } & (
+    | { size?: 'md' | 'lg'; variant?: undefined; loading?: undefined }
     /** Within rows, bars and headings. */
-    | { size: 'xs' | 'sm'; variant?: ButtonProps['variant'] }
+    | ({ size: 'xs' | 'sm' } & Pick<ButtonProps, 'variant' | 'loading'>)
   );
 
 /** A square button with an icon alone; its label names it and shows as its tooltip. */

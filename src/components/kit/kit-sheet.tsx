@@ -137,9 +137,12 @@ function Sheet({ theme }: { theme: 'light' | 'dark' }) {
         <Button size="xs" variant="outline">
           <Pencil /> Rename
         </Button>
-        <Button size="icon-sm" variant="ghost" aria-label="More">
-          <MoreHorizontal />
+        <Button size="sm" loading>
+          Saving…
         </Button>
+        <IconButton size="sm" label="More">
+          <MoreHorizontal />
+        </IconButton>
         <ButtonGroup>
           <Button size="sm" variant="outline">
             Publish

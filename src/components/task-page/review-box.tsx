@@ -7,7 +7,7 @@ import type { ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
 import { plural } from '@/common/text/title-case.pure';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Textarea, useBusy } from '@/src/components/kit';
 import {
   changeRequestMessage,
   evidenceSummary,
@@ -44,16 +44,13 @@ export function ReviewBox({
   const { moveTask, sendBack } = useTaskActions();
   const { checks } = useCheckSteps(task.conversationId, steps);
   const [text, setText] = useEntered<string | null>(`review ${task.id}`, null);
-  const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const evidence = readEvidence({ steps: checks, subtasks: task.subtasks, artifacts: [] });
 
-  const act = async (action: () => Promise<string | null>) => {
-    setBusy(true);
+  const [busy, act] = useBusy(async (action: () => Promise<string | null>) => {
     setError(await action());
-    setBusy(false);
     onChanged();
-  };
+  });
   const accept = () =>
     act(async () => {
       const reply = await moveTask(task.id, 'accepted');

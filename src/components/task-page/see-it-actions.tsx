@@ -8,7 +8,7 @@ import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { TaskTarget } from '@/common/records/project-task';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, Spinner } from '@/src/components/kit';
+import { Button, useBusy } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -72,19 +72,16 @@ function SeeIt({
   onOpenInApp?: (appId: string) => void;
 }) {
   const call = useQuarnAction();
-  const [starting, setStarting] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const { appId: webAppId, appName, appType, framework, address } = app;
 
   const show = (url: string) => (onOpenInApp ? onOpenInApp(webAppId) : openExternalUrl(url));
-  const open = async () => {
+  const [starting, open] = useBusy(async () => {
     setError(null);
     if (address) return show(address);
-    setStarting(true);
     // An app that runs already is answered as it is.
     const body = { webAppId, projectId, kind: appType ?? undefined };
     const reply = await call<{ server?: DevServer }>({ path: '/dev-server', method: 'POST', body });
-    setStarting(false);
     if (reply.data?.server) return show(reply.data.server.url);
     const details = recordOf(reply.error?.details);
     const missing = textOf(details.tool) ?? RUNTIMES[String(details.runtime)];
@@ -93,7 +90,7 @@ function SeeIt({
         ? `This computer has no ${missing} yet, so the app can't run here. Ask the team to install it.`
         : "Couldn't start the app here. Open it in Brimlet to see why.",
     );
-  };
+  });
 
   const icon = onOpenInApp ? (
     <AppTypeIcon type={appType} framework={framework} />
@@ -106,11 +103,11 @@ function SeeIt({
       <Button
         size="sm"
         variant="outline"
-        disabled={starting}
         title={onOpenInApp ? `Open ${appName ?? 'this app'} here` : undefined}
         onClick={open}
+        loading={starting}
+        icon={icon}
       >
-        {starting ? <Spinner className="text-inherit" /> : icon}
         {starting ? 'Starting…' : label}
         {named && appName ? `${onOpenInApp ? '' : ' ·'} ${appName}` : ''}
       </Button>

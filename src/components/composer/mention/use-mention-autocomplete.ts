@@ -131,8 +131,8 @@ export function useMentionAutocomplete({
   return {
     isOpen,
     isLoading: loading.length > 0 && (knowsNothing || items.length === 0),
-    /** Something that could be mentioned may be missing. */
-    isPartial: isUnread || unread.length > 0,
+    /** Something that could be mentioned may be missing. Not every system tells of the tabs of its browsers. */
+    isPartial: isUnread || unread.some((source) => source !== 'browserTabs'),
     items,
     query,
     selectedIndex,
