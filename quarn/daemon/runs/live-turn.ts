@@ -1,4 +1,3 @@
-import type { RunOutcome } from '@/common/steps/run-records';
 import type { ParsedUsage } from '@/quarn/daemon/agents/adapter-types';
 import type { RestorePoint } from '@/quarn/daemon/shipping/undo';
 import type { ActiveRun, RunControl } from './active-runs';
@@ -39,8 +38,6 @@ export interface LiveTurn {
   worked?: boolean;
   /** The agent reported a changed file. */
   edited?: boolean;
-  /** How it ended, once that was handed over to the cloud. */
-  told?: { outcome: RunOutcome; taken: Promise<unknown> };
   /** The account of the managed models, once one was used. */
   managed?: ManagedAccount;
 }

@@ -46,7 +46,7 @@ export const runStructuredTurn: RunStructuredTurn = async (opts) => {
   const job = recordJob(turn);
   let ending: Ending;
   try {
-    ending = await work(turn, job);
+    ending = await work(turn);
   } catch (error) {
     console.error('[Brimlet Code] A turn failed:', error);
     const summary = 'Something in Brimlet went wrong during this turn. What was done stays; try again.';
@@ -97,7 +97,7 @@ function tellWork({ projectId, projectTaskId, parentTaskId, plans = [] }: Active
   for (const taskId of plans) emitTaskChanged({ taskId, projectId });
 }
 
-async function work(turn: LiveTurn, job: Handed): Promise<Ending> {
+async function work(turn: LiveTurn): Promise<Ending> {
   const { opts, control, sink } = turn;
   const main = slotFor(opts, 'main');
   if (!main) {
@@ -125,9 +125,7 @@ async function work(turn: LiveTurn, job: Handed): Promise<Ending> {
   if (control.stopped) return { outcome: 'cancelled' };
   if (report) await tellEnd(turn, report);
   if (error) return { outcome: 'failed', error, completionSummary: reply };
-  // A step of a plan has ended once its plan knows.
-  const settled = () => !opts.subtaskId && void tellOutcome(turn, job, 'completed');
-  return { outcome: 'completed', completionSummary: reply, ...(await closeFolder(turn, agent, settled)) };
+  return { outcome: 'completed', completionSummary: reply, ...(await closeFolder(turn, agent)) };
 }
 
 async function refuse(turn: LiveTurn, summary: string): Promise<Ending> {
@@ -166,25 +164,8 @@ function snapshotOf(opts: RunTurnOpts): TurnSnapshot {
 
 const JOB_STATUS = { completed: 'completed', failed: 'failed', cancelled: 'interrupted' } as const;
 
-/** Says how the turn has ended, once: whatever happens from here on, it has. */
-function tellOutcome(
-  turn: LiveTurn,
-  job: Handed,
-  outcome: RunOutcome,
-  { summary, why }: { summary?: string; why?: string } = {},
-): Promise<unknown> {
-  if (turn.told?.outcome !== outcome) {
-    const taken = Promise.all([
-      turn.sink.onRunEnd?.(outcome, summary),
-      markJobStatus(job, turn.key, JOB_STATUS[outcome], why),
-    ]);
-    turn.told = { outcome, taken };
-  }
-  return turn.told.taken;
-}
-
 async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<TurnEnd> {
-  const { key, opts, run, control } = turn;
+  const { key, opts, run, control, sink } = turn;
   const { error, ...end } = ending;
   const { outcome, completionSummary } = end;
   const isCancelled = outcome === 'cancelled';
@@ -203,10 +184,10 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   const why = isCancelled
     ? 'Stopped by the owner.'
     : [error?.summary, error?.detail].filter(Boolean).join('\n');
-  // Before the code is sent, which can take a while.
-  const summary = outcome === 'failed' ? error?.summary : undefined;
+  // Handed over together, and before the code is sent: whatever happens from here on, the turn has ended.
   await Promise.all([
-    tellOutcome(turn, job, outcome, { summary, why: why || undefined }),
+    sink.onRunEnd?.(outcome, outcome === 'failed' ? error?.summary : undefined),
+    markJobStatus(job, key, JOB_STATUS[outcome], why || undefined),
     trace?.finish(outcome === 'completed' ? 'passed' : 'failed', completionSummary ?? (why || null)),
     isCancelled ? undefined : autoSyncFolder(turn, 'push'),
   ]);

@@ -38,22 +38,18 @@ export async function openFolder(turn: LiveTurn): Promise<void> {
 
 /**
  * What follows an agent that says it is done: the checks, with a chance to put right what they find, then the record
- * of what has changed. Gives the verdict of the checks when there was one. `settled` hears as soon as nobody has to work
- * on it any more.
+ * of what has changed. Gives the verdict of the checks when there was one.
  */
 export async function closeFolder(
   turn: LiveTurn,
   agent: TurnAgent,
-  settled: () => void,
 ): Promise<Pick<TurnEnd, 'checked' | 'completionSummary'>> {
   const { before } = turn;
-  if (!isChecked(turn)) settled();
   await takeStock(turn);
   let change = await measure(before);
   const touched = before.length > 0 ? change.files.length > 0 : turn.edited;
   const gate = touched && isChecked(turn) ? await runGate(turn, agent) : undefined;
   if (turn.control.stopped) return {};
-  settled();
   if (gate?.fixes) change = await measure(before);
   await emitChangeSummary(turn, agent, change, gate).catch((error) => {
     console.warn('[Brimlet Code] Could not record what a turn changed:', error);
