@@ -1,5 +1,6 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { commandLineOf } from '@/common/bridge/command-line.pure';
+import { quotedFor } from '@/common/text/shell-quoting.pure';
 
 /**
  * A plain call of the `brimlet` tool needs no question of its own: whatever counts is asked for by the daemon, which
@@ -35,7 +36,7 @@ export function trustedToolLine(
   const words = [command, ...(Array.isArray(args) ? args : [undefined])];
   if (!words.every((word) => typeof word === 'string')) return undefined;
   const line = commandLineOf({ command, args }, platform === 'win32').trim();
-  const quoted = platform === 'win32' ? `"${toolPath}"` : `'${toolPath.replaceAll("'", "'\\''")}'`;
+  const quoted = quotedFor[platform === 'win32' ? 'cmd' : 'posix'](toolPath);
   const name = ['brimlet', toolPath, `"${toolPath}"`, quoted].find(
     (spelling) => line === spelling || line.startsWith(`${spelling} `),
   );

@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import type { FileTreeEntry } from '@/common/channels/files';
-import { HEAVY_DIRS } from '@/common/files/heavy-folders.pure';
+import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { validatePath } from './access-roots';
 
 const MAX_DEPTH = 15;

@@ -1,9 +1,10 @@
-import { readdir, readFile, stat } from 'node:fs/promises';
-import { join, relative, sep } from 'node:path';
+import { readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { createContext, runInContext } from 'node:vm';
 import type { FolderSearchResult, SearchHit, SearchOptions } from '@/common/channels/files';
-import { HEAVY_DIRS } from '@/common/files/heavy-folders.pure';
+import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { walkFolder } from '@/system/walk-folder';
 import { validatePath } from './access-roots';
 
 const SEARCH_MAX_FILE_BYTES = 1024 * 1024;
@@ -30,13 +31,15 @@ export async function searchInDirectory(
     return { ...found, error: messageOf(error) || 'Invalid pattern' };
   }
   const endings = suffixesIn(include);
+  const isWanted = (name: string) => endings.length === 0 || endings.some((ending) => name.endsWith(ending));
+  const skips = (name: string) => HEAVY_DIRS.has(name);
   const hitsIn = regex ? withinLimit(matcher) : (text: string) => hitsOf(matcher, text);
   try {
-    for await (const path of textFiles(folder, endings)) {
-      const text = await readSearchable(path);
+    for await (const { path: relativePath, entry } of walkFolder(folder, { skips })) {
+      if (!entry.isFile() || !isWanted(entry.name)) continue;
+      const text = await readSearchable(join(folder, relativePath));
       if (text === undefined) continue;
       found.scanned++;
-      const relativePath = relative(folder, path).replaceAll(sep, '/');
       for (const hit of hitsIn(text)) {
         found.results.push({ relativePath, ...hit });
         if (found.results.length < SEARCH_MAX_RESULTS) continue;
@@ -80,18 +83,6 @@ function withinLimit(matcher: RegExp): (text: string) => Hit[] {
     call.text = text;
     return runInContext('call.run()', context, { timeout: PATTERN_LIMIT_MS });
   };
-}
-
-/** Never follows a link, so that it stays in the folder. */
-async function* textFiles(folder: string, endings: readonly string[]): AsyncGenerator<string> {
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-    const path = join(folder, entry.name);
-    if (entry.isDirectory()) {
-      if (!HEAVY_DIRS.has(entry.name)) yield* textFiles(path, endings);
-    } else if (entry.isFile()) {
-      if (endings.length === 0 || endings.some((ending) => entry.name.endsWith(ending))) yield path;
-    }
-  }
 }
 
 async function readSearchable(path: string): Promise<string | undefined> {

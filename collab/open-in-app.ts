@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { OpenInAppParams } from '@/common/channels/files';
+import { quotedFor } from '@/common/text/shell-quoting.pure';
 import { shell } from '@/main/desktop';
 import { atHome } from '@/system/home-paths';
 import { execLoginShell } from '@/system/login-shell';
@@ -97,7 +98,7 @@ async function openTerminal(folder: string, command: string | undefined, inIterm
   mustBeMac();
   if (command) await askToRun(folder, command);
   // As one word for `eval`: with `&&` alone, only the first of several commands would wait for the folder.
-  const line = `cd ${quoted(folder)}${command ? ` && eval ${quoted(command)}` : ''}`;
+  const line = `cd ${quotedFor.posix(folder)}${command ? ` && eval ${quotedFor.posix(command)}` : ''}`;
   await runOnMac('osascript', ['-e', inIterm ? ITERM_SCRIPT : TERMINAL_SCRIPT, line]);
 }
 
@@ -140,5 +141,3 @@ function mustBeMac(): void {
 function mustSucceed({ ok, stderr, error }: RunResult, otherwise: string): void {
   if (!ok) throw new Error(stderr.trim() || error?.message || otherwise);
 }
-
-const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;

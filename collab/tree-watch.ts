@@ -1,7 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { HEAVY_DIRS } from '@/common/files/heavy-folders.pure';
+import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 
 type Tell = (eventType: string, fileName: string) => void;
 

@@ -1,6 +1,7 @@
 import { Cron } from 'croner';
 import type { WorkflowTriggerFired, WorkflowTriggerStatus } from '@/common/channels/workspace';
-import { isRecord, parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { listOf, readAs } from '@/common/records/schema';
+import { scheduleOf, Workflow } from '@/common/records/workflow';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { ScheduledStart } from './scheduled-start';
@@ -77,7 +78,7 @@ export class WorkflowTriggerScheduler {
     }
 
     const before = new Map(this.triggers);
-    let workflows: unknown[];
+    let workflows: Workflow[];
     try {
       workflows = await readWorkflows(this.projectId, token);
     } catch (error) {
@@ -91,22 +92,12 @@ export class WorkflowTriggerScheduler {
     console.log(`${TAG} Workflows found: ${workflows.length}`);
     // What a page registered while the answer was under way is newer than the answer.
     for (const [id, known] of before) if (this.triggers.get(id) === known) this.unregisterTrigger(id);
-    for (const workflow of workflows.map(recordOf)) {
-      if (!Array.isArray(workflow.triggers) || RESTING.includes(String(workflow.status).toUpperCase()))
-        continue;
-      for (const trigger of workflow.triggers.map(recordOf)) {
-        if (trigger.type !== 'schedule' || trigger.enabled !== true) continue;
-        const { cron, timezone } = scheduleOf(trigger.configuration);
-        if (!cron) continue;
-        const { id, name, workflow_type: type } = workflow;
-        this.registerTrigger(
-          String(trigger.id),
-          String(id),
-          String(name ?? ''),
-          String(type ?? ''),
-          cron,
-          timezone,
-        );
+    for (const { id, name, workflow_type: type, status, triggers } of workflows) {
+      if (RESTING.includes(status.toUpperCase())) continue;
+      for (const trigger of triggers) {
+        const { cron, timezone = ownTimeZone() } = scheduleOf(trigger);
+        if (trigger.type !== 'schedule' || !trigger.enabled || !cron) continue;
+        this.registerTrigger(trigger.id, id, name, type ?? '', cron, timezone);
       }
     }
     return undefined;
@@ -193,26 +184,16 @@ export class WorkflowTriggerScheduler {
   }
 }
 
-async function readWorkflows(projectId: string, token: string): Promise<unknown[]> {
+async function readWorkflows(projectId: string, token: string): Promise<Workflow[]> {
   const path = `/workflow/project/${encodeURIComponent(projectId)}?includeDetails=true`;
   const answer = await fetch(workflowServiceUrl() + path, {
     headers: { Authorization: `Bearer ${token}`, 'X-Auth-Provider': 'supabase' },
     signal: AbortSignal.timeout(READ_TIMEOUT_MS),
   });
   if (!answer.ok) throw new Error(`The workflow service answered ${answer.status}.`);
-  const workflows: unknown = await answer.json();
-  if (!Array.isArray(workflows)) throw new Error('The workflow service answered no list of workflows.');
+  const workflows = readAs(listOf(Workflow), await answer.json());
+  if (!workflows) throw new Error('The workflow service answered no list of workflows.');
   return workflows;
 }
 
-function scheduleOf(configuration: unknown): { cron?: string; timezone: string } {
-  const stored =
-    typeof configuration === 'string' ? parseRecord(configuration) : isRecord(configuration) && configuration;
-  const top = recordOf(stored);
-  const schedule = recordOf(top.schedule);
-  const timezone = textOf(schedule.timezone) ?? textOf(top.timezone);
-  return {
-    cron: textOf(schedule.cron) ?? textOf(top.cron),
-    timezone: timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
-  };
-}
+const ownTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;

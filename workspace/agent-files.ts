@@ -1,6 +1,9 @@
+import type { Dirent } from 'node:fs';
 import { mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import type { AgentFileInfo, ProjectWorkspaceStatus, WorkspaceFileEntry } from '@/common/channels/workspace';
+import type { FileTreeEntry } from '@/common/channels/files';
+import type { AgentFileInfo, ProjectWorkspaceStatus } from '@/common/channels/workspace';
+import { MADE_FOLDERS } from '@/common/files/made-folders.pure';
 import { atHome, workspaceRoot } from '@/system/home-paths';
 import { isInside, resolveInside, safeLeafName } from '@/system/safe-path';
 import { createWholeFile, writeWholeFile } from '@/system/whole-file';
@@ -162,17 +165,26 @@ export async function readFileContent(path: string): Promise<string> {
 }
 
 /** Names that nobody looks for, whether of a folder or a file. */
-const LEFT_OUT = new Set(['node_modules', '__pycache__', 'dist', 'build']);
 const isListed = (name: string) =>
-  name.startsWith('.') ? name === '.env' || name === '.env.local' : !LEFT_OUT.has(name);
+  name.startsWith('.') ? name === '.env' || name === '.env.local' : !MADE_FOLDERS.has(name);
 
 const byPath = new Intl.Collator().compare;
 
+/** What lies in a folder, and nothing where there is none. One that can't be read isn't an empty one. */
+export async function entriesIn(folder: string): Promise<Dirent[]> {
+  try {
+    return await readdir(folder, { withFileTypes: true });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
+  }
+}
+
 /** All that lies below a folder of the workspace as one list, folders first. A missing folder holds nothing. */
-export async function listDirectoryFiles(path: string): Promise<WorkspaceFileEntry[]> {
+export async function listDirectoryFiles(path: string): Promise<FileTreeEntry[]> {
   const folder = resolve(atHome(path));
   if (!isInside(workspaceRoot(), folder)) throw new Error(OUTSIDE_WORKSPACE);
-  const found: WorkspaceFileEntry[] = [];
+  const found: FileTreeEntry[] = [];
   await collect(folder, '', [], found).catch((error) => {
     if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error;
   });
@@ -182,12 +194,7 @@ export async function listDirectoryFiles(path: string): Promise<WorkspaceFileEnt
 }
 
 /** `above` are the folders on the way here as they really lie: links are followed, but not round in circles. */
-async function collect(
-  root: string,
-  at: string,
-  above: string[],
-  found: WorkspaceFileEntry[],
-): Promise<void> {
+async function collect(root: string, at: string, above: string[], found: FileTreeEntry[]): Promise<void> {
   const place = await realpath(join(root, at));
   if (above.includes(place)) return;
   for (const name of (await readdir(place)).filter(isListed)) {

@@ -9,7 +9,7 @@ import type {
 } from '@/common/channels/workspace';
 import { isRecord } from '@/common/daemon/json.pure';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
-import { below, initializeProject, workspaceProjectFolder } from './agent-files';
+import { below, entriesIn, initializeProject, workspaceProjectFolder } from './agent-files';
 
 /** Standing jobs and goals, each a file of its project. The pages write what they say, the clock what became of it. */
 
@@ -34,7 +34,7 @@ async function list<T extends { createdAt: string }>(
   empty: Partial<T>,
 ): Promise<T[]> {
   const folder = join(await initializeProject(projectId), kind);
-  const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.json'));
+  const names = (await entriesIn(folder)).map(({ name }) => name).filter((name) => name.endsWith('.json'));
   const records = await Promise.all(names.map((name) => read<T>(join(folder, name), empty)));
   for (const [at, name] of names.entries())
     if (!records[at])

@@ -1,9 +1,10 @@
-import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { SkillCommandResult, WorkspaceSkill } from '@/common/channels/workspace';
 import { parseSkillFrontmatter } from '@/common/workspace/front-matter.pure';
 import { forgetLoginShellPath } from '@/quarn/cli/agent-path';
 import { installSkill as fetchSkill, hasNpx, removeSkill } from '@/quarn/daemon/memory/skills-command';
+import { entriesIn } from './agent-files';
 
 /**
  * The skills of one agent, by its folder: a project's own or a sub-agent's. They lie in `skills`, where people add theirs
@@ -23,8 +24,8 @@ export async function listInstalledSkills(agentFolder: string): Promise<Workspac
 
 /** One for each folder there, linked ones included. */
 async function skillsIn(folder: string): Promise<WorkspaceSkill[]> {
-  const names = await readdir(folder).catch(() => []);
-  const skills = names.map(async (name): Promise<WorkspaceSkill[]> => {
+  const entries = await entriesIn(folder);
+  const skills = entries.map(async ({ name }): Promise<WorkspaceSkill[]> => {
     const path = join(folder, name);
     const entry = await stat(path).catch(() => undefined);
     if (!entry?.isDirectory()) return [];

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { AgentFileInfo, WorkspaceSubAgent } from '@/common/channels/workspace';
 import { isRecord } from '@/common/daemon/json.pure';
@@ -9,6 +9,7 @@ import {
   below,
   createFromTemplate,
   describeFiles,
+  entriesIn,
   makeFolders,
   readFileOf,
   workspaceProjectFolder,
@@ -27,7 +28,7 @@ const recordPath = (folder: string) => join(folder, 'config.json');
 /** The specialists of a project, the newest first. A folder without a readable record is none. */
 export async function listSubAgents(projectId: string): Promise<WorkspaceSubAgent[]> {
   const folder = agentsFolder(projectId);
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const entries = await entriesIn(folder);
   const records = await Promise.all(
     entries.filter((entry) => entry.isDirectory()).map(({ name }) => readRecord(join(folder, name))),
   );

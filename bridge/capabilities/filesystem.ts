@@ -3,6 +3,7 @@ import { lstat, mkdir, readdir, readFile, rename, rm, stat, unlink } from 'node:
 import { basename, dirname, extname, join, parse } from 'node:path';
 import { resolvePath } from '@/bridge/bridge-security';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
+import { walkFolder } from '@/system/walk-folder';
 import { writeWholeFile } from '@/system/whole-file';
 import { requiredText, textOr } from './params.pure';
 import type { CapabilityModule } from './types';
@@ -89,7 +90,10 @@ export const filesystem = {
     const pattern = textOr(params.pattern, '').toLowerCase();
     const maxResults = Number(params.maxResults) || MAX_RESULTS;
     const results: string[] = [];
-    await search(path, (name) => name.toLowerCase().includes(pattern), results, maxResults);
+    for await (const found of walkFolder(path, { unreadable: ignoreGoneBelow(path) })) {
+      if (results.length >= maxResults) break;
+      if (found.entry.name.toLowerCase().includes(pattern)) results.push(join(path, found.path));
+    }
     return { results, count: results.length };
   },
 
@@ -116,24 +120,9 @@ export const filesystem = {
  */
 const pathIn = (params: CapabilityParams, name: string) => resolvePath(requiredText(params, name));
 
-/** Adds what matches below a folder, each folder ahead of what is in it. Links aren't followed. */
-async function search(
-  folder: string,
-  matches: (name: string) => boolean,
-  found: string[],
-  limit: number,
-): Promise<void> {
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
-    if (found.length >= limit) return;
-    const path = join(folder, entry.name);
-    if (matches(entry.name)) found.push(path);
-    if (entry.isDirectory()) await search(path, matches, found, limit).catch(ignoreGone(path));
-  }
-}
-
 /** A folder deleted while the search was under way holds nothing; one that can't be read ends it. */
-const ignoreGone = (path: string) => (error: NodeJS.ErrnoException) => {
-  if (error.code !== 'ENOENT' || error.path !== path) throw error;
+const ignoreGoneBelow = (folder: string) => (error: NodeJS.ErrnoException) => {
+  if (error.code !== 'ENOENT' || error.path === folder) throw error;
 };
 
 /** The name of the folder that a file is sorted into. */

@@ -1,28 +1,22 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { lines } from '@/cli/print';
+import type { ScaffoldResult } from '@/common/apps/scaffold-result';
 import { meantApp } from './deploy';
-
-interface Scaffolded {
-  written: boolean;
-  skipped?: string;
-  path?: string;
-  detail?: string;
-}
 
 const APP = { '--app <id>': "another app than this folder's" };
 
-async function begin(input: Input, desk: Desk, part: string[], body: object): Promise<Scaffolded> {
+async function begin(input: Input, desk: Desk, part: string[], body: object): Promise<ScaffoldResult> {
   return desk.post(to('apps', await meantApp(input, desk), ...part), body);
 }
 
 const ending = {
-  print: ({ written, skipped, path, detail }: Scaffolded) => {
+  print: ({ written, skipped, path, detail }: ScaffoldResult) => {
     if (written) return `Wrote ${path}. Now give it its substance.`;
     if (skipped === 'no-plan') return 'This channel needs no file.';
     return lines(skipped === 'already-exists' && 'It is there already; nothing was changed.', detail);
   },
-  exitCode: ({ written, skipped }: Scaffolded) =>
+  exitCode: ({ written, skipped }: ScaffoldResult) =>
     written || skipped === 'already-exists' || skipped === 'no-plan' ? 0 : 1,
 };
 
@@ -32,7 +26,7 @@ export const agentApp: Group = {
   guide: `Each command writes a valid start into the folder of the app, where the framework finds it at once, and never over a
 file that is there. What the part really does, you write.`,
   commands: [
-    command<Scaffolded>({
+    command<ScaffoldResult>({
       usage: 'agent-app channel add <channel>',
       about: 'The file through which people reach it on a channel, such as telegram',
       only: 'builder',
@@ -40,7 +34,7 @@ file that is there. What the part really does, you write.`,
       run: (input, desk) => begin(input, desk, ['channels', input.need('channel'), 'scaffold'], {}),
       ...ending,
     }),
-    command<Scaffolded>({
+    command<ScaffoldResult>({
       usage: 'agent-app subagent add <id> <description...>',
       about: 'A specialist; the description says when work is handed to it',
       only: 'builder',
@@ -52,7 +46,7 @@ file that is there. What the part really does, you write.`,
         }),
       ...ending,
     }),
-    command<Scaffolded>({
+    command<ScaffoldResult>({
       usage: 'agent-app schedule add <id> <cron> <prompt...>',
       about: 'Work it does by itself, at times such as "0 9 * * *" (UTC)',
       only: 'builder',
@@ -65,7 +59,7 @@ file that is there. What the part really does, you write.`,
         }),
       ...ending,
     }),
-    command<Scaffolded>({
+    command<ScaffoldResult>({
       usage: 'agent-app memory add <description...>',
       about: 'What it remembers from one conversation to the next',
       only: 'builder',

@@ -6,18 +6,11 @@ import { command, type Desk, type Group, type Input, misuse, Refusal } from '@/c
 import { recordTable, table } from '@/cli/print';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { parseEnvText } from '@/common/apps/env-lines.pure';
+import { HostedAgent } from '@/common/records/hosted-agent';
+import { listOf } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { BODY, bodyOf } from './business';
 import { needProject } from './project';
-
-interface HostedAgent {
-  id: string;
-  name: string;
-  status: string;
-  version: number;
-  model: string;
-  description?: string | null;
-}
 
 interface Run {
   id: string;
@@ -148,7 +141,8 @@ Agents and what they have are named by their ids. You can change these parts of 
 ${PARTS}.
 Only a try shows whether it uses what you gave it, so try it before you publish.`,
   commands: [
-    command<HostedAgent[]>({
+    command({
+      reads: listOf(HostedAgent),
       usage: 'agent-cloud list',
       about: "The project's hosted agents; with --json also their instructions",
       run: (_, desk) => desk.get(at(), here(desk)),
@@ -182,7 +176,8 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       },
       print: (rows) => recordTable(rows, 'There is nothing to choose from.'),
     }),
-    command<HostedAgent>({
+    command({
+      reads: HostedAgent,
       usage: 'agent-cloud create <name...>',
       about: 'Make a hosted agent; people reach it once it is published',
       only: 'builder',
@@ -190,7 +185,8 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       run: (input, desk) => desk.post(at(), { ...here(desk), name: input.need('name'), ...aboutOf(input) }),
       print: ({ name, id }) => `Made "${name}". Its id is ${id}.`,
     }),
-    command<HostedAgent>({
+    command({
+      reads: HostedAgent,
       usage: 'agent-cloud edit <agent>',
       about: "Change an agent's name, model, description or instructions",
       only: 'builder',
@@ -250,7 +246,8 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       print: showRun,
       exitCode: exitCodeOf,
     }),
-    command<HostedAgent>({
+    command({
+      reads: HostedAgent,
       usage: 'agent-cloud publish <agent>',
       about: 'Make an agent as it is now the one that people reach',
       only: 'builder',
@@ -275,7 +272,8 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
           : showRun(data),
       exitCode: (data) => (Array.isArray(data) ? 0 : exitCodeOf(data)),
     }),
-    command<HostedAgent>({
+    command({
+      reads: HostedAgent,
       usage: 'agent-cloud copy <agent>',
       about: 'Make another agent with the same model and instructions',
       only: 'builder',

@@ -1,7 +1,8 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
-import { WORK_ITEM_PRIORITIES, WORK_ITEM_STATUSES, type WorkItemRow } from '@/common/tasks/work-items.pure';
+import type { WorkItemRow } from '@/common/records/work-item';
+import { WORK_ITEM_PRIORITIES, WORK_ITEM_STATUSES } from '@/common/tasks/work-items.pure';
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { needProject } from './project';

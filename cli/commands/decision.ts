@@ -1,7 +1,7 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
-import type { ArchitectureDecisionRow } from '@/common/memory/records';
+import type { ArchitectureDecisionRow } from '@/common/records/project-memory';
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { needProject } from './project';

@@ -2,7 +2,7 @@ import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { DOC_KINDS } from '@/common/memory/doc-kinds';
-import type { DocumentRow } from '@/common/memory/records';
+import type { DocumentRow } from '@/common/records/project-memory';
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { needProject } from './project';

@@ -1,7 +1,7 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
-import type { RequirementRow } from '@/common/memory/records';
+import type { RequirementRow } from '@/common/records/project-memory';
 import { needProject } from './project';
 
 const at = ({ place }: Desk, ...id: string[]) => to('projects', needProject(place), 'requirements', ...id);

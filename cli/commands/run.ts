@@ -5,20 +5,13 @@ import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { MADE_KINDS } from '@/common/apps/app-kinds';
 import { ASK_TYPES, summarizeAnswer } from '@/common/cards/ai-request';
+import { ConversationArtifact } from '@/common/records/conversation';
+import { listOf, text, withMore } from '@/common/records/schema';
 import { oneOf } from '@/common/text/title-case.pure';
 
 /** What an agent reports onto its own run: results it hands over and questions it asks. */
 
 const runPath = ({ place }: Desk, door: string) => to('runs', place.runId ?? 'current', door);
-
-interface Artifact {
-  kind: string;
-  title?: string | null;
-  path?: string | null;
-  local_path?: string | null;
-  cloud_url?: string | null;
-  subtask_title?: string | null;
-}
 
 function readFigures(text: string | undefined): unknown {
   try {
@@ -73,7 +66,8 @@ code. A file must lie inside the project folder: the owner can't open one in a t
           : `Handed over: ${title} (${kind}).`,
       exitCode: ({ belongsIn }) => (belongsIn ? 1 : 0),
     }),
-    command<Artifact[]>({
+    command({
+      reads: listOf(withMore(ConversationArtifact, { path: text() })),
       usage: 'artifact list',
       about: 'What was handed over: by this task, or by the whole project outside of one',
       options: { '--task <id>': "another task than this run's own" },

@@ -1,18 +1,10 @@
 import { command, type Group } from '@/cli/command';
 import type { Place } from '@/cli/place';
 import { facts, lines } from '@/cli/print';
+import type { SkillDetail } from '@/common/workspace/skill-detail';
 
 /** The skills of the project's folder come first, where there is one. */
 const folderOf = ({ projectRoot, cwd }: Place) => projectRoot ?? cwd;
-
-interface Detail {
-  name: string;
-  path: string;
-  description?: string;
-  body: string;
-  files: { rel: string; directory: boolean }[];
-  hasExecutable: boolean;
-}
 
 export const skills: Group = {
   name: 'skills',
@@ -26,7 +18,7 @@ brings somebody else's instructions onto this computer, so the owner is asked fi
       run: (_, { get, place }) => get('/skills', { projectDir: folderOf(place) }),
       print: ({ skills }) => skills.join('\n') || 'There are no skills on this computer.',
     }),
-    command<Detail>({
+    command<SkillDetail>({
       usage: 'skills show <name>',
       about: 'What a skill says and brings',
       run: (input, { get, place }) =>

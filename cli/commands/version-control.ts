@@ -1,6 +1,7 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { lines, table } from '@/cli/print';
+import type { RestorePoint } from '@/common/apps/restore-point';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { needProject } from './project';
 
@@ -44,13 +45,7 @@ const sync = (usage: string, about: string, verb: string) =>
     exitCode: (answer) => ([answer].flat().some(({ ok }) => ok === false) ? 1 : 0),
   });
 
-interface Point {
-  ref: string;
-  at: string;
-  label: string;
-}
-
-type Restored = { points: Point[] } | { filesChanged?: number; savedAs: string };
+type Restored = { points: RestorePoint[] } | { filesChanged?: number; savedAs: string };
 
 const NOT_THE_APPS =
   "These are the project's own files. Each app below has checkpoints of its own, made in its folder.";
@@ -68,11 +63,14 @@ Where an app was changed on two computers at once, neither version is overwritte
 \`brimlet restore --list\`. To bring the two together, run \`git merge <point>\` (the one use for it), settle in the files what git
 can't decide, then run \`brimlet sync\`. The other computer gets the result with its next turn.`,
   commands: [
-    command<{ point: Point; isApp: boolean }>({
+    command<{ point: RestorePoint; isApp: boolean }>({
       usage: 'checkpoint [what...]',
       about: 'Save the state of this folder before you try something',
       run: async (input, { place, post }) => ({
-        ...(await post<{ point: Point }>('/checkpoints', { cwd: place.cwd, label: input.text('what') })),
+        ...(await post<{ point: RestorePoint }>('/checkpoints', {
+          cwd: place.cwd,
+          label: input.text('what'),
+        })),
         isApp: place.appId !== undefined,
       }),
       print: ({ isApp }) => lines('Saved. `brimlet restore` brings this state back.', !isApp && NOT_THE_APPS),

@@ -1,3 +1,4 @@
+import { type CommandShell, quotedFor } from '@/common/text/shell-quoting.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { ROLE_AGENTS } from './agent-ids.pure';
 import { AGENT_TOOLS, agentTool } from './tools';
@@ -20,21 +21,12 @@ export function installedWith(id: string): AgentTool {
 /** How the hosted agents are called on screen. */
 export const AGENT_CLOUD_NAME = 'Zeraz Urova';
 
-export type CommandShell = 'posix' | 'powershell' | 'cmd';
-
-/** Makes a text one word of a command line, as each shell reads it. */
-const QUOTED: Readonly<Record<CommandShell, (text: string) => string>> = {
-  posix: (text) => `'${text.replaceAll("'", String.raw`'\''`)}'`,
-  powershell: (text) => `'${text.replaceAll("'", "''")}'`,
-  // A line break would end the command.
-  cmd: (text) => `"${text.replaceAll('"', '""').replace(/\s*\n\s*/g, ' ')}"`,
-};
-
 /** The command that opens an interactive session, with the prompt as one word for the shell in use. */
 export function launchWithPrompt(agentId: string, prompt: string, shell: CommandShell = 'posix'): string {
   const launch = AGENTS[agentId]?.launchCmd ?? agentId;
-  const text = prompt.trim();
-  return text === '' ? launch : `${launch} ${QUOTED[shell](text)}`;
+  // There a line break would end the command.
+  const text = shell === 'cmd' ? prompt.trim().replace(/\s*\n\s*/g, ' ') : prompt.trim();
+  return text === '' ? launch : `${launch} ${quotedFor[shell](text)}`;
 }
 
 /** Name of an agent by the id a team stores (`claude_code`) or detection reports; else the id itself. */

@@ -148,6 +148,9 @@ export interface AgentFix {
   command?: string;
 }
 
+/** Why a tool's list of models is missing, when it has none to offer. */
+export const NO_MODELS = 'the CLI answered with nothing';
+
 /** One model a tool offers on this computer. */
 export interface AgentModelOption {
   /** Given to the tool as it stands. */

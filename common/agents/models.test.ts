@@ -72,9 +72,23 @@ describe('model names', () => {
 });
 
 it('keeps arguments apart through the text a person edits', () => {
-  const args = ['-y', 'two words', '{"a": 1}', '"x"', "it's me"];
-  expect(parseArgs(formatArgs(args))).toEqual(args);
-  expect(parseArgs(`  a   'b c' it's "open`)).toEqual(['a', 'b c', "it's", '"open']);
+  const table = [
+    ['-y', '-y'],
+    ['two words', '"two words"'],
+    ['{"a": 1}', `'{"a": 1}'`],
+    ["it's me", `"it's me"`],
+    ['"x"', `'"x"'`],
+    [`it's"x"`, `it's"x"`],
+    [`say "it's me"`, `"say "'"it'"'s me"'"'`],
+    [`'a' "b"`, `"'a' "'"b"'`],
+    ['two\nlines', '"two\nlines"'],
+    ['', `""''`],
+  ];
+  const args = table.map(([arg = '']) => arg);
+  const text = table.map(([, written]) => written).join(' ');
+  expect(formatArgs(args)).toBe(text);
+  expect(parseArgs(text)).toEqual(args);
+  expect(parseArgs(`  a   'b c' "" it's "open`)).toEqual(['a', 'b c', "it's", '"open']);
 });
 
 it('hands a prompt to the shell as one word, whatever it holds', () => {

@@ -29,4 +29,6 @@ export interface DevServerEnd {
   exitCode: number | null;
   /** The end of what it printed. */
   said: string;
+  /** The app has changed since, so it may run again. */
+  changed?: true;
 }

@@ -5,6 +5,7 @@ import type {
   RolesInjection,
 } from '@/common/agents/detection';
 import type { Environment } from '@/common/apps/ship-status';
+import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import type { Change } from '@/common/daemon/change.pure';
 import type { ConsolePayload } from '@/common/daemon/console';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
@@ -81,28 +82,6 @@ export interface ConsoleFeedEvent {
   data: ConsolePayload | null;
   error: { status?: number; message: string } | null;
   at: number;
-}
-
-export interface ActiveRunSummary {
-  key: string;
-  projectId?: string;
-  projectTaskId?: string;
-  parentTaskId?: string;
-  taskId?: string;
-  subtaskId?: string;
-  stepTitle?: string;
-  model?: string;
-  traceRunId?: string;
-  conversationId?: string;
-  webAppId?: string;
-  cwd?: string;
-  agent?: string;
-  effort?: string;
-  role?: string;
-  projectChannelId?: string;
-  projectChannelMessageId?: string;
-  headline?: string;
-  startedAt: number;
 }
 
 export interface DaemonDiagnostics {

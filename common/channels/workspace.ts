@@ -1,3 +1,5 @@
+import type { FileTreeEntry } from './files';
+
 export interface ProjectWorkspaceStatus {
   exists: boolean;
   path: string;
@@ -14,13 +16,6 @@ export interface AgentFileInfo {
   size: number | null;
   lastModified: string | null;
   path: string;
-}
-
-export interface WorkspaceFileEntry {
-  relativePath: string;
-  name: string;
-  isDirectory: boolean;
-  size: number | null;
 }
 
 export interface WorkspaceSkill {
@@ -204,7 +199,7 @@ export interface WorkspaceRequests {
     agentId: string,
     skill: string,
   ) => SkillCommandResult;
-  'workspace:listDirectoryFiles': (path: string) => WorkspaceFileEntry[];
+  'workspace:listDirectoryFiles': (path: string) => FileTreeEntry[];
   'workspace:readFileContent': (path: string) => string;
 
   'workflow:syncTriggers': (projectId: string) => ScheduleOutcome & { count: number };

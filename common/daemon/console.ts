@@ -127,7 +127,7 @@ export interface ConsoleApp {
   idleReason: string | null;
 }
 
-/** An agent's question; a process is blocked on it. */
+/** An agent's question: a process is blocked on it, or it stands in what the agent wrote. */
 export interface ConsoleAsk {
   id: string;
   runKey?: string;
@@ -139,6 +139,8 @@ export interface ConsoleAsk {
   options?: unknown;
   /** The app that an agent would like to have, where that is the question. */
   metadata?: Record<string, unknown>;
+  /** The page on which a written one is answered; the others can be answered anywhere. */
+  href?: string;
   createdAt: string | number;
 }
 

@@ -1,4 +1,5 @@
 import { EXTENSIONS, extensionOf, hasSegment, leafOf } from './extensions.pure';
+import { MADE_IN_APPS } from './made-folders.pure';
 
 export type ArtifactKind =
   | 'sheet'
@@ -24,23 +25,7 @@ const LOOK_AT_ABLE: ReadonlySet<string> = new Set([
   ...EXTENSIONS.audio,
 ]);
 
-/** Folders of packages and build output: their files are somebody else's or made again by the next build. */
-const NEVER: ReadonlySet<string> = new Set([
-  'node_modules',
-  '.git',
-  '.next',
-  '.expo',
-  '.turbo',
-  '.cache',
-  'dist',
-  'build',
-  'out',
-  'coverage',
-  '__pycache__',
-  '.venv',
-  'venv',
-  '.brimlet',
-]);
+const NEVER: ReadonlySet<string> = new Set([...MADE_IN_APPS, '.brimlet']);
 
 /** Whether a file that a run made gets a card of its own. Everything else stays in the summary of changes. */
 export function isDeliverableFile(path: string | null | undefined): boolean {

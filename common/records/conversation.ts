@@ -51,7 +51,13 @@ export const Conversation = record({
 export type AgentSession = Read<typeof AgentSession>;
 export type Conversation = Read<typeof Conversation>;
 
-const AskReply = record({ sourceMessageId: textOr(''), askId: textOr(''), text: textOr('') });
+export const AskReply = record({ sourceMessageId: textOr(''), askId: textOr(''), text: textOr('') });
+
+export const MessageAuthor = record({
+  name: optional(text()),
+  email: optional(text()),
+  image_url: optional(text()),
+});
 
 export const ConversationMessage = record({
   id: id(),
@@ -73,9 +79,7 @@ export const ConversationMessage = record({
   context: optional(maybe(record({ model: optional(text()), effort: optional(text()) }))),
   mentions: optional(maybe(listOf(MessageMention))),
   user_id: optional(text()),
-  author: optional(
-    maybe(record({ name: optional(text()), email: optional(text()), image_url: optional(text()) })),
-  ),
+  author: optional(maybe(MessageAuthor)),
   /** The questions that this message answers. */
   ask_replies: optional(maybe(listOf(AskReply))),
 });
@@ -112,6 +116,8 @@ export const ConversationArtifact = record({
   data: optional(anyRecord()),
   ref_type: optional(text()),
   subtask_id: optional(text()),
+  /** Of the step that made it. */
+  subtask_title: optional(text()),
   promoted_at: optional(text()),
   promoted_note: optional(text()),
   created_at: optional(text()),

@@ -83,39 +83,3 @@ export function labelVisual(label: string): ChipColor {
   const word = label.trim().toLowerCase();
   return COLOR_OF.get(word) ?? LABEL_COLORS[Math.abs(djb2(word)) % LABEL_COLORS.length]!;
 }
-
-export interface WorkItemRow {
-  id: string;
-  projectId: string;
-  /** Short key for people; null when the backend gave none. */
-  key: string | null;
-  /** The app the card is about; null: the whole project. */
-  webAppId: string | null;
-  title: string;
-  description: string | null;
-  status: WorkItemStatus;
-  priority: WorkItemPriority;
-  labels: string[];
-  ownerHuman: string | null;
-  delegateAgentType: string | null;
-  milestoneId: string | null;
-  createdAt: string;
-  updatedAt: string;
-}
-
-export interface LabelRow {
-  id: string;
-  name: string;
-  color: string | null;
-}
-
-export interface AttachmentRow {
-  id: string;
-  workItemId: string;
-  fileName: string;
-  /** Where the bytes lie on this computer. */
-  storagePath: string;
-  mimeType: string;
-  sizeBytes: number;
-  createdAt: string;
-}

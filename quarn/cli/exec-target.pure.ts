@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { win32 } from 'node:path';
-import { executableFromCmdShim, quoteForCmd, scriptFromCmdShim } from './cmd-shim.pure';
+import { batchFileLine } from '@/common/text/shell-quoting.pure';
+import { executableFromCmdShim, scriptFromCmdShim } from './cmd-shim.pure';
 import { pathEntries, pathText } from './path-variable.pure';
 import { type ScriptRuntime, scriptRuntime } from './script-runtime.pure';
 
@@ -88,7 +89,7 @@ export function execTargetFor(
   }
   return {
     command: env.ComSpec || 'cmd.exe',
-    args: ['/d', '/s', '/c', quoteForCmd(found, args)],
+    args: ['/d', '/s', '/c', batchFileLine(found, args)],
     env: {},
     windowsVerbatimArguments: true,
     via: 'cmd',

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { quoteArgv, quoteForCmd } from './cmd-shim.pure';
+import { batchFileLine, quoteArgv } from '@/common/text/shell-quoting.pure';
 import { execTargetFor, resolveOnPath } from './exec-target.pure';
 
 const NPM = 'C:\\Users\\Ann (work)\\npm';
@@ -117,7 +117,7 @@ it('quotes arguments the way Windows programs read them back, and escapes for bo
     '"say \\"hi\\""',
     '"a\\\\\\"b"',
   ]);
-  const line = quoteForCmd('C:\\bin\\tool.cmd', ['100% & more']).slice(1, -1);
+  const line = batchFileLine('C:\\bin\\tool.cmd', ['100% & more']).slice(1, -1);
   const parseOnce = (text: string) => text.replace(/\^(.)/g, '$1');
   expect(line).not.toMatch(/(?<!\^)[&%"]/);
   expect(parseOnce(line)).not.toMatch(/(?<!\^)[&%"]/);

@@ -1,3 +1,5 @@
+import { quotedFor } from '@/common/text/shell-quoting.pure';
+
 /**
  * What runs a script where no interpreter is installed: the app's own executable, which is a plain
  * one when this variable is set. The launchers of the `brimlet` command and the npm-made agent tools
@@ -39,15 +41,15 @@ const HEAD = [
 
 /** `exec` in both branches, so that the caller gets the tool's own exit status. */
 export function posixLauncherSource(runtime: ScriptRuntime, script: string): string {
-  const command = shellQuote(runtime.command);
-  const settings = Object.entries(runtime.env).map(([name, value]) => `${name}=${shellQuote(value)} `);
+  const command = quotedFor.posix(runtime.command);
+  const settings = Object.entries(runtime.env).map(([name, value]) => `${name}=${quotedFor.posix(value)} `);
   return [
     '#!/bin/sh',
     ...HEAD.map((line) => `# ${line}`),
     `if [ -x ${command} ]; then`,
-    `  ${settings.join('')}exec ${command} ${shellQuote(script)} "$@"`,
+    `  ${settings.join('')}exec ${command} ${quotedFor.posix(script)} "$@"`,
     'fi',
-    `exec node ${shellQuote(script)} "$@"`,
+    `exec node ${quotedFor.posix(script)} "$@"`,
     '',
   ].join('\n');
 }
@@ -76,10 +78,6 @@ export function windowsLauncherSource(runtime: ScriptRuntime, script: string): s
     'endlocal & exit /b %ERRORLEVEL%',
     '',
   ].join('\r\n');
-}
-
-function shellQuote(value: string): string {
-  return `'${value.replaceAll("'", "'\\''")}'`;
 }
 
 function batchText(value: string): string {

@@ -1,9 +1,11 @@
-import { open, readdir, stat } from 'node:fs/promises';
+import type { Dirent } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { AgentUsage } from '@/common/agents/detection';
 import { killTree } from '@/system/run-process';
+import { walkFolder } from '@/system/walk-folder';
 import { agentPathEnv } from './agent-path';
 import { startAgentTool } from './run-agent-tool';
 import {
@@ -64,16 +66,12 @@ async function readCodexUsageFromAppServer(): Promise<AgentUsage | undefined> {
 /** The newest session files. Their folders and names begin with the date, so the last names come first. */
 async function recentCodexRollouts(bound: number): Promise<string[]> {
   const files: string[] = [];
-  const walk = async (folder: string): Promise<void> => {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-    for (const entry of entries.sort((a, b) => (a.name < b.name ? 1 : -1))) {
-      if (files.length >= bound) return;
-      const path = join(folder, entry.name);
-      if (entry.isDirectory()) await walk(path);
-      else if (entry.name.endsWith('.jsonl')) files.push(path);
-    }
-  };
-  await walk(join(homedir(), '.codex', 'sessions'));
+  const sessions = join(homedir(), '.codex', 'sessions');
+  const order = (a: Dirent, b: Dirent) => (a.name < b.name ? 1 : -1);
+  for await (const { path, entry } of walkFolder(sessions, { order })) {
+    if (files.length >= bound) break;
+    if (!entry.isDirectory() && path.endsWith('.jsonl')) files.push(join(sessions, path));
+  }
   const dated = await Promise.all(
     files.map(async (file) => ({
       file,

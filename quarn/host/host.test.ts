@@ -115,9 +115,9 @@ test('an app beside this one keeps its session file, and gets it back', async ()
 
 test('work that an earlier app left open is closed, but not while another one runs', async () => {
   const asked: (string | undefined)[] = [];
-  const cloud = createCloud((request, response) => {
-    asked.push(request.url);
-    response.end('{"reconciled":0}');
+  const cloud = createCloud(({ method, url }, response) => {
+    if (method === 'POST') asked.push(url);
+    response.end(method === 'POST' ? '{"reconciled":0}' : '[]');
   }).listen(0);
   await once(cloud, 'listening');
   vi.stubEnv(
@@ -143,13 +143,16 @@ test('work that an earlier app left open is closed, but not while another one ru
   cloud.close();
 });
 
-test('what an earlier app left open is closed once the cloud can be reached', async () => {
+test('what an earlier app left open is closed and told of once the cloud can be reached', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const asked: (string | undefined)[] = [];
-  const cloud = createCloud((request, response) => {
-    asked.push(request.url);
-    response.statusCode = asked.length > 2 ? 200 : 503;
-    response.end('{"reconciled":0}');
+  let runs = [{ id: 'r1', run_key: 'c1', status: 'running', opts_snapshot: { conversationId: 'c1' } }];
+  const cloud = createCloud(({ method, url }, response) => {
+    if (method === 'POST') asked.push(url);
+    // It closes them, though its first answer says otherwise.
+    if (url === '/quarn/job-runs/reconcile') runs = [];
+    response.statusCode = method === 'GET' || asked.length > 2 ? 200 : 503;
+    response.end(JSON.stringify(method === 'GET' ? runs : { id: 'm1', reconciled: 0 }));
   }).listen(0);
   await once(cloud, 'listening');
   const url = `http://localhost:${(cloud.address() as AddressInfo).port}`;
@@ -160,6 +163,7 @@ test('what an earlier app left open is closed once the cloud can be reached', as
   expect(jobs()).toBe(1);
   vi.advanceTimersByTime(60_000);
   await vi.waitFor(() => expect(jobs()).toBe(2));
+  await vi.waitFor(() => expect(asked).toContain('/quarn/conversations/c1/messages'));
   vi.useRealTimers();
   Object.assign(bridge, { authToken: '', coreApiUrl: 'http://localhost:1' });
   cloud.close();

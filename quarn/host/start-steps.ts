@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { JobRun } from '@/common/records/job-run';
 import { warmAgentPath } from '@/quarn/cli/agent-path';
 import { reapOrphanDevServers, startIdleSweep } from '@/quarn/daemon/apps/dev-servers';
 import { outbox } from '@/quarn/daemon/outbox/lasting';
@@ -6,7 +7,7 @@ import { resumeLivePlans } from '@/quarn/daemon/planning/project-task-runner';
 import { endAbandonedTalks } from '@/quarn/daemon/routes/voice-talks';
 import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { tellInterrupted } from '@/quarn/daemon/runs/interrupted-turns';
-import { reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
+import { listLeftRunning, reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
 import { endAbandonedAgents } from '@/quarn/daemon/runs/leftovers';
 import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
 import { keepSending } from '@/quarn/daemon/runs/unsent-work';
@@ -103,13 +104,18 @@ async function closeInterruptedWork(): Promise<void> {
   await Promise.race([closing, sleep(CATCH_UP_MS, undefined, { ref: false })]);
 }
 
+/** Turns of an earlier run that nobody has told of yet. Read before they are closed: the answer to that can get lost. */
+let cutOff: JobRun[] | undefined;
+
 /** Whether it was the moment for it. */
 async function closeRecords(): Promise<boolean> {
   if (!mayTakeOver() || activeRuns.size > 0) return false;
   let closed = 0;
   try {
+    cutOff ??= await listLeftRunning();
     closed += await reconcileInterruptedJobs();
-    const jobs = closed;
+    const jobs = cutOff;
+    cutOff = undefined;
     await guarded('tell what was interrupted', () =>
       tellInterrupted(new UpstreamClient(buildHostContext()), jobs),
     );

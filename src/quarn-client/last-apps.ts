@@ -1,4 +1,6 @@
 import type { AppRecord } from '@/common/records/app';
+import { anyRecord } from '@/common/records/schema';
+import { jsonOf, recall, remember } from './remembered';
 
 /** What the cloud said last of each project's apps. While it is away or slow, what runs on this computer is reached by it. */
 
@@ -6,24 +8,11 @@ const KEY = 'brimlet-apps';
 
 type LastApps = Readonly<Record<string, AppRecord[]>>;
 
-function readAll(): LastApps {
-  try {
-    return (JSON.parse(localStorage.getItem(KEY) ?? '{}') as LastApps | null) ?? {};
-  } catch {
-    return {};
-  }
-}
+const readAll = () => (recall(KEY, jsonOf(anyRecord())) ?? {}) as LastApps;
 
 export const recallApps = (projectId: string): AppRecord[] | null => readAll()[projectId] ?? null;
 
-export function rememberApps(projectId: string, apps: AppRecord[]): void {
-  try {
-    localStorage.setItem(KEY, JSON.stringify({ ...readAll(), [projectId]: apps }));
-  } catch {
-    // The next start reads the cloud first.
-  }
-}
+export const rememberApps = (projectId: string, apps: AppRecord[]) =>
+  remember(KEY, { ...readAll(), [projectId]: apps });
 
-export function forgetApps(): void {
-  localStorage.removeItem(KEY);
-}
+export const forgetApps = () => remember(KEY, null);

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
+
 import { beforeEach, expect, test } from 'vitest';
-import type { WorkItemRow } from '@/common/tasks/work-items.pure';
+import type { WorkItemRow } from '@/common/records/work-item';
 import {
   localWorkItemRequest,
   resetLocalBoard,

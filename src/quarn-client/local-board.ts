@@ -1,10 +1,9 @@
 import type { ApiFetchRequest, ApiFetchResult, QuarnErrorCode } from '@/common/daemon/envelope';
+import type { AttachmentRow, WorkItemRow } from '@/common/records/work-item';
 import {
-  type AttachmentRow,
   isPriority,
   isStatus,
   type WorkItemPriority,
-  type WorkItemRow,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
 

@@ -28,6 +28,8 @@ export interface QuarnFetchState<T> {
   /** The daemon waits for the owner's approval: reload once they have decided. */
   awaitingApproval: boolean;
   reload: () => void;
+  /** For what this page knows before the next reading. */
+  change(how: (known: T) => T): void;
 }
 
 /** Reads a route of the local daemon. Every component that reads the same shares one request and one clock. */

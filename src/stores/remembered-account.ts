@@ -1,3 +1,5 @@
+import { anyRecord } from '@/common/records/schema';
+import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import { type OrganizationState, useBrimletOrganizationStore } from './organization';
 import { type ProjectState, useProjectStore } from './project';
 import { type UserState, useBrimletUserStore } from './user';
@@ -12,40 +14,29 @@ const KEY = 'brimlet-account';
 
 /** Puts the stores back to what they held last time, if that was the same user. */
 export function recallAccount(userId: string): boolean {
-  try {
-    const account = JSON.parse(localStorage.getItem(KEY) ?? 'null') as Remembered | null;
-    if (account?.user?.id !== userId) return false;
-    useBrimletUserStore.setState(account.user);
-    useBrimletOrganizationStore.setState(account.organization);
-    useProjectStore.setState(account.project);
-    return true;
-  } catch {
-    return false;
-  }
+  const account = recall(KEY, jsonOf(anyRecord())) as Remembered | null;
+  if (account?.user?.id !== userId) return false;
+  useBrimletUserStore.setState(account.user);
+  useBrimletOrganizationStore.setState(account.organization);
+  useProjectStore.setState(account.project);
+  return true;
 }
 
-export function forgetAccount(): void {
-  localStorage.removeItem(KEY);
-}
+export const forgetAccount = () => remember(KEY, null);
 
-function remember(): void {
+function rememberAccount(): void {
   const user = useBrimletUserStore.getState();
   if (!user.id) return;
-  const account = {
+  // Functions of the stores don't survive the way through JSON.
+  remember(KEY, {
     user,
     organization: useBrimletOrganizationStore.getState(),
     project: useProjectStore.getState(),
-  };
-  try {
-    // Functions of the stores don't survive the way through JSON.
-    localStorage.setItem(KEY, JSON.stringify(account));
-  } catch {
-    // The next start reads the cloud first.
-  }
+  });
 }
 
 if (typeof window !== 'undefined') {
   for (const store of [useBrimletUserStore, useBrimletOrganizationStore, useProjectStore]) {
-    store.subscribe(remember);
+    store.subscribe(rememberAccount);
   }
 }

@@ -122,6 +122,8 @@ function bootstrap(
     if (files.every((file) => paths.has(keyOf(file)))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
+    // They are told only while the event lasts.
+    const entries = [...(dataTransfer?.items ?? [])].map((item) => item.webkitGetAsEntry());
     deliver.files = files;
     const found = (await ask('files', '', [files.length])) as string[];
     files.forEach((file, index) => {
@@ -133,6 +135,11 @@ function bootstrap(
     }
     const again = new DataTransfer();
     for (const file of files) again.items.add(file);
+    const items = [...again.items];
+    items.forEach((item, index) => {
+      item.webkitGetAsEntry = () => entries[index] ?? null;
+    });
+    Object.defineProperty(again, 'items', { value: items });
     const { clientX, clientY } = event as DragEvent;
     const place = { clientX, clientY, bubbles: true, cancelable: true };
     target.dispatchEvent(new DragEvent('drop', { ...place, dataTransfer: again }));

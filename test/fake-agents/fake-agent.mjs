@@ -7,6 +7,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFile
 import { dirname, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isatty } from 'node:tty';
 import { PROBES } from './probes.mjs';
 import { SPEECH } from './speech.mjs';
 
@@ -55,9 +56,10 @@ function promptArgument() {
   return (flag >= 0 ? args[flag + 1] : args.at(-1)) ?? '';
 }
 
+/** Never through `process.stdin`: once that was touched, a prompt that comes a moment later counts as none. */
 function readInput() {
   try {
-    return process.stdin.isTTY ? '' : readFileSync(0, 'utf8');
+    return isatty(0) ? '' : readFileSync(0, 'utf8');
   } catch {
     return '';
   }

@@ -1,5 +1,5 @@
 import { type DetectorId, isManagedAgent } from '@/common/agents/agent-ids.pure';
-import type { AgentModelOption } from '@/common/agents/detection';
+import { type AgentModelOption, NO_MODELS } from '@/common/agents/detection';
 import { AGENT_TOOLS, agentTool } from '@/common/agents/tools';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
@@ -72,9 +72,7 @@ function without(agentId: string, why: string): null {
 
 function unreadable(output: string): string {
   const start = output.trim().split(/\r?\n/).slice(0, 3).join(' ⏎ ').slice(0, 200);
-  return start === ''
-    ? 'the CLI answered with nothing'
-    : `parsed 0 models from ${output.length} bytes; starts: ${start}`;
+  return start === '' ? NO_MODELS : `parsed 0 models from ${output.length} bytes; starts: ${start}`;
 }
 
 async function managedModels(): Promise<AgentModelOption[] | null> {

@@ -6,6 +6,7 @@ import { soon } from '@/quarn/daemon/server/known-apps';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { type AppFolderRow, folderRowsOf } from './app-folder-rows.pure';
 import { hasAppSource } from './app-source';
+import { appFolderOwner } from './app-workspace';
 import { type FolderFilter, foldersHere, markedFolders, rememberFolders } from './folders-here';
 
 /**
@@ -26,6 +27,17 @@ export async function listAppFolders(upstream: UpstreamLike, filter: FolderFilte
   const links = [...kept, ...found];
   await rememberFolders(links);
   return { ...answer, data: withLocalState(links) };
+}
+
+/** The folder that the app has on this computer, wherever its owner chose it; nothing when it is gone. */
+export async function linkedAppFolder(
+  upstream: UpstreamLike,
+  project: string,
+  webAppId: string,
+): Promise<string | undefined> {
+  const { data } = await listAppFolders(upstream, { project, webAppId });
+  const paths = folderRowsOf(data).flatMap((row) => (row.web_app_id === webAppId && row.local_path) || []);
+  return paths.find((path) => appFolderOwner(path) === webAppId);
 }
 
 /** Plans wait for it before they start. */

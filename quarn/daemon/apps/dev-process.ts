@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { networkInterfaces } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { quotedFor } from '@/common/text/shell-quoting.pure';
 import { groupAlive, killTree } from '@/system/child-registry';
 import { startProcess } from '@/system/run-process';
 
@@ -78,8 +79,9 @@ async function startInTerminal(
   options: DevProcessOptions,
 ): Promise<DevProcess> {
   const { spawn } = await import('@lydell/node-pty');
-  const line = [command, ...args].map(quoteForShell).join(' ');
-  const terminal = spawn(process.env.COMSPEC || 'cmd.exe', ['/d', '/s', '/c', line], {
+  const line = [command, ...args].map(wordFor).join(' ');
+  // As one text, which is passed on as it stands: in a list, the line's own quotes would be escaped for a program.
+  const terminal = spawn(process.env.COMSPEC || 'cmd.exe', `/d /s /c "${line}"`, {
     ...options,
     name: 'xterm-256color',
     cols: 80,
@@ -108,7 +110,8 @@ async function startInTerminal(
   };
 }
 
-const quoteForShell = (word: string) => (/[\s"&|<>^]/.test(word) ? `"${word.replaceAll('"', '""')}"` : word);
+/** A batch file that is called by its bare name in quotes looks for its parts in the wrong folder. */
+const wordFor = (word: string) => (/[\s"&|<>^]/.test(word) ? quotedFor.cmd(word) : word);
 
 function outputOf() {
   let early = '';

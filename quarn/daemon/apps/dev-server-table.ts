@@ -38,7 +38,7 @@ const servers = new Map<string, DevServerEntry>();
 /** Those that aren't up yet: nobody is told of them, but they can be read and stopped. */
 const starting = new Map<string, DevServerEntry>();
 const ending = new Map<string, Promise<unknown>>();
-const ends = new Map<string, DevServerEnd>();
+const ends = new Map<string, { entry: DevServerEntry; at: number; changed?: true }>();
 
 export const portOpen = (port: number) => answers(port, PROBE_TIMEOUT_MS);
 
@@ -97,8 +97,13 @@ export const listDevServers = (): DevServer[] => [...servers.values()].map(publi
 export const devServerOutput = (webAppId: string): string =>
   (servers.get(webAppId) ?? starting.get(webAppId))?.output ?? '';
 
-/** How the app's last server ended, if it did so by itself. */
-export const lastEnd = (webAppId: string): DevServerEnd | null => ends.get(webAppId) ?? null;
+/** How the app's last server ended, if it did so by itself. Its last words can arrive after that. */
+export function lastEnd(webAppId: string): DevServerEnd | null {
+  const end = ends.get(webAppId);
+  if (!end) return null;
+  const { entry, ...rest } = end;
+  return { ...rest, exitCode: entry.proc?.exitCode() ?? null, said: entry.output.trim() };
+}
 
 /** Whether an address that somebody printed still answers. Only this computer is asked. */
 export async function urlLive(url: string): Promise<boolean> {
@@ -139,9 +144,13 @@ export function register(entry: DevServerEntry): DevServer {
 /** Forgets a server that has ended by itself, and ends what is left of it. Whoever has its port now is left alone. */
 export function dropDead(entry: DevServerEntry): void {
   takeOff(entry);
-  const { webAppId, proc, output } = entry;
-  ends.set(webAppId, { at: Date.now(), exitCode: proc?.exitCode() ?? null, said: output.trim() });
+  ends.set(entry.webAppId, { entry, at: Date.now() });
   track(entry.webAppId, Promise.all([forget(entry.webAppId), entry.proc?.kill()]));
+}
+
+/** An app that ended by itself is worth another try once it has changed. */
+export function noteChangedSinceEnd(path: string): void {
+  for (const end of ends.values()) if (isInside(end.entry.cwd, path)) end.changed = true;
 }
 
 /** Ends the app's server, whoever started it. Resolves once its port is free again. */

@@ -155,6 +155,10 @@ test('a server that dies by itself leaves its last words until the next start', 
   expect(await start()).toMatchObject({ ok: true });
   await vi.waitFor(() => expect(lastEnd('dies')).toMatchObject({ exitCode: 3 }), 10_000);
   expect(lastEnd('dies')?.said).toMatch(/out of cakes/);
+  noteChangedCode(join(home, 'another'));
+  expect(lastEnd('dies')?.changed).toBe(undefined);
+  noteChangedCode(cwd);
+  expect(lastEnd('dies')?.changed).toBe(true);
   await start();
   await stopDevServer('dies');
   expect(lastEnd('dies')).toBe(null);

@@ -18,6 +18,7 @@ import {
   getLiveDevServer,
   isRegistered,
   isStarting,
+  noteChangedSinceEnd,
   noteStarting,
   portOpen,
   register,
@@ -130,6 +131,7 @@ export async function findAgentServer(
 
 /** Has previews show an app as it is after a change: its pages are loaded again, and one that is run in another way begins anew. */
 export function noteChangedCode(path: string): void {
+  noteChangedSinceEnd(path);
   for (const entry of devServersAt(path)) {
     const { webAppId, kind, cwd, port, tunnel, adopted } = entry;
     const plan = planFor(cwd, kind, port);

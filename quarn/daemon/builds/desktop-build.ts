@@ -10,7 +10,7 @@ import { withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
 import { createJobStore } from '@/system/child-job';
 import { startNpx, wasOffline } from '@/system/npx';
 import { notDownloaded } from './eas-cli';
-import { MAX_OUTPUT, shownJob } from './shown-job';
+import { MAX_OUTPUT, shownJob, shownJobsOf } from './shown-job';
 
 /** Installers of the owner's desktop apps, made and signed on this computer with the owner's own certificate. */
 
@@ -98,16 +98,11 @@ export async function startDesktopBuild(options: {
     : { ok: true, job: shownJob(job) };
 }
 
-export function getDesktopBuild(appId: string, id: string): DesktopBuildJob | undefined {
-  const job = jobs.getJob(id);
-  return job?.appId === appId ? shownJob(job) : undefined;
-}
+export const getDesktopBuild = (appId: string, id: string): DesktopBuildJob | undefined =>
+  shownJobsOf(appId, [jobs.getJob(id)])[0];
 
 export const listDesktopBuildsForApp = (appId: string): DesktopBuildJob[] =>
-  jobs
-    .listJobs()
-    .filter((job) => job.appId === appId)
-    .map(shownJob);
+  shownJobsOf(appId, jobs.listJobs());
 
 export const cancelDesktopBuild = (id: string) => jobs.cancelJob(id);
 

@@ -8,7 +8,7 @@ import { isStoppingAll } from '@/system/child-registry';
 import { runNpx, startNpx } from '@/system/npx';
 import { expoEnv, lastMeaningfulLine } from './eas-cli';
 import { BUILD_AUTH_ENV, readExpoConfig, runtimeVersionOf, SUBMIT_ENV } from './expo-app-config';
-import { MAX_OUTPUT, shownJob } from './shown-job';
+import { MAX_OUTPUT, shownJob, shownJobsOf } from './shown-job';
 import { getTestAppState, recordDevClientBuild } from './test-app-state';
 
 /**
@@ -105,16 +105,10 @@ export async function startBuild(
   return { ok: true, job: shownJob(job) };
 }
 
-export function getBuild(appId: string, id: string): MobileBuildJob | undefined {
-  const job = jobs.getJob(id);
-  return job?.appId === appId ? shownJob(job) : undefined;
-}
+export const getBuild = (appId: string, id: string): MobileBuildJob | undefined =>
+  shownJobsOf(appId, [jobs.getJob(id)])[0];
 
-export const listBuildsForApp = (appId: string): MobileBuildJob[] =>
-  jobs
-    .listJobs()
-    .filter((job) => job.appId === appId)
-    .map(shownJob);
+export const listBuildsForApp = (appId: string): MobileBuildJob[] => shownJobsOf(appId, jobs.listJobs());
 
 export const cancelBuild = (appId: string, id: string) =>
   jobs.getJob(id)?.appId === appId && jobs.cancelJob(id);

@@ -18,7 +18,7 @@ import {
   publishCommand,
 } from './eas-cli';
 import type { MobileDeployEvent } from './mobile-build';
-import { MAX_OUTPUT, shownJob } from './shown-job';
+import { MAX_OUTPUT, shownJob, shownJobsOf } from './shown-job';
 
 /** The test app: installed once, it then shows every update within seconds. Each job is a chain of commands. */
 
@@ -69,17 +69,12 @@ export function publishUpdate(options: {
   return startChain({ ...rest, kind: 'publish', commands });
 }
 
-export function getEasJob(appId: string, id: string): EasJob | undefined {
-  const job = jobs.get(id);
-  return job?.appId === appId ? shownJob(job) : undefined;
-}
+export const getEasJob = (appId: string, id: string): EasJob | undefined =>
+  shownJobsOf(appId, [jobs.get(id)])[0];
 
 /** The newest first. */
 export const listEasJobsForApp = (appId: string): EasJob[] =>
-  [...jobs.values()]
-    .filter((job) => job.appId === appId)
-    .reverse()
-    .map(shownJob);
+  shownJobsOf(appId, [...jobs.values()]).reverse();
 
 function startChain(chain: Chain): EasStart {
   const { appId, kind } = chain;

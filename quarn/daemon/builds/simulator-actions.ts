@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Platform, SimulatorDevice } from '@/common/apps/builds';
+import { quotedFor } from '@/common/text/shell-quoting.pure';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { runAgentTool } from '@/quarn/cli/run-agent-tool';
 import { pathKeyOf } from '@/quarn/daemon/shipping/git-env.pure';
@@ -119,13 +120,11 @@ async function openOnAndroid(device: SimulatorDevice, url: string): Promise<Open
       return { ...refuse("Expo Go isn't installed in this emulator yet."), code: 'expo_go_missing' };
   }
   // The phone has a shell of its own, which reads the words again.
-  const view = ['shell', 'am', 'start', '-a', 'android.intent.action.VIEW', '-d', quoted(url)];
+  const view = ['shell', 'am', 'start', '-a', 'android.intent.action.VIEW', '-d', quotedFor.posix(url)];
   const opened = await to(view, 20_000);
   if (opened.ok) return { ok: true, device: { ...device, booted: true } };
   return { ...refuse("The emulator wouldn't open your app."), detail: detailOf(opened) };
 }
-
-const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`;
 
 /** The phone stays when Brimlet is closed, like one that was started by hand. Answers why it can't start. */
 const startEmulator = ({ emulator }: AndroidTools, avd: string) =>

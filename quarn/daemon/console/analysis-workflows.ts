@@ -9,6 +9,8 @@ import type {
   AnalysisWorkflow,
 } from '@/common/apps/analysis';
 import { isRecord, parseRecord, recordOf } from '@/common/daemon/json.pure';
+import { MADE_FOLDERS } from '@/common/files/made-folders.pure';
+import { walkFolderSync } from '@/system/walk-folder';
 import { writeWholeFileSync } from '@/system/whole-file';
 
 /**
@@ -142,25 +144,17 @@ export function deleteAnalysisWorkflow(appDir: string, workflowId: string): bool
   return true;
 }
 
-const IGNORED_DIRS = new Set(
-  ['.git', '.next', '.venv', 'venv', 'node_modules', 'dist', 'build', '__pycache__'].concat(BRIMLET_DIR),
-);
 const MAX_DEPTH = 10;
 const MAX_SCRIPTS = 500;
 
 /** What can be a step, by its path in the app's folder. */
 export function listPythonScripts(appDir: string): string[] {
   const found: string[] = [];
-  const walk = (at: string, depth: number) => {
-    for (const entry of entriesIn(join(appDir, at))) {
-      if (found.length >= MAX_SCRIPTS) return;
-      const path = at ? `${at}/${entry.name}` : entry.name;
-      if (entry.isFile() && /\.py$/i.test(entry.name)) found.push(path);
-      else if (entry.isDirectory() && !IGNORED_DIRS.has(entry.name) && depth < MAX_DEPTH)
-        walk(path, depth + 1);
-    }
-  };
-  walk('', 0);
+  const skips = (name: string) => MADE_FOLDERS.has(name) || name === BRIMLET_DIR;
+  for (const { path, entry } of walkFolderSync(appDir, { skips, deepest: MAX_DEPTH })) {
+    if (found.length >= MAX_SCRIPTS) break;
+    if (entry.isFile() && /\.py$/i.test(path)) found.push(path);
+  }
   return found.sort((a, b) => a.localeCompare(b));
 }
 

@@ -7,7 +7,7 @@ import { onCommandActivityChanged } from '@/quarn/daemon/server/command-center-a
 import { connectConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { pageChannels } from '@/system/page-channels';
-import { consoleNow, forgetConsoles } from './console-payload';
+import { consoleNow, forgetConsoles, questionsMayDiffer } from './console-payload';
 
 /**
  * Keeps every window's command center up to date with one reader. What happens in this process (a run starts, an agent
@@ -88,6 +88,7 @@ export function setConsoleFeedExpanded(pageId: number, expanded: boolean): void 
 }
 
 function refreshConsoleFeed(): void {
+  questionsMayDiffer();
   if (!isWatched()) return;
   tellNow();
   void readOnce(true);
@@ -305,7 +306,8 @@ function noticeAttention(projectId: string, { attention, asks, handedOver }: Par
       state: `${item.id} ${item.proposal}`,
       ...(item.kind && { words: { title: attentionWords(item).title, body: item.title } }),
     })),
-    ...(asks ?? []).map(({ id }) => ({ id, kind: 'ask' as const, state: id })),
+    // What an agent wrote down was announced as it did so.
+    ...(asks ?? []).filter(({ href }) => !href).map(({ id }) => ({ id, kind: 'ask' as const, state: id })),
     ...(handedOver ?? []).map(({ taskId }) => {
       const id = `handover:${taskId}`;
       return { id, kind: 'handover' as const, state: id };

@@ -1,6 +1,8 @@
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type { DevServer } from '@/common/apps/dev-server';
+import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import type {
+  ConsoleActiveTask,
   ConsoleAgent,
   ConsoleApp,
   ConsoleAsk,
@@ -10,10 +12,12 @@ import type {
 import { isRecord } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
+import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { devServerOutput, listDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { readWorkRecords, type WorkRecords, workOf } from '@/quarn/daemon/planning/task-work';
-import { type ActiveRunSummary, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks, type PendingAsk } from '@/quarn/daemon/runs/agent-asks';
+import { agentRequestHref } from '@/quarn/daemon/runs/run-notices.pure';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
@@ -25,6 +29,7 @@ import {
   consoleWorkCounts,
   textIn,
 } from './console-attention';
+import { readWrittenQuestions, unansweredNow, type WrittenQuestion } from './written-questions';
 
 /**
  * One snapshot of a project for the command center. The cloud knows the apps and the board, this process the agents at
@@ -33,6 +38,8 @@ import {
  */
 
 const BOARD_LIMIT = 300;
+/** How long what was found in the talks counts, unless something happens here. */
+const QUESTIONS_MS = 15_000;
 
 /** What the cloud contributes. */
 interface CloudPart {
@@ -42,6 +49,7 @@ interface CloudPart {
   work: WorkRecords;
   /** Names by channel id. */
   channels: ReadonlyMap<string, string>;
+  questions: { found: readonly WrittenQuestion[]; until: number };
   /** Tasks that agents work on and that the board doesn't list; an empty entry for one that doesn't exist. */
   tasks: Map<string, TaskName>;
 }
@@ -58,6 +66,11 @@ const kept = new Map<string, CloudPart>();
 /** Another project or another account: what the cloud said before counts no more. */
 export function forgetConsoles(): void {
   kept.clear();
+}
+
+/** Agents began or ended here, or were answered: the talks are read again. */
+export function questionsMayDiffer(): void {
+  for (const part of kept.values()) part.questions.until = 0;
 }
 
 /** Reads the project's snapshot. The cloud's refusal is handed on: a project that can't be read is not an empty one. */
@@ -86,10 +99,10 @@ export async function readConsole(
       rows.flatMap((row) => readAs(ProjectTask, row) ?? []),
     ),
     channels: before?.channels ?? new Map(),
+    questions: before?.questions ?? { found: [], until: 0 },
     tasks: before?.tasks ?? new Map(),
   };
-  const runs = runsOf(projectId);
-  await Promise.all([nameChannels(upstream, projectId, part, runs), nameTasks(upstream, part, runs)]);
+  await Promise.all([readTalks(upstream, projectId, part), nameTasks(upstream, part, runsOf(projectId))]);
   kept.set(projectId, part);
   return { ok: true, status: 200, data: join(projectId, part) };
 }
@@ -109,21 +122,20 @@ export const consoleRunTaskId = (
 const runsOf = (projectId: string) =>
   listActiveRuns().filter((run) => !run.projectId || run.projectId === projectId);
 
-/** Names are worth a call only while an agent refers to one that isn't known yet, and never a failure. */
-async function nameChannels(
-  upstream: UpstreamLike,
-  projectId: string,
-  part: CloudPart,
-  runs: readonly ActiveRunSummary[],
-): Promise<void> {
-  if (runs.every(({ projectChannelId: id }) => !id || part.channels.has(id))) return;
-  const answer = await upstream.call({ path: upstreamPath('projects', projectId, 'channels') });
+/** What is said in the project. It is never worth a failure of the whole: what was known before stays. */
+async function readTalks(upstream: UpstreamLike, projectId: string, part: CloudPart): Promise<void> {
+  if (Date.now() < part.questions.until) return;
+  const answer = await upstream.call({ path: '/project-channels', query: { project: projectId } });
+  if (!answer.ok) return;
   part.channels = new Map(
     rowsIn(answer.data).flatMap((row) => {
       const [id, name] = [textIn(row, 'id'), textIn(row, 'name')];
       return id && name ? [[id, name] as const] : [];
     }),
   );
+  const until = Date.now() + QUESTIONS_MS;
+  const found = await readWrittenQuestions(upstream, projectId, part.channels.keys()).catch(() => null);
+  if (found) part.questions = { found, until };
 }
 
 async function nameTasks(
@@ -169,12 +181,21 @@ function join(projectId: string, part: CloudPart): ConsolePayload {
   });
   const shown = new Set(apps.map(({ agent }) => agent).filter((agent) => agent !== null));
   const names = new Map(apps.map(({ appId, name }) => [appId, name]));
+  const asks = asksOf(projectId, runs);
+  const activeTasks = consoleActiveTasks(board);
+  const waiting = new Set(
+    runs.filter(({ key }) => asks.some(({ runKey }) => runKey === key)).map(consoleRunTaskId),
+  );
   return {
     projectId,
     apps,
-    asks: asksOf(projectId, runs).map(askCard),
+    asks: [
+      ...asks.map(askCard),
+      ...activeTasks.filter(({ taskId }) => !waiting.has(taskId)).flatMap((task) => askedIn(projectId, task)),
+      ...unansweredNow(part.questions.found),
+    ],
     attention: consoleTaskAttention(board),
-    activeTasks: consoleActiveTasks(board),
+    activeTasks,
     handedOver: consoleHandovers(board).map((item) => withApp(item, apps)),
     work: consoleWorkCounts(board),
     activities: listCommandActivities(projectId, [...names.keys()]).map((activity) => {
@@ -247,6 +268,24 @@ const askCard = (ask: PendingAsk): ConsoleAsk => {
   const card = { id, runKey, conversationId, taskId, type, title, message, options, createdAt };
   return type === 'create_app' ? { ...card, metadata } : card;
 };
+
+/** What a task under way has written down as a question; the other tasks are shown for what they wait for themselves. */
+const askedIn = (
+  projectId: string,
+  { taskId, title, work, updatedAt = '' }: ConsoleActiveTask,
+): ConsoleAsk[] =>
+  work.questions.length === 0
+    ? []
+    : [
+        {
+          id: `task ${taskId}`,
+          type: 'input',
+          title,
+          message: WITHOUT_PLAN.asks,
+          createdAt: updatedAt,
+          href: agentRequestHref({ projectId, projectTaskId: taskId }),
+        },
+      ];
 
 /** Finished work is often a document; when it is an app, one can look at it from here. */
 function withApp(item: HandoverItem, apps: readonly ConsoleApp[]): HandoverItem {

@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest';
+import type { Upstream } from '@/quarn/daemon/server/upstream';
+import { answeringCloud } from '@/test/answering-cloud';
 import { fetchResumableSession, fetchTaskHistory, renderTaskHistory } from './task-history';
 
+const cloud = (answer: (path: string) => unknown) => {
+  const { call } = answeringCloud(({ path }) => ({ ok: true, status: 200, data: answer(path) }));
+  return { callAbsolute: (path, request) => call({ path, ...request }) } as Pick<Upstream, 'callAbsolute'>;
+};
 const request = (task: string) => ({ task: { task } });
 
 it('tells what was asked, answered and made, and nothing of the tools', async () => {
@@ -8,17 +14,20 @@ it('tells what was asked, answered and made, and nothing of the tools', async ()
     '/v1/ai-agent-tasks/t1/history': {
       primary_task: {
         task: { id: 't1', task: ' Draw\n\na \t logo ' },
-        artifacts: [{ name: 'logo.png' }, { name: ' ' }],
+        artifacts: [
+          { id: 'f1', name: 'logo.png' },
+          { id: 'f2', name: ' ' },
+        ],
       },
       follow_up_tasks: [{ task: { id: 't2', task: 'Bigger' }, artifacts: [] }],
     },
     '/v1/ai-agent-tasks/t1/steps': [
-      { type: 'tool-call', name: 'Write logo.png', description: 'secret plan' },
-      { type: 'ai-message', name: 'codex', description: 'Here it is.' },
+      { id: 's1', type: 'tool-call', name: 'Write logo.png', description: 'secret plan' },
+      { id: 's2', type: 'ai-message', name: 'codex', description: 'Here it is.' },
     ],
   };
-  const callAbsolute = async (path: string) => ({ ok: path in rows, data: rows[path] });
-  expect(await fetchTaskHistory({ callAbsolute } as never, 't1')).toBe(
+  const upstream = cloud((path) => rows[path]);
+  expect(await fetchTaskHistory(upstream, 't1')).toBe(
     [
       'Earlier in this task:',
       'User: Draw a logo',
@@ -46,6 +55,6 @@ it.each([
   [{ agent: 'claude_code', id: 's1' }, undefined],
   [undefined, undefined],
 ])('continues with %j on codex: %s', async (local_agent_session, session) => {
-  const callAbsolute = async () => ({ ok: true, data: { metadata: { local_agent_session } } });
-  expect(await fetchResumableSession({ callAbsolute } as never, 't1', 'codex')).toBe(session);
+  const upstream = cloud(() => ({ id: 't1', metadata: { local_agent_session } }));
+  expect(await fetchResumableSession(upstream, 't1', 'codex')).toBe(session);
 });

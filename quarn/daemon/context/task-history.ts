@@ -1,4 +1,6 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { recordOf } from '@/common/daemon/json.pure';
+import { AiAgentTask, type TaskArtifact, TaskHistory, TaskStep } from '@/common/records/ai-agent-task';
+import { listOf, type Schema } from '@/common/records/schema';
 import { clamp, inOneLine } from '@/common/text/text-clamp.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Upstream } from '@/quarn/daemon/server/upstream';
@@ -12,9 +14,9 @@ import type { Upstream } from '@/quarn/daemon/server/upstream';
 type Cloud = Pick<Upstream, 'callAbsolute'>;
 
 interface Entry {
-  task?: { id?: string; task?: string } | null;
-  artifacts?: { name?: string | null }[] | null;
-  steps?: { type?: string; name?: string | null; description?: string | null }[];
+  task: Pick<AiAgentTask, 'task'>;
+  artifacts?: readonly Pick<TaskArtifact, 'name'>[];
+  steps?: readonly Pick<TaskStep, 'type' | 'name' | 'description'>[];
 }
 
 const MAX_TURNS = 12;
@@ -28,9 +30,8 @@ export async function fetchResumableSession(
   agentType: string | undefined,
 ): Promise<string | undefined> {
   if (!taskId || !agentType) return undefined;
-  const task = await read(upstream, taskId);
-  const metadata = isRecord(task) && isRecord(task.metadata) ? task.metadata : {};
-  const session = isRecord(metadata.local_agent_session) ? metadata.local_agent_session : {};
+  const task = await read(upstream, AiAgentTask, taskId);
+  const session = recordOf(task?.metadata?.local_agent_session);
   if (!session.id || (session.agent && session.agent !== agentType)) return undefined;
   return String(session.id);
 }
@@ -41,26 +42,25 @@ export async function fetchTaskHistory(
   taskId: string | undefined,
   current?: string,
 ): Promise<string | undefined> {
-  const thread = taskId ? await read(upstream, taskId, 'history') : undefined;
-  if (!isRecord(thread)) return undefined;
-  const { primary_task: primary, follow_up_tasks: others } = thread;
-  const all = [primary, ...(Array.isArray(others) ? others : [])].filter(isRecord) as Entry[];
-  const entries = all.filter(({ task }) => !current || task?.id !== current);
-  const recent = entries.slice(-MAX_TURNS).map(async (entry) => {
-    const steps = entry.task?.id ? await read(upstream, entry.task.id, 'steps') : undefined;
-    return { ...entry, steps: Array.isArray(steps) ? (steps.filter(isRecord) as Entry['steps']) : [] };
-  });
+  const thread = taskId ? await read(upstream, TaskHistory, taskId, 'history') : undefined;
+  if (!thread) return undefined;
+  const all = [thread.primary_task, ...thread.follow_up_tasks];
+  const entries = all.filter(({ task }) => task.id !== current);
+  const recent = entries.slice(-MAX_TURNS).map(async (entry) => ({
+    ...entry,
+    steps: await read(upstream, listOf(TaskStep), entry.task.id, 'steps'),
+  }));
   return renderTaskHistory([...entries.slice(0, -MAX_TURNS), ...(await Promise.all(recent))]);
 }
 
 /** What was asked, what the agent said to it and what it made, oldest first. Its tools tell nothing of an outcome. */
 export function renderTaskHistory(entries: readonly Entry[]): string | undefined {
-  const lines = entries.slice(-MAX_TURNS).flatMap(({ task, artifacts, steps = [] }) => {
+  const lines = entries.slice(-MAX_TURNS).flatMap(({ task, artifacts = [], steps = [] }) => {
     const said = steps
       .filter(({ type, name }) => type === 'ai-message' || name === 'Message' || name === 'Reasoning')
       .map(({ name, description }) => ['You', clamp(description || name, MAX_CHARS_PER_ENTRY)]);
-    const made = (artifacts ?? []).flatMap(({ name }) => inOneLine(name ?? '') || []).join(', ');
-    return [['User', clamp(task?.task, MAX_CHARS_PER_ENTRY)], ...said, ['Produced', made]]
+    const made = artifacts.flatMap(({ name }) => inOneLine(name) || []).join(', ');
+    return [['User', clamp(task.task, MAX_CHARS_PER_ENTRY)], ...said, ['Produced', made]]
       .filter(([, text]) => text)
       .map(([who, text]) => `${who}: ${text}`);
   });
@@ -78,9 +78,9 @@ export function renderTaskHistory(entries: readonly Entry[]): string | undefined
   ].join('\n');
 }
 
-async function read(upstream: Cloud, ...parts: string[]): Promise<unknown> {
+async function read<T>(upstream: Cloud, reads: Schema<T>, ...parts: string[]): Promise<T | undefined> {
   try {
-    return (await upstream.callAbsolute(`/v1${upstreamPath('ai-agent-tasks', ...parts)}`)).data;
+    return (await upstream.callAbsolute(`/v1${upstreamPath('ai-agent-tasks', ...parts)}`, { reads })).data;
   } catch {
     return undefined;
   }

@@ -1,13 +1,12 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import type { RecordPage } from '@/common/memory/records';
+import type { RecordPage } from '@/common/records/project-memory';
+import { listOf, readAs, type Schema } from '@/common/records/schema';
 import { CloudRefusal, getUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
 /**
  * How the stores of this folder speak with the cloud, which keeps the records. A record that isn't there is an answer;
  * everything else that goes wrong is thrown, in the cloud's own words where it has any.
  */
-export type CloudRow = Record<string, unknown>;
-
 export type ListFilters = {
   q?: string;
   label?: string;
@@ -32,11 +31,16 @@ export async function askCloud(
 }
 
 /** For what must answer with a record. */
-export async function createInCloud(task: string, request: UpstreamRequest): Promise<CloudRow> {
+export async function createInCloud<Row>(
+  task: string,
+  reads: Schema<Row>,
+  request: UpstreamRequest,
+): Promise<Row> {
   const result = await getUpstream().call({ method: 'POST', ...request });
-  if (result.ok && isRecord(result.data)) return result.data;
   if (!result.ok) throw new CloudRefusal(result, failed(task, result.status));
-  throw new Error(failed(task, result.status));
+  const row = readAs(reads, result.data);
+  if (row === undefined) throw new Error(failed(task, result.status));
+  return row;
 }
 
 const failed = (task: string, status: number) => `Could not ${task} (upstream ${status}).`;
@@ -55,35 +59,21 @@ export function listQuery(
   return query;
 }
 
-/** What every record of a project's has. */
-export function readKept(row: CloudRow) {
-  return {
-    id: String(row.id),
-    projectId: String(row.project_id ?? ''),
-    title: String(row.title ?? ''),
-    filePath: textOrNull(row.file_path),
-    createdAt: String(row.created_at ?? ''),
-    updatedAt: String(row.updated_at ?? ''),
-  };
-}
-
-export function readRows<Row>(data: unknown, read: (row: CloudRow) => Row): Row[] {
-  return Array.isArray(data) ? data.filter(isRecord).map(read) : [];
-}
+export const readRows = <Row>(reads: Schema<Row>, data: unknown): Row[] => readAs(listOf(reads), data) ?? [];
 
 /** An older cloud answers the rows alone. */
 export function readPage<Row>(
+  reads: Schema<Row>,
   data: unknown,
   asked: { limit?: number; offset?: number },
-  read: (row: CloudRow) => Row,
 ): RecordPage<Row> {
   if (Array.isArray(data)) {
-    const items = readRows(data, read);
+    const items = readRows(reads, data);
     return { items, total: items.length, limit: items.length, offset: 0 };
   }
   const { items, total, limit, offset } = isRecord(data) ? data : {};
   return {
-    items: readRows(items, read),
+    items: readRows(reads, items),
     total: numberOr(total, 0),
     limit: numberOr(limit, asked.limit ?? 50),
     offset: numberOr(offset, asked.offset ?? 0),
@@ -91,10 +81,6 @@ export function readPage<Row>(
 }
 
 const numberOr = (value: unknown, otherwise: number) => (typeof value === 'number' ? value : otherwise);
-
-export const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
-export const textsOf = (value: unknown) =>
-  Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : [];
 
 /** The fields that the caller set. An absent one is left alone by the cloud, null clears it. */
 export const given = <Fields extends object>(fields: Fields) =>

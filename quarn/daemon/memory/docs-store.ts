@@ -1,23 +1,19 @@
 import { isDeepStrictEqual } from 'node:util';
-import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { normalizeDocKind } from '@/common/memory/doc-kinds';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
-import type { DocumentRow, RecordPage } from '@/common/memory/records';
+import { DocumentRow, type RecordPage } from '@/common/records/project-memory';
+import { readAs } from '@/common/records/schema';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { serialQueue } from '@/system/serial-queue';
 import {
   askCloud,
-  type CloudRow,
   createInCloud,
   given,
   type ListFilters,
   listQuery,
-  readKept,
   readPage,
   readRows,
-  textOrNull,
-  textsOf,
 } from './cloud-records';
 import { markdownToBlocks } from './markdown-blocks';
 import { type MirrorFolder, readMirror, removeMirror, writeMirror } from './mirror-files';
@@ -66,7 +62,7 @@ export async function createDocument(document: NewDocument): Promise<DocumentRow
   const blocks = readBlocks(contentJson) ?? markdownToBlocks(markdown ?? '');
   const query = { project: projectId };
   const body = { workItemId, title, contentJson: blocks, ...metaOf(document) };
-  const row = toDocumentRow(await createInCloud('create document', { path: '/documents', query, body }));
+  const row = await createInCloud('create document', DocumentRow, { path: '/documents', query, body });
   return withFile(row, markdown, cwd);
 }
 
@@ -83,7 +79,7 @@ async function withFile(
     method: 'PATCH',
     body: { filePath },
   }).catch(() => undefined);
-  return isRecord(named?.data) ? toDocumentRow(named.data) : { ...row, filePath };
+  return readAs(DocumentRow, named?.data) ?? { ...row, filePath };
 }
 
 /** Latest change first. */
@@ -93,7 +89,7 @@ export async function listDocuments(
 ): Promise<DocumentRow[]> {
   const query = listQuery(projectId, filters);
   const answer = await askCloud('list documents', { path: '/documents', query });
-  return readRows(answer?.data, toDocumentRow);
+  return readRows(DocumentRow, answer?.data);
 }
 
 /** For lists that say how many there are in all. */
@@ -103,12 +99,12 @@ export async function listDocumentsPage(
 ): Promise<RecordPage<DocumentRow>> {
   const query = { ...listQuery(projectId, filters), withTotal: 1 };
   const answer = await askCloud('list documents', { path: '/documents', query });
-  return readPage(answer?.data, filters, toDocumentRow);
+  return readPage(DocumentRow, answer?.data, filters);
 }
 
 export async function getDocument(id: string): Promise<DocumentRow | undefined> {
   const answer = await askCloud(`get document ${id}`, { path: at(id) }, { mayBeGone: true });
-  return isRecord(answer?.data) ? toDocumentRow(answer.data) : undefined;
+  return readAs(DocumentRow, answer?.data);
 }
 
 /** A card of the board has at most one document. */
@@ -119,7 +115,7 @@ export async function getDocumentForWorkItem(
   const query = { project: projectId, workItemId, limit: 1 };
   const task = `resolve the document for work item ${workItemId}`;
   const answer = await askCloud(task, { path: '/documents', query });
-  return readRows(answer?.data, toDocumentRow)[0];
+  return readRows(DocumentRow, answer?.data)[0];
 }
 
 /**
@@ -143,7 +139,7 @@ async function change(
   const body = given({ title, contentJson: blocks, ...metaOf(changes) });
   if (Object.keys(body).length === 0) return document;
   const answer = await askCloud(`update document ${id}`, { path: at(id), method: 'PATCH', body });
-  return withFile(isRecord(answer?.data) ? toDocumentRow(answer.data) : document, markdown, cwd);
+  return withFile(readAs(DocumentRow, answer?.data) ?? document, markdown, cwd);
 }
 
 /** Gives false when there was none. */
@@ -183,16 +179,4 @@ function readBlocks(json: string | undefined): EditorBlock[] | undefined {
   } catch {
     return undefined;
   }
-}
-
-function toDocumentRow(row: CloudRow): DocumentRow {
-  return {
-    ...readKept(row),
-    workItemId: textOrNull(row.work_item_id),
-    contentJson: JSON.stringify(row.content_json ?? []),
-    labels: textsOf(row.labels),
-    webAppId: textOrNull(row.web_app_id),
-    infraRefs: textsOf(row.infra_refs),
-    docKind: normalizeDocKind(row.doc_kind),
-  };
 }

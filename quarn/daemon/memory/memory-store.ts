@@ -1,18 +1,14 @@
-import { isRecord } from '@/common/daemon/json.pure';
-import type { ArchitectureDecisionRow, RecordPage, RequirementRow } from '@/common/memory/records';
+import { ArchitectureDecisionRow, type RecordPage, RequirementRow } from '@/common/records/project-memory';
+import { readAs, type Schema } from '@/common/records/schema';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import {
   askCloud,
-  type CloudRow,
   createInCloud,
   given,
   type ListFilters,
   listQuery,
-  readKept,
   readPage,
   readRows,
-  textOrNull,
-  textsOf,
 } from './cloud-records';
 import { hasMirror, type MirrorFolder, removeMirror, writeMirror } from './mirror-files';
 
@@ -26,7 +22,7 @@ interface Family<Row> {
   one: string;
   many: string;
   folder: MirrorFolder;
-  read(row: CloudRow): Row;
+  reads: Schema<Row>;
   mirror(row: Row): string;
 }
 
@@ -35,7 +31,7 @@ const REQUIREMENTS: Family<RequirementRow> = {
   one: 'requirement',
   many: 'requirements',
   folder: { path: '.brimlet/memory/requirements', what: 'memory' },
-  read: toRequirementRow,
+  reads: RequirementRow,
   mirror: requirementMirror,
 };
 
@@ -44,7 +40,7 @@ const DECISIONS: Family<ArchitectureDecisionRow> = {
   one: 'architecture decision',
   many: 'architecture decisions',
   folder: { path: '.brimlet/memory/decisions', what: 'memory' },
-  read: toDecisionRow,
+  reads: ArchitectureDecisionRow,
   mirror: decisionMirror,
 };
 
@@ -129,7 +125,7 @@ export async function listArchitectureDecisionsPage(
 ): Promise<RecordPage<ArchitectureDecisionRow>> {
   const query = { ...listQuery(projectId, filters), withTotal: 1 };
   const answer = await askCloud(`list ${DECISIONS.many}`, { path: DECISIONS.path, query });
-  return readPage(answer?.data, filters, DECISIONS.read);
+  return readPage(DECISIONS.reads, answer?.data, filters);
 }
 
 export const getArchitectureDecision = (
@@ -180,9 +176,9 @@ async function create<Row extends Kept>(
   body: object,
   cwd: string | undefined,
 ): Promise<Row> {
-  const { path, one } = family;
-  const row = await createInCloud(`create ${one}`, { path, query: { project: projectId }, body });
-  return withMirror(family, family.read(row), cwd);
+  const { path, one, reads } = family;
+  const row = await createInCloud(`create ${one}`, reads, { path, query: { project: projectId }, body });
+  return withMirror(family, row, cwd);
 }
 
 async function list<Row extends Kept>(
@@ -193,7 +189,7 @@ async function list<Row extends Kept>(
 ): Promise<Row[]> {
   const query = listQuery(projectId, filters);
   const answer = await askCloud(`list ${family.many}`, { path: family.path, query });
-  return repairMirrors(family, readRows(answer?.data, family.read), cwd);
+  return repairMirrors(family, readRows(family.reads, answer?.data), cwd);
 }
 
 async function get<Row extends Kept>(
@@ -202,8 +198,8 @@ async function get<Row extends Kept>(
   cwd?: string,
 ): Promise<Row | undefined> {
   const answer = await askCloud(`get ${family.one} ${id}`, { path: at(family, id) }, { mayBeGone: true });
-  if (!isRecord(answer?.data)) return undefined;
-  return (await repairMirrors(family, [family.read(answer.data)], cwd))[0];
+  const row = readAs(family.reads, answer?.data);
+  return row && (await repairMirrors(family, [row], cwd))[0];
 }
 
 /** Nothing when the record is gone; a cloud that answers without the record has changed it all the same. */
@@ -214,7 +210,7 @@ async function change<Row>(
 ): Promise<{ row?: Row } | undefined> {
   const request = { path: at(family, id), method: 'PATCH', body };
   const answer = await askCloud(`update ${family.one} ${id}`, request, { mayBeGone: true });
-  return answer && { row: isRecord(answer.data) ? family.read(answer.data) : undefined };
+  return answer && { row: readAs(family.reads, answer.data) };
 }
 
 /** Writes a record's file and notes its path on the record, unless it stands there already. */
@@ -248,24 +244,6 @@ function repairMirrors<Row extends Kept>(
       return filePath ? { ...row, filePath } : row;
     }),
   );
-}
-
-function toRequirementRow(row: CloudRow): RequirementRow {
-  return { ...readKept(row), body: String(row.body ?? ''), status: String(row.status ?? '') };
-}
-
-function toDecisionRow(row: CloudRow): ArchitectureDecisionRow {
-  return {
-    ...readKept(row),
-    conversationId: textOrNull(row.conversation_id),
-    context: String(row.context ?? ''),
-    decision: String(row.decision ?? ''),
-    consequences: textOrNull(row.consequences),
-    status: String(row.status ?? ''),
-    labels: textsOf(row.labels),
-    webAppId: textOrNull(row.web_app_id),
-    infraRefs: textsOf(row.infra_refs),
-  };
 }
 
 function requirementMirror(row: RequirementRow): string {

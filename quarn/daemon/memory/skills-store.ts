@@ -1,38 +1,19 @@
+import type { Dirent } from 'node:fs';
 import { open, readdir, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { extname, join, sep } from 'node:path';
 import { extensionOf } from '@/common/files/extensions.pure';
 import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
 import { parseSkillFrontmatter, splitFrontmatter } from '@/common/workspace/front-matter.pure';
+import type { SkillDetail, SkillFile } from '@/common/workspace/skill-detail';
 import { isInside, resolveInside } from '@/system/safe-path';
+import { walkFolder } from '@/system/walk-folder';
 import { isSkillName, skillPlaces, skillsFolder } from './skill-index';
 
 /**
  * The skills on this computer: folders with a `SKILL.md`, of a project or of the user. They are somebody else's
  * instructions and act with the agent's access, so a person can read what is inside before trusting one.
  */
-
-export interface SkillDetail {
-  name: string;
-  /** Its folder. */
-  path: string;
-  /** The user's own, which reaches every project. */
-  global: boolean;
-  description?: string;
-  /** What it tells an agent. */
-  body: string;
-  files: SkillFile[];
-  bytes: number;
-  /** It brings programs, and so can do something and not only say something. */
-  hasExecutable: boolean;
-}
-
-interface SkillFile {
-  /** Relative to the skill's folder, with forward slashes. */
-  rel: string;
-  bytes: number;
-  directory: boolean;
-}
 
 export type SkillFileView = { image: string; truncated: false } | { text: string; truncated: boolean };
 
@@ -82,8 +63,7 @@ export async function readSkillDetail(name: string, projectDir?: string): Promis
   if (!path) return null;
   const text = await readFile(join(path, 'SKILL.md'), 'utf8').catch(() => '');
   const shown = text.slice(0, MAX_BODY_CHARS);
-  const files: SkillFile[] = [];
-  await walk(path, '', 0, files);
+  const files = await filesOf(path);
   return {
     name,
     path,
@@ -98,20 +78,17 @@ export async function readSkillDetail(name: string, projectDir?: string): Promis
   };
 }
 
-/** Lists a folder as it is drawn: each folder followed by what is in it. Links lead elsewhere and are left out. */
-async function walk(folder: string, below: string, depth: number, files: SkillFile[]): Promise<void> {
-  if (depth > MAX_DEPTH) return;
-  const entries = await readdir(join(folder, below), { withFileTypes: true }).catch(() => []);
-  for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
-    if (files.length >= MAX_ENTRIES) return;
-    const rel = below ? `${below}/${entry.name}` : entry.name;
-    if (entry.isDirectory()) {
-      files.push({ rel, bytes: 0, directory: true });
-      await walk(folder, rel, depth + 1, files);
-    } else if (entry.isFile()) {
+/** A folder as it is drawn: each folder followed by what is in it. Links lead elsewhere and are left out. */
+async function filesOf(folder: string): Promise<SkillFile[]> {
+  const files: SkillFile[] = [];
+  const order = (a: Dirent, b: Dirent) => a.name.localeCompare(b.name);
+  for await (const { path: rel, entry } of walkFolder(folder, { order, deepest: MAX_DEPTH })) {
+    if (files.length >= MAX_ENTRIES) break;
+    if (entry.isDirectory()) files.push({ rel, bytes: 0, directory: true });
+    else if (entry.isFile())
       files.push({ rel, bytes: (await statOf(join(folder, rel)))?.size ?? 0, directory: false });
-    }
   }
+  return files;
 }
 
 /** One file of a skill to look at; null for what isn't there, lies elsewhere, or has nothing to show. */

@@ -1,26 +1,13 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isRecord } from '@/common/daemon/json.pure';
-import type {
-  AttachmentRow,
-  LabelRow,
-  WorkItemPriority,
-  WorkItemRow,
-  WorkItemStatus,
-} from '@/common/tasks/work-items.pure';
+import { readAs } from '@/common/records/schema';
+import { AttachmentRow, LabelRow, WorkItemRow } from '@/common/records/work-item';
+import type { WorkItemPriority, WorkItemStatus } from '@/common/tasks/work-items.pure';
 import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { brimletDir } from '@/system/home-paths';
 import { safeLeafName } from '@/system/safe-path';
-import {
-  askCloud,
-  type CloudRow,
-  createInCloud,
-  given,
-  readRows,
-  textOrNull,
-  textsOf,
-} from './cloud-records';
+import { askCloud, createInCloud, given, readRows } from './cloud-records';
 
 /**
  * The cards of a project's board, their labels and the files attached to them. The cloud keeps everything but the bytes
@@ -50,7 +37,7 @@ export async function createWorkItem(
 ): Promise<WorkItemRow> {
   const body = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
   const query = { project: projectId };
-  return toWorkItemRow(await createInCloud('create work item', { path: ITEMS, query, body }));
+  return createInCloud('create work item', WorkItemRow, { path: ITEMS, query, body });
 }
 
 /** Newest first. The app "none" stands for the cards that have none. */
@@ -60,19 +47,19 @@ export async function listWorkItems(
 ): Promise<WorkItemRow[]> {
   const query = { project: projectId, limit: MAX_CARDS, webAppId, label };
   const answer = await askCloud('list work items', { path: ITEMS, query });
-  return readRows(answer?.data, toWorkItemRow);
+  return readRows(WorkItemRow, answer?.data);
 }
 
 export async function getWorkItem(id: string): Promise<WorkItemRow | undefined> {
   const path = ITEMS + upstreamPath(id);
   const answer = await askCloud(`get work item ${id}`, { path }, { mayBeGone: true });
-  return isRecord(answer?.data) ? toWorkItemRow(answer.data) : undefined;
+  return readAs(WorkItemRow, answer?.data);
 }
 
 export async function updateWorkItem(id: string, changes: WorkItemFields): Promise<WorkItemRow | undefined> {
   const request = { path: ITEMS + upstreamPath(id), method: 'PATCH', body: given(changes) };
   const answer = await askCloud(`update work item ${id}`, request, { mayBeGone: true });
-  return isRecord(answer?.data) ? toWorkItemRow(answer.data) : undefined;
+  return readAs(WorkItemRow, answer?.data);
 }
 
 /** Gives false when there was none. Its files on this computer go with it. */
@@ -85,13 +72,13 @@ export async function deleteWorkItem(id: string): Promise<boolean> {
 
 export async function listLabels(projectId: string): Promise<LabelRow[]> {
   const answer = await askCloud('list labels', { path: '/labels', query: { project: projectId } });
-  return readRows(answer?.data, toLabelRow);
+  return readRows(LabelRow, answer?.data);
 }
 
 /** A name that the project knows already gives the label it has. */
 export async function createLabel(projectId: string, name: string, color?: string): Promise<LabelRow> {
   const request = { path: '/labels', query: { project: projectId }, body: given({ name, color }) };
-  return toLabelRow(await createInCloud('create label', request));
+  return createInCloud('create label', LabelRow, request);
 }
 
 /** Cards keep the word. Gives false when there was no such label. */
@@ -105,20 +92,21 @@ export type NewAttachment = Pick<AttachmentRow, 'workItemId' | 'fileName' | 'mim
 /** Records a file. Whoever has its bytes writes them to the row's `storagePath`, which holds the id given here. */
 export async function createAttachment({ workItemId, ...body }: NewAttachment): Promise<AttachmentRow> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments`;
-  return toAttachmentRow(workItemId, await createInCloud('record attachment', { path, body }));
+  return withPlace(workItemId, await createInCloud('record attachment', AttachmentRow, { path, body }));
 }
 
 /** Newest first. */
 export async function listAttachments(workItemId: string): Promise<AttachmentRow[]> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments`;
   const answer = await askCloud(`list attachments for work item ${workItemId}`, { path });
-  return readRows(answer?.data, (row) => toAttachmentRow(workItemId, row));
+  return readRows(AttachmentRow, answer?.data).map((row) => withPlace(workItemId, row));
 }
 
 export async function getAttachment(workItemId: string, id: string): Promise<AttachmentRow | undefined> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments${upstreamPath(id)}`;
   const answer = await askCloud(`get attachment ${id}`, { path }, { mayBeGone: true });
-  return isRecord(answer?.data) ? toAttachmentRow(workItemId, answer.data) : undefined;
+  const row = readAs(AttachmentRow, answer?.data);
+  return row && withPlace(workItemId, row);
 }
 
 /** The folder of a card's files in the application's own data. */
@@ -132,42 +120,8 @@ function leafName(name: string): string {
   return leaf;
 }
 
-function toWorkItemRow(row: CloudRow): WorkItemRow {
-  return {
-    id: String(row.id),
-    projectId: String(row.project_id ?? ''),
-    key: textOrNull(row.key),
-    webAppId: textOrNull(row.web_app_id),
-    title: String(row.title ?? ''),
-    description: textOrNull(row.description),
-    status: row.status as WorkItemStatus,
-    priority: row.priority as WorkItemPriority,
-    labels: textsOf(row.labels),
-    ownerHuman: textOrNull(row.owner_human),
-    delegateAgentType: textOrNull(row.delegate_agent_type),
-    milestoneId: textOrNull(row.milestone_id),
-    createdAt: String(row.created_at ?? ''),
-    updatedAt: String(row.updated_at ?? ''),
-  };
-}
-
-const toLabelRow = (row: CloudRow): LabelRow => ({
-  id: String(row.id),
-  name: String(row.name ?? ''),
-  color: textOrNull(row.color),
+const withPlace = (workItemId: string, row: AttachmentRow): AttachmentRow => ({
+  ...row,
+  workItemId,
+  storagePath: join(attachmentsDir(workItemId), leafName(`${row.id}-${row.fileName}`)),
 });
-
-function toAttachmentRow(workItemId: string, row: CloudRow): AttachmentRow {
-  const id = String(row.id);
-  const fileName = String(row.file_name ?? '');
-  return {
-    id,
-    workItemId,
-    fileName,
-    storagePath: join(attachmentsDir(workItemId), leafName(`${id}-${fileName}`)),
-    mimeType: String(row.mime_type ?? ''),
-    // Sizes travel as text.
-    sizeBytes: Number(row.size_bytes),
-    createdAt: String(row.created_at ?? ''),
-  };
-}

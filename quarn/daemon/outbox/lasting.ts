@@ -51,3 +51,6 @@ async function deliverWrite({ instead, list, ...request }: Write, road: Road): P
 /** Some places answer politely that they have nothing to do with it. */
 const hasTaken = ({ ok, data }: UpstreamResult, isNew: boolean) =>
   ok && (isNew ? idIn(data) !== undefined : !isRecord(data) || data.settled !== false);
+
+/** Also for the beginning of an attempt, which takes back what the row says of the one before: later, that would be its own. */
+export const laneOfTask = (id: string) => `task ${id}`;

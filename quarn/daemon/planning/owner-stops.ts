@@ -1,5 +1,6 @@
-import { lasting } from '@/quarn/daemon/outbox/lasting';
-import { type ActiveRunSummary, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import type { ActiveRunSummary } from '@/common/daemon/active-run';
+import { laneOfTask, lasting } from '@/quarn/daemon/outbox/lasting';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
@@ -31,14 +32,14 @@ export async function stopStep(
 ): Promise<boolean> {
   holdLocally(stepId);
   const stopped = stopStructuredTurn(stepId);
-  await stopOfStep(`task ${stepId}`, stepId).answer;
+  await stopOfStep(laneOfTask(stepId), stepId).answer;
   emitTaskChanged({ taskId: stepId, ...place });
   return stopped;
 }
 
 /** Writes down that nobody works on a plan any more, because the owner has stopped all that ran of it. */
 export async function restPlan(taskId: string, projectId: string): Promise<void> {
-  await restOfPlan(`task ${taskId}`, taskId).answer;
+  await restOfPlan(laneOfTask(taskId), taskId).answer;
   emitTaskChanged({ taskId, projectId });
 }
 

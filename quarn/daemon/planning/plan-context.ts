@@ -2,12 +2,12 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { type ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
+import type { HeldStep } from '@/common/tasks/held-step.pure';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
-import type { HoldKind } from './plan-words.pure';
 
 /** What everybody who moves a plan on needs: where it runs, who runs it, and the few things they say and write. */
 
@@ -31,14 +31,6 @@ export interface DispatchContext extends RunnerContext {
   abandonedAfterMs?: number;
   /** "always" when the owner pressed for it: they are answered, whatever they were told before. */
   announce?: 'always';
-}
-
-export interface HeldStep {
-  id: string;
-  title: string;
-  kind: HoldKind;
-  /** Completes `"<title>" is …`. */
-  reason: string;
 }
 
 export interface DispatchResult {

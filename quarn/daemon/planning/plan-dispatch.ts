@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
+import type { HeldStep, HoldKind } from '@/common/tasks/held-step.pure';
 import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
@@ -16,7 +17,6 @@ import {
   type DispatchContext,
   type DispatchResult,
   getTask,
-  type HeldStep,
   insist,
   moveAndTell,
   moveTask,
@@ -29,7 +29,6 @@ import {
   dependencyReason,
   goalDispatchHoldReason,
   HOLD_REASONS,
-  type HoldKind,
   orderingMessage,
   planOverMessage,
   stalledMessage,

@@ -3,18 +3,6 @@ import { heldSentence } from '@/common/tasks/held-step.pure';
 
 /** What the planner says to the owner: in their words, never with the id of a step, a role, a path or a command. */
 
-export type HoldKind =
-  | 'approval'
-  | 'goal'
-  | 'unreachable'
-  | 'agent'
-  | 'stopped'
-  | 'stranded'
-  | 'dependency'
-  | 'phase'
-  | 'files'
-  | 'queue';
-
 type Titled = Pick<ProjectTask, 'title'>;
 
 export const HOLD_REASONS = {

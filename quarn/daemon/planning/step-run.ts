@@ -3,7 +3,7 @@ import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import { agentsNamed } from '@/quarn/daemon/context/who-runs.pure';
-import { write } from '@/quarn/daemon/outbox/lasting';
+import { laneOfTask, write } from '@/quarn/daemon/outbox/lasting';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -73,7 +73,7 @@ async function launch(start: StepStart): Promise<void> {
     buildStepPrompt(step, task, context, { ...scope, continues: resumeSessionId !== undefined }),
     webAppId && ensureAgentDocsWithContext(upstream, { projectId: context.projectId, webAppId, localPath }),
     // The row names its agent also when the app ends in the middle of the run.
-    write(`task ${step.id}`, {
+    write(laneOfTask(step.id), {
       path: upstreamPath('project-tasks', step.id),
       method: 'PATCH',
       body: { agentType, agentModel, agentEffort },

@@ -2,7 +2,7 @@ import { changesFiles } from '@/common/agents/role-capabilities';
 import { recordOf } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
-import { lasting } from '@/quarn/daemon/outbox/lasting';
+import { laneOfTask, lasting } from '@/quarn/daemon/outbox/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
@@ -39,7 +39,7 @@ const endWork = lasting<Verdict>('end of work', async ({ id, from, to, resultSum
 
 /** Resolves once the row says so, however long the cloud is away. */
 export async function judge(verdict: Verdict, projectId: string, parentTaskId?: string): Promise<boolean> {
-  const { ok } = await endWork(`task ${verdict.id}`, verdict).taken;
+  const { ok } = await endWork(laneOfTask(verdict.id), verdict).taken;
   if (ok) emitTaskChanged({ taskId: verdict.id, ...(parentTaskId && { parentTaskId }), projectId });
   return ok;
 }
@@ -112,7 +112,7 @@ export async function handBack(
   if (!target) return;
   handedBack.add(checkingId);
   const note = `The checks did not pass after this step: ${finding}`;
-  const { data } = await sendBack(`task ${target.id}`, { taskId, stepId: target.id, note }).taken;
+  const { data } = await sendBack(laneOfTask(target.id), { taskId, stepId: target.id, note }).taken;
   const { reopened } = recordOf(data);
   if (Array.isArray(reopened) && reopened.length > 0) {
     emitTaskChanged({ taskId: target.id, parentTaskId: taskId, projectId: context.projectId });

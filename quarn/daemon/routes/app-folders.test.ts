@@ -60,6 +60,8 @@ test("a folder with somebody's files is only used once the owner says so", async
   const { data } = (await prepare(id, { localPath, adoptExisting: true })).body;
   expect(data).toMatchObject({ localPath, created: false, isDefault: false });
   expect(readdirSync(localPath)).toContain('letter.txt');
+  // Every page that needs the app's folder asks for it like this.
+  expect((await prepare(id)).body.data).toMatchObject({ localPath, created: false });
   expect((await install(localPath)).body.data).toEqual({ ok: true, ran: false, tool: null });
 });
 

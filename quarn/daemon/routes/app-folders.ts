@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { isAbsolute } from 'node:path';
 import { firstText } from '@/common/daemon/json.pure';
-import { linkAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
+import { linkAppFolder, linkedAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
 import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
 import { appFolderOwner, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
 import { ensureDependencies, type InstallResult, missingProgram } from '@/quarn/daemon/apps/dev-installs';
@@ -80,8 +80,10 @@ async function prepare(call: Call): Promise<void> {
   const body = await sentFields(call);
   const [projectId, webAppId] = [firstText(body.projectId), firstText(body.webAppId)];
   if (!projectId || !webAppId) throw unnamed();
-  const localPath = firstText(body.localPath);
-  if (!(await passFolder(call, localPath))) return;
+  const chosen = firstText(body.localPath);
+  if (!(await passFolder(call, chosen))) return;
+  // Whoever only wants it to be there leaves it where its owner has put it.
+  const localPath = chosen ?? (await linkedAppFolder(upstream, projectId, webAppId));
   const app = {
     projectId,
     projectName: firstText(body.projectName),
@@ -96,7 +98,7 @@ async function prepare(call: Call): Promise<void> {
   const linked = await linkAppFolder(upstream, link);
   if (!linked.ok) return relayUpstream(response, linked);
   const docs = await ensureAgentDocs(upstream, { ...link, projectName });
-  sendData(response, { localPath: path, created, isDefault: !localPath, folder: linked.data, docs });
+  sendData(response, { localPath: path, created, isDefault: !chosen, folder: linked.data, docs });
 }
 
 async function seed(call: Call): Promise<void> {

@@ -8,6 +8,7 @@ import {
   stopConsoleFeed,
   subscribeConsoleFeed,
 } from '@/quarn/daemon/console/console-feed';
+import { questionsMayDiffer } from '@/quarn/daemon/console/console-payload';
 import { setActiveScope } from '@/quarn/daemon/server/project-scope';
 import { setPageChannels } from '@/system/page-channels';
 import { startComputer } from '@/test/computer';
@@ -77,6 +78,48 @@ test('a turn is in every window as soon as it starts, whatever the cloud does, u
   await vi.waitFor(() => expect(shown().apps[0]?.agent).toBeNull(), 10_000);
   expect((await daemon.post(`${path()}/pause`)).body.data).toEqual({ stopped: 0 });
   cloud.faults.remove();
+});
+
+test('what agents asked in writing waits, wherever that was, until it is answered', async () => {
+  const { project, computer } = account;
+  const ask = (title: string) =>
+    `See:\n\`\`\`brimlet-ask\n${JSON.stringify({ kind: 'choice', title, choices: ['A', 'B'] })}\n\`\`\``;
+  const waiting = async () => {
+    questionsMayDiffer();
+    const { asks } = (await daemon.get(path())).body.data as ConsolePayload;
+    return asks.map(({ title, href }) => [title, href]);
+  };
+  const before = await waiting();
+  const [channel] = await computer(`GET /projects/${project}/channels`);
+  const agent = { agentRole: 'pm', agentType: 'codex', agentModel: 'gpt-5' };
+  const inChannel = `POST /projects/${project}/channels/${channel.id}/messages`;
+  await computer(inChannel, { ...agent, content: ask('Which name?') });
+  const app = await computer('POST /quarn/apps', { projectId: project, type: 'web', name: 'Blog' });
+  const [talk] = await computer(`GET /quarn/conversations?webAppId=${app.id}`);
+  const inApp = `POST /quarn/conversations/${talk.id}/messages`;
+  await computer(inApp, { role: 'assistant', sender: 'codex', content: ask('Which colour?') });
+  const request = { project_id: project, is_primary: true, skip_agent_call: true };
+  const task = await computer('POST /v1/ai-agent-tasks', { ...request, task: 'Sort' });
+  const said = {
+    type: 'ai-message',
+    name: 'Message',
+    status: 'completed',
+    description: ask('Which folder?'),
+  };
+  await computer(`POST /v1/ai-agent-tasks/${task.id}/steps`, said);
+  await computer(`PUT /v1/ai-agent-tasks/${task.id}`, { status: 'completed' });
+  expect((await waiting()).slice(before.length)).toEqual([
+    ['Which name?', `/projects/${project}/channel/${channel.id}`],
+    ['Which colour?', `/quarn/studio?project=${project}&webApp=${app.id}`],
+    ['Which folder?', `/dashboard?taskId=${task.id}`],
+  ]);
+
+  await computer(inChannel, { content: 'A' });
+  await computer(inApp, { role: 'user', content: 'B' });
+  const more = { ...request, task: 'A', is_primary: false, primary_task_id: task.id };
+  const { id } = await computer('POST /v1/ai-agent-tasks', more);
+  await computer(`PUT /v1/ai-agent-tasks/${id}`, { status: 'completed' });
+  expect(await waiting()).toEqual(before);
 });
 
 test('a project that cannot be read is no empty one, and other requests are not taken', async () => {

@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { JobRun } from '@/common/records/job-run';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
 import { getJobRun, listJobRuns } from '@/quarn/daemon/runs/job-runs';
 import type { RunTurnOpts, TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -65,8 +65,10 @@ async function retry(call: Call, job: JobRun): Promise<void> {
 /** Another try at an AI task, in its thread: the task's own record says which that is. */
 async function forTask({ response, upstream }: Call, turn: RunTurnOpts): Promise<ThreadTurn | undefined> {
   const taskId = turn.taskId!;
-  const task = await upstream.callAbsolute<AiAgentTask>(`/v1${upstreamPath('ai-agent-tasks', taskId)}`);
-  if (task.ok && task.data) {
+  const task = await upstream.callAbsolute(`/v1${upstreamPath('ai-agent-tasks', taskId)}`, {
+    reads: AiAgentTask,
+  });
+  if (task.ok) {
     return turnInThread(task.data.primary_task_id ?? taskId, { ...turn, taskId }, async () => ({}));
   }
   relayUpstream(response, task);

@@ -116,6 +116,7 @@ async function prepare(
     projectId,
     cwd: folder.path,
     prompt: role ? prompt : appendProjectChannelPmInstructions(prompt),
+    request,
     resumeSessionId: session?.id,
     businessContext,
     connectedApps,

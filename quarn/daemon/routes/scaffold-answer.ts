@@ -1,8 +1,8 @@
+import type { ScaffoldResult } from '@/common/apps/scaffold-result';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
-import type { ScaffoldResult } from '@/quarn/daemon/workbench/scaffold-util';
 import { passAppHere } from './apps';
 
 interface ScaffoldWords {

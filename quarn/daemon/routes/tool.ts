@@ -21,10 +21,12 @@ export const toolRoutes = routes({
     const engine = daemonPorts().toolEngine?.();
     sendData(response, engine ? listTools(engine) : []);
   },
-  'POST /tool/:name': { guard: anyone, answer: useTool },
+  'POST /tool/:name': { guard: anyone, answer: (call) => useTool(call, call.name) },
+  // Refused in the words for any other name that no tool has.
+  'POST /tool/list': (call) => useTool(call, 'list'),
 });
 
-async function useTool({ request, response, run, name }: Call<'name'>): Promise<void> {
+async function useTool({ request, response, run }: Call, name: string): Promise<void> {
   const engine = daemonPorts().toolEngine?.();
   if (!engine) {
     const message = "The local capability engine isn't available right now.";

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import type { WorkItemRow } from '@/common/tasks/work-items.pure';
+import type { WorkItemRow } from '@/common/records/work-item';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';

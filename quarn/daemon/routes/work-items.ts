@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileNameOf } from '@/common/files/path-text.pure';
+import type { WorkItemRow } from '@/common/records/work-item';
 import {
   isPriority,
   isStatus,
   WORK_ITEM_PRIORITIES,
   WORK_ITEM_STATUSES,
   type WorkItemPriority,
-  type WorkItemRow,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
 import { messageOf } from '@/common/text/error-message.pure';

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import type { Autonomy } from '@/quarn/daemon/server/types';
 import { killTree } from '@/system/child-registry';
 import type { RunSink } from './run-sink';
@@ -8,37 +9,11 @@ import type { SubtaskTrace } from './subtask-trace';
  * The structured turns alive on this computer. This is the daemon's answer to "does it still run?";
  * only the turn itself adds, changes and removes its entries, and a restart empties them.
  */
-export interface ActiveRun {
-  projectId: string;
-  projectTaskId?: string;
-  parentTaskId?: string;
-  taskId?: string;
-  subtaskId?: string;
-  stepTitle?: string;
-  conversationId?: string;
-  webAppId?: string;
-  cwd: string;
-  role?: string;
-  projectChannelId?: string;
-  projectChannelMessageId?: string;
-  /** As asked for until an agent is chosen, then what really runs. */
-  agent?: string;
-  model?: string;
-  effort?: string;
-  headline?: string;
-  /** The tasks whose plans it has written to, and may go on writing to until it ends. */
-  plans?: readonly string[];
-  startedAt: number;
+export interface ActiveRun extends Omit<ActiveRunSummary, 'key' | 'traceRunId'> {
   autonomy: Autonomy;
   origin?: string;
   /** For routes that record onto the run's own timeline. */
   sink: RunSink;
-}
-
-export interface ActiveRunSummary extends Omit<ActiveRun, 'sink' | 'autonomy' | 'origin'> {
-  key: string;
-  /** The open record of the step's attempt. */
-  traceRunId?: string;
 }
 
 /** What a stop, the watchdog and the managed model's credit tell the turn. */

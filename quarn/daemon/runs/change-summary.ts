@@ -1,10 +1,10 @@
+import type { RestorePoint } from '@/common/apps/restore-point';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import type { ChangedFile } from '@/common/steps/changed-file';
 import { plural } from '@/common/text/title-case.pure';
 import { ownFiles } from '@/quarn/daemon/shipping/own-files';
 import { runGit } from '@/quarn/daemon/shipping/run-git';
 import { filesNow } from '@/quarn/daemon/shipping/turn-record';
-import type { RestorePoint } from '@/quarn/daemon/shipping/undo';
 import type { RunSink } from './run-sink';
 
 /**

@@ -1,9 +1,9 @@
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import type { JobRun } from '@/common/records/job-run';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Upstream } from '@/quarn/daemon/server/upstream';
 import { makeAiAgentTaskSink } from './ai-task-sink';
 import { makeConversationSink } from './conversation-sink';
-import { latestInterrupted } from './job-runs';
 import { tellEnd } from './live-turn';
 import { type ChannelSinkOptions, makeProjectChannelSink } from './project-channel-sink';
 import { isOpenStatus, type RunSink } from './run-sink';
@@ -12,9 +12,8 @@ import type { TurnSnapshot } from './turn-options';
 const INTERRUPTED =
   'Interrupted: Brimlet was closed while this was running. What was done stays; ask again to go on from there.';
 
-/** Says so where the turns reported that ended with an app that died. `count`: how many were closed just now. */
-export async function tellInterrupted(upstream: Upstream, count: number): Promise<void> {
-  const jobs = count > 0 ? await latestInterrupted(count) : [];
+/** Says so where the turns reported that ended with an app that died. */
+export async function tellInterrupted(upstream: Upstream, jobs: readonly JobRun[]): Promise<void> {
   const sinks = jobs.flatMap(({ optsSnapshot }) => sinkOf(upstream, recordOf(optsSnapshot)) ?? []);
   await Promise.all(
     sinks.map(async (sink) => {

@@ -23,8 +23,14 @@ const LIST_LIMIT = 200;
 
 const laneOf = (runKey: string) => `run ${runKey}`;
 
+/** The keys of all runs of this process. */
+const begun = new Set<string>();
+
 /** Records that a run has started: in a new row, or in the one that this device has for that key. */
-export const createJobRun = (job: JobStart): Handed => recordStart(laneOf(job.runKey), job);
+export function createJobRun(job: JobStart): Handed {
+  begun.add(job.runKey);
+  return recordStart(laneOf(job.runKey), job);
+}
 
 const recordStart = lasting<JobStart>('start of a run', async (job, cloud) => {
   const created = await cloud.call({
@@ -88,13 +94,10 @@ export async function reconcileInterruptedJobs(): Promise<number> {
   return answer.data.reconciled;
 }
 
-/** The latest of this device's runs that were interrupted: those that a reconciliation has just closed. */
-export async function latestInterrupted(count: number): Promise<JobRun[]> {
+/** This device's runs that a previous process left running. */
+export async function listLeftRunning(): Promise<JobRun[]> {
   const own = await readJobRuns({ own: 1 });
-  return own
-    .filter(({ status }) => status === 'interrupted')
-    .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
-    .slice(0, count);
+  return own.filter(({ runKey, status }) => status === 'running' && !begun.has(runKey));
 }
 
 const pathOf = (id: string) => `/job-runs/${encodeURIComponent(id)}`;

@@ -1,15 +1,6 @@
-/** What a page says about itself, for the preview of a link to it. */
-export interface UnfurlCard {
-  /** The page that was read, after redirects. */
-  url: string;
-  title: string | null;
-  description: string | null;
-  image: string | null;
-  /** Its host, as people write it. */
-  site: string;
-}
+import type { LinkCard } from '@/common/cards/link-card';
 
-export function readUnfurl(html: string, url: string): UnfurlCard {
+export function readUnfurl(html: string, url: string): LinkCard {
   const meta = readMeta(html);
   const first = (limit: number, ...names: string[]) =>
     names.map((name) => clean(meta.get(name), limit)).find((text) => text !== null) ?? null;

@@ -2,7 +2,8 @@ import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 import { Agent, request } from 'undici';
-import { readUnfurl, type UnfurlCard } from './link-card.pure';
+import type { LinkCard } from '@/common/cards/link-card';
+import { readUnfurl } from './link-card.pure';
 
 /**
  * Previews of links in messages. An agent may have read such an address anywhere, and the request leaves from inside
@@ -16,13 +17,13 @@ const MAX_REDIRECTS = 3;
 const MAX_ENTRIES = 200;
 
 export interface LinkPreview {
-  card: UnfurlCard | null;
+  card: LinkCard | null;
   /** Why there is none. */
   note: string | null;
 }
 
 /** By address as it was asked for, oldest first. */
-const cache = new Map<string, { at: number; card: UnfurlCard | null }>();
+const cache = new Map<string, { at: number; card: LinkCard | null }>();
 
 /** That a link has no preview is an answer as well. */
 export async function previewLink(address: string, network = INTERNET): Promise<LinkPreview> {
@@ -102,7 +103,7 @@ const INTERNET: Network = {
 };
 
 /** What the page at an address says about itself; null when that can't be had. */
-async function fetchCard(address: string, network: Network): Promise<UnfurlCard | null> {
+async function fetchCard(address: string, network: Network): Promise<LinkCard | null> {
   const connections = new Agent({ connect: { lookup: guardedLookup(network) } });
   try {
     const page = await open(address, 'text/html,application/xhtml+xml', connections, network);

@@ -1,5 +1,5 @@
+import type { RestorePoint } from '@/common/apps/restore-point';
 import type { ParsedUsage } from '@/quarn/daemon/agents/adapter-types';
-import type { RestorePoint } from '@/quarn/daemon/shipping/undo';
 import type { ActiveRun, RunControl } from './active-runs';
 import type { FinishReason } from './run-errors.pure';
 import type { RunSink } from './run-sink';

@@ -7,19 +7,25 @@ export interface RunPlace {
   projectChannelId?: string;
   parentTaskId?: string;
   projectTaskId?: string;
+  /** An AI task, which has a page of its own. */
   taskId?: string;
+  webAppId?: string;
 }
 
-/** The page on which the owner answers a run: its channel or task, else the project's home. */
+/** The page on which the owner answers a run: its channel, task or app, else the project's home. */
 export function agentRequestHref(place: RunPlace): string {
-  const [project, channel, task] = [
+  const [project, channel, task, aiTask, app] = [
     place.projectId,
     place.projectChannelId,
-    [place.parentTaskId, place.projectTaskId, place.taskId].find((id) => id?.trim()),
+    [place.parentTaskId, place.projectTaskId].find((id) => id?.trim()),
+    place.taskId,
+    place.webAppId,
   ].map((id) => encodeURIComponent(id?.trim() ?? ''));
   if (!project) return '/';
   if (channel) return `/projects/${project}/channel/${channel}${task ? `?task=${task}` : ''}`;
-  return task ? `/projects/${project}/tasks?task=${task}` : `/projects/${project}/home`;
+  if (task) return `/projects/${project}/tasks?task=${task}`;
+  if (aiTask) return `/dashboard?taskId=${aiTask}`;
+  return app ? `/quarn/studio?project=${project}&webApp=${app}` : `/projects/${project}/home`;
 }
 
 export type NotifyRequest = (

@@ -1,9 +1,9 @@
+import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { recordOf } from '@/common/daemon/json.pure';
 import { JobRun } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { ttlCache } from '@/system/ttl-cache';
-import type { ActiveRunSummary } from './active-runs';
 import type { TurnSnapshot } from './turn-options';
 
 /** An agent at work, as far as its task and conversation are concerned. */

@@ -1,3 +1,4 @@
+import type { SpendTotals } from '@/common/agents/spend';
 import type { ParsedUsage } from '@/quarn/daemon/agents/adapter-types';
 
 /**
@@ -8,17 +9,6 @@ export interface TurnSpend extends Omit<ParsedUsage, 'reasoningTokens'> {
   agentId: string;
   taskId?: string;
   at: number;
-}
-
-interface SpendTotals {
-  costUsd: number;
-  /** Of how many turns the dollars are the sum. */
-  costCoverage: { stated: number; total: number };
-  inputTokens: number;
-  outputTokens: number;
-  cachedInputTokens: number;
-  premiumRequests: number;
-  turns: number;
 }
 
 export interface SpendSummary extends SpendTotals {

@@ -57,7 +57,7 @@ export const runStructuredTurn: RunStructuredTurn = async (opts) => {
 };
 
 function register(key: string, opts: RunTurnOpts): LiveTurn {
-  const { projectId = '', cwd = '', role, prompt } = opts;
+  const { projectId = '', cwd = '', role, prompt, request = prompt } = opts;
   const heldTo = opts.cliRole || role;
   const run = {
     projectId,
@@ -75,7 +75,7 @@ function register(key: string, opts: RunTurnOpts): LiveTurn {
     agent: opts.agentType,
     model: opts.model,
     effort: opts.effort,
-    headline: runHeadline(prompt),
+    headline: runHeadline(request),
     startedAt: Date.now(),
     autonomy: resolveRunAutonomy(heldTo ? capabilityFor(heldTo) : undefined, opts.autonomy),
     origin: opts.origin,

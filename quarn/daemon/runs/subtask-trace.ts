@@ -1,5 +1,6 @@
+import { Reconciliation } from '@/common/records/job-run';
 import type { RunStepStatus } from '@/common/steps/run-records';
-import { type Handed, idOf, type Write, write } from '@/quarn/daemon/outbox/lasting';
+import { type Handed, idOf, laneOfTask, type Write, write } from '@/quarn/daemon/outbox/lasting';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 
 /**
@@ -80,17 +81,16 @@ export async function startTrace(options: {
   const { subtaskId, ...body } = options;
   if (!subtaskId) return null;
   const path = `/project-subtasks/${encodeURIComponent(subtaskId)}/runs`;
-  // A new attempt takes back what the step said of the one before: after its own end, that would be its own result.
-  const run = write(`task ${subtaskId}`, { path, method: 'POST', body });
+  const run = write(laneOfTask(subtaskId), { path, method: 'POST', body });
   return (await idOf(run)) ? new SubtaskTrace(`attempt at ${subtaskId}`, run) : null;
 }
 
 /** Closes the attempts a previous process left open; otherwise their steps could never be sent back. */
 export async function reconcileOpenRuns(upstream: UpstreamLike): Promise<number> {
   const path = '/project-subtasks/runs/reconcile';
-  const answer = await upstream.call<{ reconciled?: number }>({ path, method: 'POST' });
+  const answer = await upstream.call({ path, method: 'POST', reads: Reconciliation });
   if (!answer.ok) throw new Error(answer.errorMessage);
-  return answer.data?.reconciled ?? 0;
+  return answer.data.reconciled;
 }
 
 /** Deliverables by definition, whatever made them. */

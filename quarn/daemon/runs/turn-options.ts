@@ -13,6 +13,8 @@ export interface OtherFolder {
 export interface RunTurnOpts extends RunIds {
   /** The request, with whatever the caller adds to it (mentions, attached files). */
   prompt: string;
+  /** What of it the owner wrote, where the rest isn't for their eyes. */
+  request?: string;
   /** Where the turn reports. Absent: the conversation `conversationId`. */
   sink?: RunSink;
 

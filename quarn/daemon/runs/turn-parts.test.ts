@@ -8,7 +8,7 @@ import { initUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn
 import { answeringCloud } from '@/test/answering-cloud';
 import { agentEnvironment } from './agent-spawn';
 import { giveUpMessage, patienceWith, watchAttempt } from './attempt-watchdog';
-import { createJobRun, getJobRun, markJobStatus } from './job-runs';
+import { createJobRun, getJobRun, listLeftRunning, markJobStatus } from './job-runs';
 import { endAbandonedAgents, endOwnLeftovers, MARK, newMark } from './leftovers';
 import { errorCardBlock, formatRunErrorMessage, keepTail, settleFinishReason } from './run-errors.pure';
 import { agentRequestHref } from './run-notices.pure';
@@ -204,6 +204,15 @@ it('keeps one row for a piece of work on this device', async () => {
   );
   expect(await getJobRun('r9')).toBeUndefined();
   expect(await getJobRun('r2')).toMatchObject({ optsSnapshot: { prompt: 'Work' }, endedAt: null });
+
+  // Only what an earlier process began was left behind.
+  const rows = [
+    ['c1', 'running'],
+    ['c2', 'completed'],
+    ['c3', 'running'],
+  ].map(([run_key, status]) => ({ id: run_key, run_key, status }));
+  answers.push({ ok: true, data: rows });
+  expect((await listLeftRunning()).map(({ id }) => id)).toEqual(['c3']);
 });
 
 it.runIf(process.platform === 'linux')(

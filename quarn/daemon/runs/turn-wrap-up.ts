@@ -168,7 +168,7 @@ function fixPrompt(verify: VerifyResult, page: PageCheckResult | undefined): str
   const issues = page && describeIssues(page);
   if (issues) findings.push(`The running page at ${page.url}:\n${issues}`);
   return [
-    'Your change was checked, and this is what the checks found. Put it right in the code, not in the checks, and change nothing else. Then give the owner your whole answer again: only your last message is read.',
+    'Your change was checked, and this is what the checks found. Put it right in the code, not in the checks, and change nothing else. The owner has your answer already: say only what you put right.',
     ...findings,
   ].join('\n\n');
 }

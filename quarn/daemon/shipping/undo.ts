@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
+import type { RestorePoint } from '@/common/apps/restore-point';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
@@ -26,13 +27,6 @@ import { changedByHand, recordTurn } from './turn-record';
  * folder, what is in it becomes an ordinary commit, and the change can be measured and undone against it. This only
  * ever happens in folders that the app manages: nobody else's folder becomes a repository, or gets our commits.
  */
-export interface RestorePoint {
-  /** The commit. */
-  ref: string;
-  /** ISO time. */
-  at: string;
-  label: string;
-}
 
 const GIT_TIMEOUT_MS = 30_000;
 const MAX_SUBJECT_LABEL = 60;

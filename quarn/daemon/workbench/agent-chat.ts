@@ -1,7 +1,8 @@
+import type { AgentChatReply, AgentTarget } from '@/common/apps/agent-reply';
 import { parseRecord, textOf } from '@/common/daemon/json.pure';
 import { getDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { type HttpRead, readHttp } from '@/system/http-read';
-import { type AgentToolUse, extractReply, parseEveStream } from './agent-reply.pure';
+import { extractReply, parseEveStream } from './agent-reply.pure';
 import { EVE_HEALTH_ROUTE, EVE_SESSION_ROUTE, withoutSlash } from './eve-contract';
 
 /**
@@ -9,25 +10,10 @@ import { EVE_HEALTH_ROUTE, EVE_SESSION_ROUTE, withoutSlash } from './eve-contrac
  * origin. Each message opens a session of its own.
  */
 
-export interface AgentTarget {
-  baseUrl: string;
-  where: 'local' | 'deployed';
-}
-
 export interface AgentHealth {
   ok: boolean;
   status?: number;
   message: string;
-}
-
-export interface AgentChatReply {
-  ok: boolean;
-  status?: number;
-  reply?: string;
-  activity?: AgentToolUse[];
-  /** What it answered instead of words. */
-  raw?: string;
-  error?: string;
 }
 
 /** An agent thinks before it speaks. */

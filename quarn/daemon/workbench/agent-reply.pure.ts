@@ -1,11 +1,7 @@
+import type { AgentToolUse } from '@/common/apps/agent-reply';
 import { isRecord, parseJson, parseRecord, textOf } from '@/common/daemon/json.pure';
 
 /** What an agent app said, found in whatever form its answer has. */
-
-export interface AgentToolUse {
-  name: string;
-  status: 'running' | 'done';
-}
 
 /** Puts together what an agent said and used, from the events of its session, one a line. New kinds change nothing. */
 export function parseEveStream(body: string): { reply: string; activity: AgentToolUse[] } {

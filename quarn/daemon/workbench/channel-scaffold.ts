@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import { copyFile, mkdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { ScaffoldResult } from '@/common/apps/scaffold-result';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { pathKey, pathSeparator, pathText } from '@/quarn/cli/path-variable.pure';
@@ -8,7 +9,7 @@ import { appRuntimeEnv } from '@/quarn/daemon/apps/project-runtime';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { execCommandLine } from '@/system/login-shell';
 import { type RunOptions, runProcess } from '@/system/run-process';
-import { exists, isNew, needPath, type ScaffoldResult, safeJoin } from './scaffold-util';
+import { exists, isNew, needPath, safeJoin } from './scaffold-util';
 
 /** How a channel's file comes into an app, as the cloud's registry of channels says. */
 export interface ChannelPlan {

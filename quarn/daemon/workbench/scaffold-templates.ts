@@ -1,6 +1,7 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { exists, isNew, needPath, type ScaffoldResult, safeJoin, writeNew } from './scaffold-util';
+import type { ScaffoldResult } from '@/common/apps/scaffold-result';
+import { exists, isNew, needPath, safeJoin, writeNew } from './scaffold-util';
 
 /**
  * Valid starts of an agent's parts, so that the framework finds each at once. An agent or the owner then gives it its

@@ -18,19 +18,6 @@ export async function safeJoin(folder: string, relative: string): Promise<string
 /** The form of names by which the framework finds things. */
 export const isValidScaffoldId = (id: string) => /^[a-z][a-z0-9-]{0,63}$/.test(id);
 
-export interface ScaffoldResult {
-  written: boolean;
-  /** Why nothing was written, without that being a failure. */
-  skipped?: 'already-exists' | 'no-plan' | 'reference-missing';
-  /** The main file, relative to the app's folder. */
-  path?: string;
-  /** Why nothing was written, in words for the owner. */
-  detail?: string;
-  id?: string;
-  channelId?: string;
-  backend?: string;
-}
-
 export async function needPath(folder: string, relative: string, message: string): Promise<string> {
   const path = await safeJoin(folder, relative);
   if (!path) throw new Refusal(message);

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { extname, join, relative, resolve, sep } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
+import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
 import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { isInside } from '@/system/safe-path';
 
@@ -21,17 +22,6 @@ export interface StaticCheckResult {
   output: string;
 }
 
-const SKIP_DIRS: ReadonlySet<string> = new Set([
-  'node_modules',
-  '.git',
-  '.next',
-  'dist',
-  'build',
-  'out',
-  '.turbo',
-  'coverage',
-  '.vercel',
-]);
 const CODE_EXTENSIONS = ['.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '.py'];
 /** What an agent app does stands in its instructions. */
 const SOURCE_EXTENSIONS: ReadonlySet<string> = new Set([...CODE_EXTENSIONS, '.json', '.md']);
@@ -88,7 +78,7 @@ function collectSourceFiles(folder: string): string[] {
     walked.add(real);
     for (const name of readdirSync(at)) {
       if (files.length === MAX_FILES) return;
-      if (SKIP_DIRS.has(name)) continue;
+      if (MADE_IN_APPS.has(name)) continue;
       const path = join(at, name);
       const found = statSync(path, { throwIfNoEntry: false });
       if (found?.isDirectory()) quietly(() => walk(path));

@@ -1,7 +1,13 @@
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import {
+  AiAgentTask,
+  TaskArtifact,
+  TaskHistory,
+  type TaskHistoryWithSteps,
+  TaskStep,
+} from '@/common/records/ai-agent-task';
+import { listOf } from '@/common/records/schema';
 import { CloudError } from '@/src/actions/cloud-error';
-import type { TaskArtifact, TaskHistory, TaskHistoryWithSteps, TaskStep } from '@/src/actions/task-records';
 import { cloudRequest, segment } from './core-api';
 import { readWebFile } from './web-file';
 
@@ -23,7 +29,7 @@ export function getAiAgentTasksByProjectId(
   } = {},
 ): Promise<AiAgentTask[]> {
   const query = { is_primary: primaryOnly || undefined, ...options };
-  return cloudRequest(`${ROOT}/project/${segment(projectId)}`, { query });
+  return cloudRequest(`${ROOT}/project/${segment(projectId)}`, { query, reads: listOf(AiAgentTask) });
 }
 
 /** What a task is found by in a list of thousands. */
@@ -46,15 +52,15 @@ export async function getTaskHeads(
 }
 
 export function getAiAgentTasksByWorkflowExecution(executionId: string): Promise<AiAgentTask[]> {
-  return cloudRequest(`${ROOT}/workflow-execution/${segment(executionId)}`);
+  return cloudRequest(`${ROOT}/workflow-execution/${segment(executionId)}`, { reads: listOf(AiAgentTask) });
 }
 
 export function getAiAgentTaskById(taskId: string): Promise<AiAgentTask> {
-  return cloudRequest(one(taskId));
+  return cloudRequest(one(taskId), { reads: AiAgentTask });
 }
 
 export function getAiAgentTaskSteps(taskId: string, { limit }: { limit?: number } = {}): Promise<TaskStep[]> {
-  return cloudRequest(`${one(taskId)}/steps`, { query: { limit } });
+  return cloudRequest(`${one(taskId)}/steps`, { query: { limit }, reads: listOf(TaskStep) });
 }
 
 type CreatedTask =
@@ -63,7 +69,10 @@ type CreatedTask =
 
 export async function createAiAgentTask(task: Fields): Promise<CreatedTask> {
   try {
-    return { success: true, data: await cloudRequest<AiAgentTask>(ROOT, { method: 'POST', body: task }) };
+    return {
+      success: true,
+      data: await cloudRequest(ROOT, { method: 'POST', body: task, reads: AiAgentTask }),
+    };
   } catch (error) {
     const { message, status = null, code } = error as CloudError;
     return { success: false, error: { message, status, code } };
@@ -78,15 +87,15 @@ export async function cancelAiAgentTask(taskId: string): Promise<void> {
 }
 
 export function createAiAgentTaskArtifact(taskId: string, artifact: Fields): Promise<TaskArtifact> {
-  return cloudRequest(artifacts(taskId), { method: 'POST', body: artifact });
+  return cloudRequest(artifacts(taskId), { method: 'POST', body: artifact, reads: TaskArtifact });
 }
 
 export function getAiAgentTaskArtifacts(taskId: string): Promise<TaskArtifact[]> {
-  return cloudRequest(artifacts(taskId));
+  return cloudRequest(artifacts(taskId), { reads: listOf(TaskArtifact) });
 }
 
 export function getAiAgentTaskArtifact(taskId: string, artifactId: string): Promise<TaskArtifact> {
-  return cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`);
+  return cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`, { reads: TaskArtifact });
 }
 
 export function updateAiAgentTaskArtifact(
@@ -94,7 +103,11 @@ export function updateAiAgentTaskArtifact(
   artifactId: string,
   changes: Fields,
 ): Promise<TaskArtifact> {
-  return cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`, { method: 'PUT', body: changes });
+  return cloudRequest(`${artifacts(taskId)}/${segment(artifactId)}`, {
+    method: 'PUT',
+    body: changes,
+    reads: TaskArtifact,
+  });
 }
 
 export function deleteAiAgentTaskArtifact(taskId: string, artifactId: string): Promise<unknown> {
@@ -102,7 +115,7 @@ export function deleteAiAgentTaskArtifact(taskId: string, artifactId: string): P
 }
 
 export function getAiAgentTaskHistory(taskId: string): Promise<TaskHistory> {
-  return cloudRequest(`${one(taskId)}/history`);
+  return cloudRequest(`${one(taskId)}/history`, { reads: TaskHistory });
 }
 
 /** The whole thread of a task. */
@@ -114,7 +127,7 @@ export async function getAiAgentTaskHistoryWithSteps(
   const follow_up_tasks = await Promise.all(
     history.follow_up_tasks.map(async ({ task, artifacts: made }) => ({
       task,
-      artifacts: made ?? [],
+      artifacts: made,
       steps: await getAiAgentTaskSteps(task.id, { limit }),
     })),
   );

@@ -1,10 +1,11 @@
+import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
 import { CloudError } from '@/src/actions/cloud-error';
 import { getCoreApiHeaders } from '@/src/auth/session';
 import { coreApiUrl } from './core-api-url';
 
 export type Query = Record<string, string | number | boolean | null | undefined>;
 
-export interface CloudRequest {
+export interface CloudRequest<T = unknown> {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   /** Sent as JSON, except form data and texts, which go as they are. */
   body?: unknown;
@@ -13,6 +14,8 @@ export interface CloudRequest {
   /** Another service of the account than the core API. */
   base?: string;
   timeoutMs?: number;
+  /** What the answer is. Without it, the answer stays as it came. */
+  reads?: Schema<T>;
 }
 
 export function queryText(query: Query = {}): string {
@@ -32,8 +35,8 @@ export function segment(value: string): string {
  * One request to the account's backend as the signed-in user. Gives the answer's body; every failure is a
  * `CloudError` whose message can be shown.
  */
-export async function cloudRequest<T>(path: string, options: CloudRequest = {}): Promise<T> {
-  const { method = 'GET', body, query, base = coreApiUrl(), timeoutMs = 60_000 } = options;
+export async function cloudRequest<T>(path: string, options: CloudRequest<T> = {}): Promise<T> {
+  const { method = 'GET', body, query, base = coreApiUrl(), timeoutMs = 60_000, reads } = options;
   const asIs = body instanceof FormData || typeof body === 'string';
   const headers = await getCoreApiHeaders();
   // The parts of a form are told apart by a line that only `fetch` knows.
@@ -54,7 +57,9 @@ export async function cloudRequest<T>(path: string, options: CloudRequest = {}):
   const text = await answer.text();
   const reply = readJson(text);
   if (!answer.ok) throw refusal(answer.status, reply);
-  return reply as T;
+  const answered = reads ? readAs(reads, reply) : (reply as T);
+  if (answered === undefined) throw new CloudError(UNREADABLE);
+  return answered;
 }
 
 function readJson(text: string): unknown {

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { TaskStep } from '@/common/records/ai-agent-task';
 import type { CloudError } from '@/src/actions/cloud-error';
-import type { TaskStep } from '@/src/actions/task-records';
 import { cloudRequest, segment } from './core-api';
 import { coreApiUrl } from './core-api-url';
 

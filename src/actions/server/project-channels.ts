@@ -1,11 +1,14 @@
-import { failureInWords } from '@/common/text/error-message.pure';
-import type {
+import {
+  Channel,
   ChannelMessage,
   ChannelPage,
-  ChannelStep,
+  ChannelSearch,
+  ChannelSteps,
   ChannelUpdates,
-  ProjectChannel,
-} from '@/src/actions/channel-records';
+} from '@/common/records/channel';
+import { ConversationStep } from '@/common/records/conversation';
+import { listOf } from '@/common/records/schema';
+import { failureInWords } from '@/common/text/error-message.pure';
 import { CloudError } from '@/src/actions/cloud-error';
 import { type CloudRequest, cloudRequest, segment } from './core-api';
 
@@ -22,9 +25,9 @@ const one = (projectId: string, channelId: string) => `${root(projectId)}/${segm
 const message = (projectId: string, channelId: string, messageId: string) =>
   `${one(projectId, channelId)}/messages/${segment(messageId)}`;
 
-async function send<T>(path: string, options: CloudRequest = {}): Promise<T> {
+async function send<T>(path: string, options: CloudRequest<T>): Promise<T> {
   try {
-    return await cloudRequest<T>(path, options);
+    return await cloudRequest(path, options);
   } catch (error) {
     if (!(error instanceof CloudError)) throw error;
     const { status, code } = error;
@@ -34,9 +37,9 @@ async function send<T>(path: string, options: CloudRequest = {}): Promise<T> {
   }
 }
 
-async function result<T>(path: () => string, options?: CloudRequest): Promise<ChannelResult<T>> {
+async function result<T>(path: () => string, options: CloudRequest<T>): Promise<ChannelResult<T>> {
   try {
-    return { data: await send<T>(path(), options), error: null, status: null };
+    return { data: await send(path(), options), error: null, status: null };
   } catch (error) {
     if (error instanceof CloudError) {
       return { data: null, error: failureInWords(error.message), status: error.status };
@@ -46,15 +49,15 @@ async function result<T>(path: () => string, options?: CloudRequest): Promise<Ch
 }
 
 export function listProjectChannels(projectId: string) {
-  return result<ProjectChannel[]>(() => root(projectId));
+  return result(() => root(projectId), { reads: listOf(Channel) });
 }
 
 export function createProjectChannelResult(projectId: string, name: string) {
-  return result<ProjectChannel>(() => root(projectId), { method: 'POST', body: { name } });
+  return result(() => root(projectId), { method: 'POST', body: { name }, reads: Channel });
 }
 
 export function renameProjectChannel(projectId: string, channelId: string, name: string) {
-  return result<ProjectChannel>(() => one(projectId, channelId), { method: 'PATCH', body: { name } });
+  return result(() => one(projectId, channelId), { method: 'PATCH', body: { name }, reads: Channel });
 }
 
 export async function deleteProjectChannel(
@@ -70,7 +73,7 @@ export function loadChannelMessages(
   channelId: string,
   query: { limit?: number; afterSeq?: string | number; beforeSeq?: string | number } = {},
 ) {
-  return result<ChannelPage>(() => `${one(projectId, channelId)}/messages`, { query });
+  return result(() => `${one(projectId, channelId)}/messages`, { query, reads: ChannelPage });
 }
 
 export function loadChannelUpdates(
@@ -91,7 +94,7 @@ export function loadChannelUpdates(
 ) {
   const list = (ids: string[]) => ids.join(',') || undefined;
   const query = { afterSeq, taskIds: list(taskIds), openStepIds: list(openStepIds), ...rest };
-  return result<ChannelUpdates>(() => `${one(projectId, channelId)}/updates`, { query });
+  return result(() => `${one(projectId, channelId)}/updates`, { query, reads: ChannelUpdates });
 }
 
 export function postChannelMessage(
@@ -106,7 +109,11 @@ export function postChannelMessage(
     ...(mentions.length ? { mentions } : {}),
     ...(askReplies.length ? { askReplies } : {}),
   };
-  return result<ChannelMessage>(() => `${one(projectId, channelId)}/messages`, { method: 'POST', body });
+  return result(() => `${one(projectId, channelId)}/messages`, {
+    method: 'POST',
+    body,
+    reads: ChannelMessage,
+  });
 }
 
 export function searchChannel(
@@ -115,13 +122,11 @@ export function searchChannel(
   filters: Record<string, string | number | boolean | null | undefined>,
 ) {
   const query = Object.fromEntries(Object.entries(filters).filter(([, value]) => value !== ''));
-  return result<{ data: ChannelMessage[]; total: number }>(() => `${one(projectId, channelId)}/search`, {
-    query,
-  });
+  return result(() => `${one(projectId, channelId)}/search`, { query, reads: ChannelSearch });
 }
 
 export function loadChannelMessageContext(projectId: string, channelId: string, messageId: string) {
-  return result<ChannelPage>(() => `${message(projectId, channelId, messageId)}/context`);
+  return result(() => `${message(projectId, channelId, messageId)}/context`, { reads: ChannelPage });
 }
 
 export function setChannelMessagePinned(
@@ -130,8 +135,9 @@ export function setChannelMessagePinned(
   messageId: string,
   pinned: boolean,
 ) {
-  return result<ChannelMessage>(() => `${message(projectId, channelId, messageId)}/pin`, {
+  return result(() => `${message(projectId, channelId, messageId)}/pin`, {
     method: pinned ? 'POST' : 'DELETE',
+    reads: ChannelMessage,
   });
 }
 
@@ -140,13 +146,11 @@ export function getChannelMessageSteps(
   channelId: string,
   query: { afterSeq?: string | number; limit?: number } = {},
 ) {
-  return result<{ data: ChannelStep[]; lastSeq: string }>(() => `${one(projectId, channelId)}/steps`, {
-    query,
-  });
+  return result(() => `${one(projectId, channelId)}/steps`, { query, reads: ChannelSteps });
 }
 
 export function getChannelMessageStepDetail(projectId: string, channelId: string, stepId: string) {
-  return result<ChannelStep>(() => `${one(projectId, channelId)}/steps/${segment(stepId)}`);
+  return result(() => `${one(projectId, channelId)}/steps/${segment(stepId)}`, { reads: ConversationStep });
 }
 
 export function attachTaskToMessage(projectId: string, channelId: string, messageId: string, taskId: string) {

@@ -1,4 +1,4 @@
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { cloudRequest, segment } from './core-api';
 
 /** Talks with the voice assistant, as the account keeps them. */

@@ -1,3 +1,5 @@
+import { listOf } from '@/common/records/schema';
+import { NodeRun, NodeType, Workflow, WorkflowExecution, WorkflowNode } from '@/common/records/workflow';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { type CloudRequest, cloudRequest, segment } from './core-api';
 
@@ -7,11 +9,11 @@ type WithId = Fields & { id: string };
 const ROOT = '/workflow';
 const one = (workflowId: string) => `${ROOT}/${segment(workflowId)}`;
 
-async function send<T>(path: string, options: CloudRequest = {}): Promise<T> {
+async function send<T>(path: string, options: CloudRequest<T> = {}): Promise<T> {
   // Names only: the parameters of a node hold passwords and keys.
   const fields = options.body ? ` {${Object.keys(options.body).join(', ')}}` : '';
   console.log(`[Workflow Nodes API] ${options.method ?? 'GET'} ${workflowServiceUrl()}${path}${fields}`);
-  return cloudRequest<T>(path, { ...options, base: workflowServiceUrl() });
+  return cloudRequest(path, { ...options, base: workflowServiceUrl() });
 }
 
 export function getWorkflowsByProjectId({
@@ -20,48 +22,29 @@ export function getWorkflowsByProjectId({
 }: {
   projectId: string;
   includeDetails?: boolean;
-}): Promise<WithId[]> {
+}): Promise<Workflow[]> {
   const query = { includeDetails: includeDetails || undefined };
-  return send(`${ROOT}/project/${segment(projectId)}`, { query });
-}
-
-interface Workflow {
-  id: string;
-  name: string;
-  description: string | null;
+  return send(`${ROOT}/project/${segment(projectId)}`, { query, reads: listOf(Workflow) });
 }
 
 export function getWorkflow(workflowId: string): Promise<Workflow> {
-  return send(one(workflowId));
-}
-
-interface WorkflowExecution {
-  id: string;
-  workflow_id: string;
-  workflow_name: string;
-  status: string;
-  input: unknown;
+  return send(one(workflowId), { reads: Workflow });
 }
 
 export function getWorkflowExecution(executionId: string): Promise<WorkflowExecution> {
-  return send(`${ROOT}/executions/${segment(executionId)}`);
-}
-
-interface WorkflowNodeRun {
-  id: string;
-  node_id: string;
-  node_name: string;
-  node_type: string;
-  input: unknown;
+  return send(`${ROOT}/executions/${segment(executionId)}`, { reads: WorkflowExecution });
 }
 
 /** The nodes of a run that worked so far, in their order. */
-export function getWorkflowNodeRuns(executionId: string): Promise<WorkflowNodeRun[]> {
-  return send(`${ROOT}/executions/${segment(executionId)}`, { query: { includeNodes: true } });
+export function getWorkflowNodeRuns(executionId: string): Promise<NodeRun[]> {
+  return send(`${ROOT}/executions/${segment(executionId)}`, {
+    query: { includeNodes: true },
+    reads: listOf(NodeRun),
+  });
 }
 
-export function getWorkflowNodes(workflowId: string): Promise<WithId[]> {
-  return send(`${one(workflowId)}/nodes`);
+export function getWorkflowNodes(workflowId: string): Promise<WorkflowNode[]> {
+  return send(`${one(workflowId)}/nodes`, { reads: listOf(WorkflowNode) });
 }
 
 export function getWorkflowNode(nodeId: string): Promise<WithId> {
@@ -92,17 +75,6 @@ export function deleteWorkflowConnection(connectionId: string): Promise<unknown>
   return send(`${ROOT}/connections/${segment(connectionId)}`, { method: 'DELETE' });
 }
 
-interface NodeType {
-  id: string;
-  name: string;
-  display_name: string;
-  description: string;
-  category: string;
-  provider: string;
-  output_schema: Fields | null;
-  deprecated: boolean;
-}
-
 export function getAllNodeTypes(
   filters: { category?: string; provider?: string; includeDeprecated?: boolean; search?: string } = {},
 ): Promise<NodeType[]> {
@@ -113,7 +85,7 @@ export function getAllNodeTypes(
     includeDeprecated: includeDeprecated || undefined,
     search: search || undefined,
   };
-  return send(`${ROOT}/node-types/all`, { query });
+  return send(`${ROOT}/node-types/all`, { query, reads: listOf(NodeType) });
 }
 
 export function getAllNodeTypesByProvider(provider: string): Promise<NodeType[]> {
@@ -121,7 +93,7 @@ export function getAllNodeTypesByProvider(provider: string): Promise<NodeType[]>
 }
 
 export function getNodeType(type: string): Promise<NodeType> {
-  return send(`${ROOT}/node-types/${segment(type)}`);
+  return send(`${ROOT}/node-types/${segment(type)}`, { reads: NodeType });
 }
 
 /** Where calls from outside reach webhooks; the path of one follows. */

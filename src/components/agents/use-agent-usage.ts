@@ -3,7 +3,9 @@
 import { useCallback, useState } from 'react';
 import type { AgentUsage } from '@/common/agents/detection';
 import type { QuarnError } from '@/common/daemon/envelope';
+import { texts } from '@/common/records/schema';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import {
   changeKept,
   keptData,
@@ -19,23 +21,11 @@ const GRANTED = 'quarn.usage.keychainGranted';
 const NONE: Readings = {};
 
 /** Agents whose login the user has let us read. Reading one brings up the system's own question. */
-function granted(): Set<string> {
-  try {
-    const ids = JSON.parse(localStorage.getItem(GRANTED) ?? '[]');
-    return new Set(Array.isArray(ids) ? ids : []);
-  } catch {
-    return new Set();
-  }
-}
+const granted = () => new Set(recall(GRANTED, jsonOf(texts())));
 
 function grant(id: string): void {
   const ids = granted();
-  if (ids.has(id)) return;
-  try {
-    localStorage.setItem(GRANTED, JSON.stringify([...ids, id]));
-  } catch {
-    // The user is asked again next time.
-  }
+  if (!ids.has(id)) remember(GRANTED, [...ids, id]);
 }
 
 async function readOne(id: string, isForced: boolean): Promise<AgentUsage | null> {

@@ -1,7 +1,7 @@
 'use client';
 
 import { useMemo } from 'react';
-import type { AgentModelOption } from '@/common/agents/detection';
+import { type AgentModelOption, NO_MODELS } from '@/common/agents/detection';
 import { modelsFor } from '@/src/constants/model-options';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -47,13 +47,20 @@ export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
   }, [data, reload]);
 }
 
+interface AgentModels {
+  models: AgentModelOption[] | null;
+  /** Why there are none. */
+  diagnostic?: string | null;
+}
+
 /** The models that an agent's tool reports here; until it has, or where it can't, the ones known of it. */
 export function useAgentModels(
   agentId: string | null | undefined,
   enabled = true,
 ): { models: readonly AgentModelOption[]; loading: boolean; isUnread: boolean } {
   const path = agentId ? `/local-agents/${encodeURIComponent(agentId)}/models` : null;
-  const { data, error, loading } = useQuarnFetch<{ models: AgentModelOption[] | null }>(path, { enabled });
+  const { data, error, loading } = useQuarnFetch<AgentModels>(path, { enabled });
   const models = data?.models?.length ? data.models : agentId && !loading ? modelsFor(agentId) : [];
-  return { models, loading, isUnread: error !== null && data === null };
+  const isUnread = data ? Boolean(data.diagnostic) && data.diagnostic !== NO_MODELS : error !== null;
+  return { models, loading, isUnread };
 }

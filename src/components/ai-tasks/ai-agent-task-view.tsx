@@ -8,7 +8,8 @@ import {
   prettyModelName,
 } from '@/common/agents/model-names.pure';
 import type { AiRequest } from '@/common/cards/ai-request';
-import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { describeTaskRun } from '@/src/components/agents/agent-identity';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { ProviderAvatar } from '@/src/components/agents/provider-avatar';

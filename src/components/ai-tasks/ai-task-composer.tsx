@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import ModelPicker from '@/src/components/agents/local-agent-models';

@@ -6,8 +6,9 @@ import { readAgentText } from '@/common/cards/agent-text.pure';
 import { type AiRequest, toAgentAsk } from '@/common/cards/ai-request';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
-import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
-import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
+import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
+import { taskTitle } from '@/common/tasks/ai-agent-task';
+import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { SentPrompt } from '@/src/components/composer/sent-prompt';
@@ -25,7 +26,6 @@ import { AiTaskSteps, isNote } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
-import { isSaid } from './task-talk';
 import { WorkflowNodeCard } from './workflow-node-card';
 
 export interface TaskRecords {

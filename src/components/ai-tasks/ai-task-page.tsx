@@ -3,8 +3,8 @@
 import { useRouter } from 'next/navigation';
 import { useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
+import type { TaskStep } from '@/common/records/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
-import type { TaskStep } from '@/src/actions/task-records';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { isWorking, type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';

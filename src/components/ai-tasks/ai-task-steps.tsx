@@ -2,14 +2,15 @@
 
 import { useState } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { TaskStep } from '@/common/records/ai-agent-task';
+import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { initialsFor, plural } from '@/common/text/title-case.pure';
-import type { TaskStep } from '@/src/actions/task-records';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { cardOf, isWaitingCard } from '@/src/components/conversation/cards/genui-renderer';
 import { stepOutcome } from '@/src/components/conversation/steps/step-outcome.pure';
 import { Button, cn, StatusDot } from '@/src/components/kit';
 import { AiAgentTaskChatStep } from './cloud-step-row';
-import { isSaid, SaidStep } from './task-talk';
+import { SaidStep } from './task-talk';
 
 export interface StepGroup {
   agent: string | null;

@@ -2,7 +2,7 @@
 
 import { ArrowUpRight, Globe } from 'lucide-react';
 import { useState } from 'react';
-import type { TaskArtifact } from '@/src/actions/task-records';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import { artifactKindMeta } from '@/src/components/conversation/steps/kind-meta';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import {

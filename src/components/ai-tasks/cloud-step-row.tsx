@@ -3,7 +3,7 @@
 import { CircleSlash, CircleX, ExternalLink } from 'lucide-react';
 import { useState } from 'react';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
-import type { TaskStep } from '@/src/actions/task-records';
+import type { TaskStep } from '@/common/records/ai-agent-task';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { cardOf, GenUIRenderer } from '@/src/components/conversation/cards/genui-renderer';
 import { foundIn } from '@/src/components/conversation/steps/step-body';

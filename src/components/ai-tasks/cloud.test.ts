@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import { aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
-import type { TaskStep } from '@/src/actions/task-records';
 import { threadState } from './ai-agent-task-view';
 import { closingWords, groupByAgent } from './ai-task-steps';
 import { sizeLabel } from './cloud-artifact-tile';

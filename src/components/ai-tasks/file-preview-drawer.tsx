@@ -11,8 +11,7 @@ import {
   pathOfFileAddress,
 } from '@/common/files/path-text.pure';
 import { previewKindOf } from '@/common/files/preview-kind.pure';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import type { TaskArtifact } from '@/src/actions/task-records';
+import type { AiAgentTask, TaskArtifact } from '@/common/records/ai-agent-task';
 import { LocalPagePreview } from '@/src/components/apps/local-page-preview';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { downloadFile, openExternalUrl } from '@/src/components/common/open-links';
@@ -178,8 +177,8 @@ function HeaderButton({
   onClick: () => void;
 }) {
   return (
-    <IconButton size="xs" className="size-7" label={label} onClick={onClick}>
-      <Icon aria-hidden="true" className="size-4" />
+    <IconButton size="tool" label={label} onClick={onClick}>
+      <Icon aria-hidden="true" />
     </IconButton>
   );
 }

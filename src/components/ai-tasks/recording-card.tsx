@@ -3,7 +3,7 @@
 import { Play } from 'lucide-react';
 import { useState } from 'react';
 import { artifactViewer } from '@/common/files/open-rules.pure';
-import type { AiAgentTaskFile } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTaskFile } from '@/common/records/ai-agent-task';
 
 export const isRecording = ({ url, name }: AiAgentTaskFile) =>
   [url, name].some((place) => artifactViewer(null, place) === 'video');

@@ -1,7 +1,7 @@
 import { toast } from 'sonner';
 import { isLocalAgentModel, localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { type ContextTag, formatTagsForPrompt, tagsToMetadata } from '@/common/mentions/context-block.pure';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import {
   type AiTaskRequest,
   aiTaskRecord,

@@ -2,10 +2,9 @@
 
 import { createContext, type ReactNode, use, useMemo } from 'react';
 import { toast } from 'sonner';
-import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
-import type { AskReply, ConversationMessage } from '@/common/records/conversation';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import type { TaskStep } from '@/src/actions/task-records';
+import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
+import type { AskReply } from '@/common/records/conversation';
+import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
@@ -20,31 +19,6 @@ import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { modelOfTask, promptOf, requestTask } from './start-ai-task';
-
-/** AI tasks have no messages: what an agent says is a step too. */
-export const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
-  type === 'ai-message' && Boolean(description?.trim());
-
-/** The thread as a talk: what its owner asked for, and what the agents said. */
-function messagesOfThread(entries: readonly Pick<ThreadEntry, 'task' | 'steps'>[]): ConversationMessage[] {
-  return entries.flatMap(({ task, steps }) => [
-    {
-      id: task.id,
-      role: 'user',
-      sender: 'user',
-      content: wordsOfPrompt(task.task),
-      created_at: task.created_at,
-      ask_replies: task.metadata?.ask_replies as AskReply[] | undefined,
-    },
-    ...steps.filter(isSaid).map(({ id, name, description, created_at }) => ({
-      id,
-      role: 'assistant',
-      sender: name,
-      content: description!,
-      created_at,
-    })),
-  ]);
-}
 
 const Asked = createContext<ReadonlyMap<string, AskHistoryEntry[]> | null>(null);
 const NONE: readonly never[] = [];

@@ -1,5 +1,5 @@
 import { firstText, isRecord } from '@/common/daemon/json.pure';
-import type { TaskStep } from '@/src/actions/task-records';
+import type { TaskStep } from '@/common/records/ai-agent-task';
 
 type TimelineKind = 'error' | 'decision' | 'browser' | 'file' | 'desktop' | 'status';
 

@@ -1,7 +1,7 @@
 'use client';
 
 import { toast } from 'sonner';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { isOwnReply } from '@/src/components/conversation/questions/requests/reply';

@@ -42,7 +42,7 @@ async function readRun(executionId: string) {
       name: run.node_name,
       kind: run.node_type,
       type: type?.display_name ?? getNodeTypeDisplayName(run.node_type),
-      notes: typeof node?.notes === 'string' ? node.notes.trim() : '',
+      notes: node?.notes?.trim() ?? '',
       at: (nodes?.findIndex(({ id }) => id === run.node_id) ?? -1) + 1,
       total: nodes?.length ?? 0,
     },

@@ -3,6 +3,7 @@
 import { ChevronDown, MessagesSquare, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import type { ScaffoldResult } from '@/common/apps/scaffold-result';
 import type { AppRecord } from '@/common/records/app';
 import { ChannelMark } from '@/src/components/connections/channel-mark';
 import {
@@ -23,12 +24,6 @@ interface AttachedChannel {
   channelId: string;
   label: string;
   configured: boolean;
-}
-
-interface Scaffolded {
-  written: boolean;
-  skipped?: string;
-  detail?: string;
 }
 
 /** The app lacks the framework that makes such files. */
@@ -57,7 +52,7 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
       setOpen(id);
       attached.reload();
       // Without its file the app doesn't answer there.
-      const file = await call<Scaffolded>({
+      const file = await call<ScaffoldResult>({
         path: `${path}/${encodeURIComponent(id)}/scaffold`,
         method: 'POST',
         body: {},

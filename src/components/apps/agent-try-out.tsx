@@ -2,6 +2,7 @@
 
 import { ArrowUp, Bot, History, Play, Wrench } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import type { AgentChatReply, AgentTarget } from '@/common/apps/agent-reply';
 import type { AgentShapeAnswer } from '@/common/apps/agent-shape';
 import { isRecord, parseJson, textOf } from '@/common/daemon/json.pure';
 import { channelLabel, starterPrompts, toolLabel } from '@/src/components/agents/agent-shape-labels.pure';
@@ -26,15 +27,6 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** The agent's own channel, on which only its owner writes. */
 const DIRECT = 'eve';
-
-interface DirectReply {
-  ok: boolean;
-  reply?: string;
-  raw?: string;
-  error?: string;
-  activity?: { name: string }[];
-  where: 'local' | 'deployed';
-}
 
 interface ChannelReply {
   ok: boolean;
@@ -145,7 +137,7 @@ export function AgentTryOut({
     setText('');
     if (channel === DIRECT) {
       void exchange({ text: message }, () =>
-        post<DirectReply>(
+        post<AgentChatReply & Pick<AgentTarget, 'where'>>(
           '/agent-chat',
           { webAppId: appId, message },
           ({ ok, reply, raw, error, activity, where }) => ({

@@ -11,6 +11,7 @@ import type {
 } from '@/common/apps/api-calls';
 import { credentialValue } from '@/common/apps/credential-text.pure';
 import { parseJson } from '@/common/daemon/json.pure';
+import { quotedFor } from '@/common/text/shell-quoting.pure';
 import { contentTypeOf, credentialPlaceholder } from './api-call.pure';
 
 /** One operation of a service as a person has filled it in. */
@@ -153,10 +154,9 @@ const named = ({ scheme, kind, location, name, envKey }: ApiAuth): EnvCredential
   envKey,
 });
 
-const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
-
 /** The same request for a shell. */
 export function curlFor(input: OperationInput, base: string, purpose: Exclude<Purpose, 'send'>): string {
+  const quoted = quotedFor.posix;
   const { path, headers } = buildRequest(input, purpose);
   const fields = bodyFields(input).filter(({ value }) => value);
   const contentType = input.operation.requestBody?.contentType;

@@ -176,8 +176,12 @@ function DomainCard({
               Open
             </Button>
           ) : (
-            <Button {...action} onClick={() => onAction('check', domain)}>
-              <RotateCw aria-hidden="true" className={cn(isRunning('check') && 'animate-spin')} />
+            <Button
+              {...action}
+              onClick={() => onAction('check', domain)}
+              loading={isRunning('check')}
+              icon={<RotateCw aria-hidden="true" />}
+            >
               Check now
             </Button>
           )}

@@ -40,17 +40,11 @@ export function LocalPagePreview({ path, title }: { path: string; title: string 
       <div className="flex h-9 shrink-0 items-center gap-1 border-b px-3">
         <PreviewAddress pointing={point.pointing} address={path} />
         {url ? <PointButton {...point} /> : null}
-        <IconButton
-          size="md"
-          className="size-7"
-          label="Show it again"
-          onClick={() => setShows((count) => count + 1)}
-        >
+        <IconButton size="tool" label="Show it again" onClick={() => setShows((count) => count + 1)}>
           <RotateCw />
         </IconButton>
         <IconButton
-          size="md"
-          className="size-7"
+          size="tool"
           label="Open in your browser"
           disabled={!url}
           onClick={() => openExternalUrl(url)}

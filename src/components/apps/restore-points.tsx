@@ -3,16 +3,10 @@
 import { RotateCcw } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import type { RestorePoint } from '@/common/apps/restore-point';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { Button } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-
-interface RestorePoint {
-  ref: string;
-  at: string;
-  /** What was asked for next. */
-  label: string;
-}
 
 const MOST_NAMED = 4;
 

@@ -1,7 +1,7 @@
 'use client';
 
 import { Store, X } from 'lucide-react';
-import { type ComponentType, useEffect, useState } from 'react';
+import { type ComponentType, useState } from 'react';
 import { BUSINESS_SECTIONS } from '@/src/components/common/navigation.pure';
 import {
   Badge,
@@ -14,6 +14,7 @@ import {
   TabsList,
   TabsTrigger,
 } from '@/src/components/kit';
+import { useRemembered, yesOrNo } from '@/src/quarn-client/remembered';
 import { BusinessAnalytics, PaymentsNotice } from './analytics';
 import { BusinessOverview } from './business-overview';
 import { CustomersTab } from './commerce/customers';
@@ -54,7 +55,8 @@ export function BusinessHub({
 }) {
   const [own, setOwn] = useState('overview');
   const { loading, missing, reload } = useBusinessConfig(projectId);
-  const { dismissed, dismiss } = useDismissed(projectId);
+  // It counts as put away until that is known, so it never flashes.
+  const [dismissed, setDismissed] = useRemembered(storageKey(projectId), yesOrNo, true);
   const [settingUp, setSettingUp] = useState(false);
 
   if (loading) {
@@ -91,7 +93,7 @@ export function BusinessHub({
           <Button size="sm" onClick={() => setSettingUp(true)}>
             Set up Business
           </Button>
-          <IconButton size="sm" label="Dismiss" onClick={dismiss}>
+          <IconButton size="sm" label="Dismiss" onClick={() => setDismissed(true)}>
             <X aria-hidden="true" />
           </IconButton>
         </section>
@@ -132,26 +134,3 @@ export function BusinessHub({
 }
 
 const storageKey = (projectId: string) => `brimlet-business-banner-dismissed:${projectId}`;
-
-/** Whether the invitation to set the business up was put away. It counts as that until it is known, so it never flashes. */
-function useDismissed(projectId: string) {
-  const [dismissed, setDismissed] = useState(true);
-  useEffect(() => {
-    let stored: string | null = null;
-    try {
-      stored = localStorage.getItem(storageKey(projectId));
-    } catch {
-      // Then it is offered again.
-    }
-    setDismissed(stored === 'true');
-  }, [projectId]);
-  const dismiss = () => {
-    setDismissed(true);
-    try {
-      localStorage.setItem(storageKey(projectId), 'true');
-    } catch {
-      // It stays away until the next visit.
-    }
-  };
-  return { dismissed, dismiss };
-}

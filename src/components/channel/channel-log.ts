@@ -1,7 +1,6 @@
+import type { ChannelMessage } from '@/common/records/channel';
 import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
-import type { MessageMention } from '@/common/records/mention';
 import { isSettledStep } from '@/common/steps/conversation-records';
-import type { ChannelMessage } from '@/src/actions/channel-records';
 import { CloudError } from '@/src/actions/cloud-error';
 import {
   getChannelMessageSteps,
@@ -44,7 +43,7 @@ function toEntry(message: ChannelMessage): ChannelEntry {
     agent_role: message.agentRole,
     agent_type: message.agentType,
     agent_model: message.agentModel === NO_MODEL ? null : message.agentModel,
-    mentions: message.mentions as unknown as MessageMention[],
+    mentions: message.mentions,
     user_id: message.userId,
     author: message.author,
     ask_replies: message.askReplies,
@@ -126,7 +125,7 @@ export const channelLog = (projectId: string, channelId: string): Log<ChannelRec
     const { data, hasMoreBefore } = answerOf(page);
     return withMore(
       { messages: [], steps: [], lastStep: steps.data?.lastSeq ?? '0', hasEarlier: hasMoreBefore },
-      { messages: data.map(toEntry), steps: (steps.data?.data ?? []) as ConversationStep[] },
+      { messages: data.map(toEntry), steps: steps.data?.data ?? [] },
     );
   },
 
@@ -141,7 +140,7 @@ export const channelLog = (projectId: string, channelId: string): Log<ChannelRec
     const more = {
       lastStep: lastStepSeq,
       messages: news.messages.map(toEntry),
-      steps: news.steps as ConversationStep[],
+      steps: news.steps,
     };
     return { add: (known) => withMore(known, more) };
   },

@@ -101,7 +101,7 @@ function ChannelView({
   const loadStep = async ({ id }: ConversationStep) => {
     const { data, error } = await getChannelMessageStepDetail(projectId, channelId, id);
     if (!data) throw new Error(error);
-    return data as ConversationStep;
+    return data;
   };
   const asked = useMemo(() => openAsks(channel.messages), [channel.messages]);
   const inTalk = running ? [] : asked;
@@ -118,11 +118,11 @@ function ChannelView({
           <ChannelSearch projectId={projectId} channelId={channelId} onOpen={open} />
           {goals.list.length > 0 ? (
             <IconButton
-              size="md"
+              size="sm"
               label={goals.shown ? 'Hide the goal' : 'Show the goal'}
               aria-pressed={goals.shown}
               onClick={goals.toggle}
-              className="-mr-1.5 size-8"
+              className="-mr-1.5"
             >
               <PanelRight />
             </IconButton>

@@ -4,10 +4,10 @@ import { Pin, Search } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
 import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import type { ChannelMessage } from '@/common/records/channel';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
-import type { ChannelMessage } from '@/src/actions/channel-records';
 import { searchChannel } from '@/src/actions/project-channels';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import {
@@ -35,7 +35,7 @@ export function ChannelSearch({
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <IconButton size="md" label="Search this channel" className="size-8">
+        <IconButton size="sm" label="Search this channel">
           <Search />
         </IconButton>
       </PopoverTrigger>

@@ -156,10 +156,10 @@ function PinControl({ pinned, onPin }: { pinned: boolean; onPin: () => void }) {
   const label = pinned ? 'Unpin this message' : 'Pin this message';
   return (
     <IconButton
-      size="md"
+      size="tool"
       label={label}
       onClick={onPin}
-      className="absolute top-2 right-0 size-7 bg-surface opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"
+      className="absolute top-2 right-0 bg-surface opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"
     >
       {pinned ? <PinOff /> : <Pin />}
     </IconButton>

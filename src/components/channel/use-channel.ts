@@ -2,9 +2,9 @@
 
 import { useCallback, useMemo } from 'react';
 import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
+import type { ChannelMessage } from '@/common/records/channel';
 import type { AskReply } from '@/common/records/conversation';
 import { addresseeOf, isFromUser } from '@/common/steps/talk.pure';
-import type { ChannelMessage } from '@/src/actions/channel-records';
 import { putIntoChannel, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
 import type { Runner } from '@/src/components/composer/task-send';

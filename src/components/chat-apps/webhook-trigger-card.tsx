@@ -10,7 +10,7 @@ import {
   getAiAutomationTriggers,
   updateAiAutomationTrigger,
 } from '@/src/actions/automations';
-import { ConfirmDialog, CopyButton, IconButton, ValueInput } from '@/src/components/kit';
+import { ConfirmDialog, CopyButton, IconButton, useBusy, ValueInput } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { type ChatAppSecretField, chatAppOf } from './chat-app-catalogue';
 import { ChatAppMark } from './chat-app-mark';
@@ -138,17 +138,14 @@ function SecretInput({
 }) {
   const [value, setValue] = useState('');
   useUnsaved('keys', value !== '');
-  const [busy, setBusy] = useState(false);
-  const save = async () => {
-    setBusy(true);
+  const [busy, save] = useBusy(async () => {
     try {
       await onSave(value);
     } catch (failure) {
       console.error('Failed to save secret:', messageOf(failure));
       toast.error(`${label} couldn’t be saved. ${messageOf(failure)}`);
-      setBusy(false);
     }
-  };
+  });
   return (
     <form
       className="flex flex-1 items-center gap-1"

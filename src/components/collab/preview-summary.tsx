@@ -3,9 +3,9 @@
 import { Folder, Globe, SquareTerminal } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { toast } from 'sonner';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { plural } from '@/common/text/title-case.pure';
-import type { TaskArtifact } from '@/src/actions/task-records';
 import { getAppIcon } from '@/src/components/common/app-icons';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { type ThreadEntry, useAiTask } from '@/src/components/conversation/use-ai-task';

@@ -3,7 +3,7 @@
 import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { DeckLayout } from '@/common/channels/shell';
-import type { CommandActivity, HandoverItem } from '@/common/daemon/console';
+import type { CommandActivity, ConsoleAsk, HandoverItem } from '@/common/daemon/console';
 import { plural } from '@/common/text/title-case.pure';
 import { ApprovalPrompts } from '@/src/components/approvals/approval-prompts';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
@@ -117,7 +117,7 @@ export function DeckPanel({
     setDraft(text);
     onView('chat');
   };
-  const openAsk = ({ id }: { id: string }) => setAnswering(id);
+  const openAsk = ({ id, href }: ConsoleAsk) => (href ? navigate(href) : setAnswering(id));
 
   const drawn: Record<DeckView, () => ReactNode> = {
     overview: () => (
@@ -221,8 +221,7 @@ export function DeckPanel({
                       : 'All clear'}
             </DeckStatusPill>
             <IconButton
-              size="md"
-              className="size-8"
+              size="sm"
               label={`Hide — ${shortcutLabel('Shift+W')} brings it back`}
               onClick={onHide}
             >

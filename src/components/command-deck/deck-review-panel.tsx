@@ -45,7 +45,7 @@ export function DeckReviewPanel({
       header={
         <header className="drag shrink-0 border-b px-3 py-2.5">
           <div className="flex items-center gap-2">
-            <IconButton size="md" className="size-8" label="Back to the command center" onClick={onBack}>
+            <IconButton size="sm" label="Back to the command center" onClick={onBack}>
               <ArrowLeft />
             </IconButton>
             <BrimletMark size={18} className="shrink-0" />
@@ -55,8 +55,7 @@ export function DeckReviewPanel({
             </Button>
             {onClose ? (
               <IconButton
-                size="md"
-                className="size-8"
+                size="sm"
                 label="Close"
                 title="Hide — reopen from the Brimlet tray icon"
                 onClick={onClose}

@@ -28,7 +28,7 @@ export function DeckSignedOut({
       onEscape={onHide}
       header={
         <div className="drag flex h-12 shrink-0 items-center justify-end pr-2">
-          <IconButton size="md" className="size-8" label="Hide" onClick={onHide}>
+          <IconButton size="sm" label="Hide" onClick={onHide}>
             <X />
           </IconButton>
         </div>

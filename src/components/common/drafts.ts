@@ -1,10 +1,9 @@
+import { plainText, recall, remember } from '@/src/quarn-client/remembered';
+
 /** What was written and not sent yet, by the place it was written in. It outlives the page, and the app. */
 const PREFIX = 'brimlet-draft:';
 
-export function readDraft(place: string | undefined): string {
-  if (!place || typeof localStorage === 'undefined') return '';
-  return localStorage.getItem(PREFIX + place) ?? '';
-}
+export const readDraft = (place: string | undefined) => (place ? recall(PREFIX + place, plainText) : '');
 
 /** Of all places whose names begin so. */
 export function forgetDrafts(places: string): void {
@@ -13,11 +12,5 @@ export function forgetDrafts(places: string): void {
 }
 
 export function keepDraft(place: string | undefined, text: string): void {
-  if (!place) return;
-  try {
-    if (text.trim()) localStorage.setItem(PREFIX + place, text);
-    else localStorage.removeItem(PREFIX + place);
-  } catch {
-    // The browser's storage is full: the text still stands in its field.
-  }
+  if (place) remember(PREFIX + place, text.trim() ? text : null);
 }

@@ -7,8 +7,9 @@ import {
   resolveAppTypeKey,
   statusBadge,
 } from '@/common/apps/app-types.pure';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AppRecord } from '@/common/records/app';
-import { type AiAgentTask, taskTitle } from '@/common/tasks/ai-agent-task';
+import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime, timeAgo } from '@/common/text/relative-time.pure';
 import { getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';

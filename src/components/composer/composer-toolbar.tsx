@@ -29,14 +29,8 @@ export function ComposerToolbar({
   const isBlank = text.trim() === '' || Boolean(locked);
   return (
     <div className="flex items-center gap-0.5 px-2 pt-1 pb-2">
-      <IconButton
-        size="xs"
-        className="size-7"
-        disabled={Boolean(locked)}
-        onClick={chooseFiles}
-        label="Attach a file"
-      >
-        <Paperclip aria-hidden="true" className="size-4" />
+      <IconButton size="tool" disabled={Boolean(locked)} onClick={chooseFiles} label="Attach a file">
+        <Paperclip aria-hidden="true" />
       </IconButton>
       {children}
       <span className="flex-1" />

@@ -85,8 +85,8 @@ export function AddContext({
   return (
     <Popover open={open} onOpenChange={turn}>
       <PopoverTrigger asChild>
-        <IconButton size="xs" className="size-7" label="Add context">
-          <Plus aria-hidden="true" className="size-4" />
+        <IconButton size="tool" label="Add context">
+          <Plus aria-hidden="true" />
         </IconButton>
       </PopoverTrigger>
       <PopoverContent side="top" aria-label="Add context" className={source ? 'w-80 p-0' : 'w-48 p-1'}>

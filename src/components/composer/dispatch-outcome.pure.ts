@@ -1,15 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { heldSentence } from '@/common/tasks/held-step.pure';
+import { type HeldStep, heldSentence } from '@/common/tasks/held-step.pure';
 
 /** What came of asking the team to start on a plan, in the owner's words. */
-export interface HeldStep {
-  id?: string;
-  title: string;
-  /** Completes "this step is …". */
-  reason: string;
-  kind?: string;
-}
-
 export type DispatchOutcome =
   | { kind: 'started'; count: number }
   | { kind: 'held'; held: HeldStep[] }

@@ -17,8 +17,9 @@ import {
 } from 'react';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
-import { Button, cn } from '@/src/components/kit';
+import { cn, IconButton } from '@/src/components/kit';
 import { useEarlyFiles } from './early-files';
+import { splitDropped } from './mention/dropped-files';
 import { type FileLimits, type PromptFile, type PromptFileError, takeFiles } from './prompt-files.pure';
 
 interface AttachedFile extends PromptFile {
@@ -285,14 +286,8 @@ function useFileDrop(
       event.preventDefault();
       // Behind a dialog nobody would see them arrive.
       if (form.current?.closest('[aria-hidden="true"]')) return;
-      const { files, items } = (event as unknown as DragEvent).dataTransfer;
-      const entries = [...(items ?? [])].filter(({ kind }) => kind === 'file');
-      const isFolder = (_: File, place: number) => entries[place]?.webkitGetAsEntry?.()?.isDirectory ?? false;
-      const folders = [...files].filter(isFolder);
-      latest.current(
-        [...files].filter((file) => !folders.includes(file)),
-        folders,
-      );
+      const { files, folders } = splitDropped((event as unknown as DragEvent).dataTransfer);
+      latest.current(files, folders);
     };
     target?.addEventListener('dragover', onDragOver);
     target?.addEventListener('drop', onDrop);
@@ -308,23 +303,23 @@ export function PromptInputSubmit({
   status = 'ready',
   onStop,
   ...rest
-}: ComponentProps<typeof Button> & {
+}: Omit<ComponentProps<'button'>, 'aria-label'> & {
   status?: 'ready' | 'submitted' | 'streaming' | 'error';
   onStop?: () => void;
 }) {
   const stops = onStop !== undefined && (status === 'submitted' || status === 'streaming');
   const label = stops ? 'Stop' : 'Submit';
   return (
-    <Button
-      size="icon-sm"
+    <IconButton
+      size="sm"
+      variant="default"
       className={cn('rounded-full', stops && 'bg-foreground text-background hover:bg-foreground/85')}
       type={stops ? 'button' : 'submit'}
-      aria-label={label}
-      title={label}
+      label={label}
       onClick={stops ? onStop : undefined}
       {...rest}
     >
       {stops ? <Square aria-hidden="true" className="size-3 fill-current" /> : <ArrowUp aria-hidden="true" />}
-    </Button>
+    </IconButton>
   );
 }

@@ -5,24 +5,10 @@ import {
   parseMentions,
   stripMentions,
 } from '@/common/mentions/mention-tokens.pure';
+import type { HostedAgent } from '@/common/records/hosted-agent';
 import type { MessageMention } from '@/common/records/mention';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { titleCase } from '@/common/text/title-case.pure';
-
-/** A hosted agent of the account, as the daemon lists it. */
-export interface CloudAgent {
-  id: string;
-  name?: string | null;
-  handle?: string | null;
-  role?: string | null;
-  description?: string | null;
-  imageUrl?: string | null;
-  provider?: string | null;
-  model?: string | null;
-  /** "EMPLOYEE" where it is absent. */
-  variant?: string | null;
-  status?: string | null;
-}
 
 /** The one a message is addressed to; without a target it goes to the task's manager. */
 export type SendTarget =
@@ -50,13 +36,13 @@ type Resolution = { target?: SendTarget; error?: undefined } | { target?: undefi
 
 export interface Teammates {
   roles: readonly RoleConfig[];
-  cloudAgents: readonly CloudAgent[];
+  cloudAgents: readonly HostedAgent[];
 }
 
 export const roleLabel = (role: string) => roleMeta(role)?.label ?? titleCase(role.replaceAll('-', ' '));
 
-export const isEmployee = ({ variant, status, handle, name }: CloudAgent) =>
-  (variant ?? 'EMPLOYEE') === 'EMPLOYEE' && status === 'published' && Boolean(handle?.trim() && name?.trim());
+export const isEmployee = ({ variant, status, handle, name }: HostedAgent) =>
+  variant === 'EMPLOYEE' && status === 'published' && Boolean(handle?.trim() && name.trim());
 
 function resolveTarget(mentions: readonly Mention[], { roles, cloudAgents }: Teammates): Resolution {
   const addressed = new Map(
@@ -93,8 +79,8 @@ function resolveTarget(mentions: readonly Mention[], { roles, cloudAgents }: Tea
   };
 }
 
-function employeeTarget(agent: CloudAgent): SendTarget {
-  const name = agent.name!.trim();
+function employeeTarget(agent: HostedAgent): SendTarget {
+  const name = agent.name.trim();
   const details = (['description', 'imageUrl', 'provider', 'model'] as const).flatMap((key) => {
     const value = agent[key]?.trim();
     return value ? [[key, value] as const] : [];

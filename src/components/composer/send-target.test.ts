@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { RoleConfig } from '@/common/agents/agent-config';
+import { HostedAgent } from '@/common/records/hosted-agent';
+import { listOf, readAs } from '@/common/records/schema';
 import { composeMessage, type Teammates } from './send-target.pure';
 
 const designer = {
@@ -11,10 +13,10 @@ const designer = {
 } as RoleConfig;
 const teammates: Teammates = {
   roles: [designer, { ...designer, id: 'r2', role: 'qa', enabled: false }],
-  cloudAgents: [
+  cloudAgents: readAs(listOf(HostedAgent), [
     { id: 'c1', name: 'Ada', handle: '@ada', status: 'published', model: 'm' },
     { id: 'c2', name: 'Bo', handle: 'bo', status: 'draft' },
-  ],
+  ])!,
 };
 const compose = (text: string) => composeMessage(text, [], teammates);
 

@@ -5,7 +5,7 @@ import { useCallback, useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { CanvasMode, ToFrame } from '@/common/design/frame-messages';
 import { readSelection } from '@/common/mentions/selection-context.pure';
-import { cn, IconButton, PathText } from '@/src/components/kit';
+import { IconButton, PathText } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useCanPoint, useCanvasSelection } from './canvas-selection';
 
@@ -92,8 +92,8 @@ export function PointButton({ pointing, toggle }: Pointing) {
   if (!useCanPoint()) return null;
   return (
     <IconButton
-      size="md"
-      className={cn('size-7', pointing && 'bg-primary-soft text-link')}
+      size="tool"
+      className={pointing ? 'bg-primary-soft text-link' : undefined}
       label="Point at an element"
       aria-pressed={pointing}
       onClick={toggle}

@@ -22,13 +22,13 @@ export function TaskConnections({ projectId, disabled }: { projectId?: string; d
   return (
     <>
       <IconButton
-        size="xs"
-        className="size-7 rounded-full"
+        size="tool"
+        className="rounded-full"
         disabled={disabled}
         label={more}
         onClick={() => setOpen(true)}
       >
-        <Plus aria-hidden="true" className="size-4" />
+        <Plus aria-hidden="true" />
       </IconButton>
       {loading ? (
         <span role="status" aria-label="Checking connected apps" className="px-1.5">

@@ -3,7 +3,8 @@
 import { Square } from 'lucide-react';
 import { toast } from 'sonner';
 import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
-import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
+import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
+import { listOf, type Schema } from '@/common/records/schema';
 import { plural } from '@/common/text/title-case.pure';
 import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
 import { StepRow } from '@/src/components/conversation/steps/step-row';
@@ -18,9 +19,13 @@ import { RunIdentity } from './run-identity';
 const MOST_STEPS = 100;
 
 /** What the recorded attempt of a plan's step did, or made, so far. */
-function useAttempt<Row>(runId: string | undefined, area: 'steps' | 'artifacts'): readonly Row[] {
+function useAttempt<Row>(
+  runId: string | undefined,
+  area: 'steps' | 'artifacts',
+  row: Schema<Row>,
+): readonly Row[] {
   const path = runId ? `/project-subtask-runs/${encodeURIComponent(runId)}/${area}` : null;
-  const { data } = useQuarnFetch<Row[]>(path);
+  const { data } = useQuarnFetch(path, { reads: listOf(row) });
   return data ?? [];
 }
 
@@ -40,8 +45,8 @@ export function WatchedAgentPanel({
   onChanged: () => void;
 }) {
   const { traceRunId, taskTitle, startedAt } = run;
-  const steps = useAttempt<ConversationStep>(traceRunId, 'steps');
-  const artifacts = useAttempt<ConversationArtifact>(traceRunId, 'artifacts');
+  const steps = useAttempt(traceRunId, 'steps', ConversationStep);
+  const artifacts = useAttempt(traceRunId, 'artifacts', ConversationArtifact);
   const files = new Set(
     steps.flatMap(({ type, input }) => (type === 'file_edit' && stepFilePath(input)) || []),
   );

@@ -4,7 +4,7 @@ import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { contactSales } from '@/src/actions/contact';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Card, Field, Input, Textarea } from '@/src/components/kit';
+import { Card, Field, Input, Textarea, useBusy } from '@/src/components/kit';
 import { type Inquiry, inquiryMessage, inquiryProblem } from './inquiry.pure';
 import { SendButton } from './support-form';
 
@@ -12,16 +12,11 @@ const EMPTY: Inquiry = { name: '', email: '', company: '', teamSize: '', details
 
 export function TrainingInquiryPanel({ shown }: { shown: boolean }) {
   const [inquiry, setInquiry] = useEntered('training inquiry', EMPTY);
-  const [sending, setSending] = useState(false);
   /** The address that it was sent with. */
   const [sentBy, setSentBy] = useState<string | null>(null);
   if (sentBy !== null && !shown) setSentBy(null);
 
-  const send = async (event: FormEvent) => {
-    event.preventDefault();
-    const problem = inquiryProblem(inquiry);
-    if (problem) return void toast.error(problem);
-    setSending(true);
+  const [sending, send] = useBusy(async () => {
     try {
       await contactSales(inquiry.email, inquiryMessage(inquiry));
       setSentBy(inquiry.email);
@@ -31,7 +26,12 @@ export function TrainingInquiryPanel({ shown }: { shown: boolean }) {
       console.error('Failed to submit training inquiry:', error);
       toast.error('Something went wrong. Please try again.');
     }
-    setSending(false);
+  });
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const problem = inquiryProblem(inquiry);
+    if (problem) toast.error(problem);
+    else void send();
   };
 
   const line = (key: keyof Inquiry, label: string, placeholder: string, type = 'text') => (
@@ -62,7 +62,7 @@ export function TrainingInquiryPanel({ shown }: { shown: boolean }) {
             <p className="mt-1 text-muted-foreground">Someone from our team will follow up at {sentBy}.</p>
           </div>
         ) : (
-          <form noValidate onSubmit={send} className="space-y-4">
+          <form noValidate onSubmit={submit} className="space-y-4">
             <div>
               <h2 className="font-medium">Tell us about your team</h2>
               <p className="text-muted-foreground">We’ll get back to you within a couple of business days.</p>

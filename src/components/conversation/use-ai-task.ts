@@ -2,13 +2,12 @@
 
 import { useMemo } from 'react';
 import type { AiRequest } from '@/common/cards/ai-request';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import {
   getAiAgentTaskById,
   getAiAgentTaskHistoryWithSteps,
   getAiAgentTaskSteps,
 } from '@/src/actions/ai-agent-tasks';
-import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { readAgain, readOf } from '@/src/quarn-client/reads';
 import { keptData } from '@/src/quarn-client/shared-read';
@@ -32,7 +31,7 @@ async function readThread(taskId: string) {
   const { primary_task, follow_up_tasks: followUps } = await getAiAgentTaskHistoryWithSteps(taskId);
   const ids = [taskId, ...followUps.map(({ task }) => task.id)];
   const requests = (await Promise.all(ids.map(readTaskRequests))).flat();
-  return { artifacts: primary_task.artifacts ?? [], followUps, requests };
+  return { artifacts: primary_task.artifacts, followUps, requests };
 }
 
 const keyOf = (taskId: string) => `ai-agent-tasks/${taskId}`;

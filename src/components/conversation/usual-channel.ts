@@ -1,9 +1,9 @@
-import type { ProjectChannel } from '@/src/actions/channel-records';
+import type { Channel } from '@/common/records/channel';
 import { createProjectChannelResult, listProjectChannels } from '@/src/actions/project-channels';
 import { DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
 
 /** Where a project's team is asked when no channel was chosen; made where there is none. Fails with the reason. */
-export async function usualChannel(projectId: string): Promise<ProjectChannel> {
+export async function usualChannel(projectId: string): Promise<Channel> {
   const { data: channels, error } = await listProjectChannels(projectId);
   // A list that can't be read isn't an empty one: another channel would be made each time.
   if (!channels) throw new Error(error);

@@ -11,7 +11,6 @@ import type { ChangedApp, SaveStatus } from './save-status.pure';
 import type { PageEditing } from './use-page-edits';
 
 const BAR = 'flex items-center rounded-lg bg-raised p-0.5 shadow-lg';
-const SMALL = 'size-7 rounded-md';
 
 export function ZoomControls({
   zoom,
@@ -26,7 +25,7 @@ export function ZoomControls({
 }) {
   return (
     <div className={BAR} role="toolbar" aria-label="Zoom" data-board-panel>
-      <IconButton size="md" className={SMALL} label="Zoom out (−)" onClick={() => onZoom(1 / 1.25)}>
+      <IconButton size="tool" label="Zoom out (−)" onClick={() => onZoom(1 / 1.25)}>
         <Minus />
       </IconButton>
       <button
@@ -37,10 +36,10 @@ export function ZoomControls({
       >
         {Math.round(zoom * 100)}%
       </button>
-      <IconButton size="md" className={SMALL} label="Zoom in (+)" onClick={() => onZoom(1.25)}>
+      <IconButton size="tool" label="Zoom in (+)" onClick={() => onZoom(1.25)}>
         <Plus />
       </IconButton>
-      <IconButton size="md" className={SMALL} label="Show everything (F)" onClick={onFit}>
+      <IconButton size="tool" label="Show everything (F)" onClick={onFit}>
         <Maximize />
       </IconButton>
     </div>
@@ -121,8 +120,7 @@ export function SaveBar({
           ) : (
             <>
               <IconButton
-                size="md"
-                className={SMALL}
+                size="tool"
                 label={`Undo (${shortcutLabel('Z')})`}
                 disabled={!canUndo || saving}
                 onClick={edits.undo}
@@ -130,8 +128,7 @@ export function SaveBar({
                 <Undo2 />
               </IconButton>
               <IconButton
-                size="md"
-                className={SMALL}
+                size="tool"
                 label={`Redo (${shortcutLabel('Shift+Z')})`}
                 disabled={!canRedo || saving}
                 onClick={edits.redo}
@@ -173,8 +170,8 @@ export function SaveBar({
               <SendOn projectId={projectId} apps={status.apps} onSent={setStatus} />
             ) : null}
           </div>
-          <IconButton size="md" className="size-5 rounded-sm" label="Close" onClick={() => setStatus(null)}>
-            <X className="size-3.5" />
+          <IconButton size="xs" className="-m-0.5" label="Close" onClick={() => setStatus(null)}>
+            <X />
           </IconButton>
         </div>
       ) : null}

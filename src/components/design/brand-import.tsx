@@ -21,28 +21,27 @@ const OPTIONS = [
 export function BrandColourImport({ projectId, onImported }: { projectId: string; onImported: () => void }) {
   const call = useQuarnAction();
   const project = `/projects/${encodeURIComponent(projectId)}`;
-  const [reading, setReading] = useState(false);
   const [saved, setSaved] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [result, setResult] = useState<FigImportResult | null>(null);
   const [roles, setRoles] = useState<Assignment>({});
 
-  const choose = async () => {
-    const desktop = desktopApi();
-    if (!desktop) return setError('File picking is only available in the desktop app.');
-    const picked = await desktop.selectFile().catch(() => null);
-    if (!picked?.path) return;
-    setReading(true);
+  const [reading, read] = useBusy(async (filePath: string) => {
     setError(null);
     setResult(null);
     setRoles({});
     setSaved(false);
-    const body = { filePath: picked.path };
+    const body = { filePath };
     const answer = await call<FigImportResult>({ path: `${project}/design/import`, method: 'POST', body });
-    setReading(false);
     if (!answer.ok) return setError(answer.error.message || "Couldn't read that design file.");
     setResult(answer.data);
     setRoles(suggested(answer.data.colors));
+  });
+  const choose = async () => {
+    const desktop = desktopApi();
+    if (!desktop) return setError('File picking is only available in the desktop app.');
+    const picked = await desktop.selectFile().catch(() => null);
+    if (picked?.path) await read(picked.path);
   };
 
   const [saving, save] = useBusy(async () => {

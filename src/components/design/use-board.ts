@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { type CanvasAnnotations, readAnnotationsFrom } from '@/common/design/annotations.pure';
 import type { BoardPlace, BoardRead, DesignPage, PagesRead } from '@/common/design/design-records';
+import { useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** Agents draw while one looks. */
@@ -77,7 +78,6 @@ export function useBoard(projectId: string): Board {
   const waiting = useRef(changes);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const storing = useRef(false);
-  const [creating, setCreating] = useState(false);
 
   useEffect(() => {
     if (data) setBase(normalised(data));
@@ -163,6 +163,16 @@ export function useBoard(projectId: string): Board {
     [call, showPages],
   );
 
+  const [creating, createPage] = useBusy(async (title?: string) => {
+    const { data, error: failure } = await tell({
+      method: 'POST',
+      path: '/design-pages/blank',
+      body: { projectId, ...(title && { title }) },
+    });
+    if (!data) toast.error(failure?.message || 'The page couldn’t be made. Try again.');
+    return data?.created?.id ?? null;
+  });
+
   const board = useMemo(() => (base ? applied(base, changes) : null), [base, changes]);
   return {
     isRead: board !== null,
@@ -174,17 +184,7 @@ export function useBoard(projectId: string): Board {
     place: (id, place) => change({ about: 'places', make: (page) => (page.id === id ? place : page) }),
     mark: (make) => change({ about: 'marks', make }),
     creating,
-    createPage: async (title) => {
-      setCreating(true);
-      const { data, error: failure } = await tell({
-        method: 'POST',
-        path: '/design-pages/blank',
-        body: { projectId, ...(title && { title }) },
-      });
-      setCreating(false);
-      if (!data) toast.error(failure?.message || 'The page couldn’t be made. Try again.');
-      return data?.created?.id ?? null;
-    },
+    createPage,
     renamePage: async (id, title) => {
       const body = { projectId, id, title };
       const { ok, error: failure } = await tell({ method: 'PATCH', path: '/design-pages', body });

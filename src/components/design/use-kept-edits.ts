@@ -1,6 +1,8 @@
 'use client';
 
 import { useCallback, useMemo, useRef, useState } from 'react';
+import { anyRecord } from '@/common/records/schema';
+import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import type { Unsaved } from './edit-history.pure';
 import { editsFrom, type PageEdits } from './page-edits.pure';
 
@@ -30,19 +32,7 @@ export function useKeptEdits(projectId: string): KeptEdits {
   return useMemo(() => ({ edits, now: () => latest.current, change }), [edits, change]);
 }
 
-function readUnsaved(projectId: string): Unsaved {
-  try {
-    return JSON.parse(localStorage.getItem(keyOf(projectId)) ?? '{}') as Unsaved;
-  } catch {
-    return {};
-  }
-}
+const readUnsaved = (projectId: string) => (recall(keyOf(projectId), jsonOf(anyRecord())) ?? {}) as Unsaved;
 
-function keepUnsaved(projectId: string, unsaved: Unsaved): void {
-  try {
-    if (Object.keys(unsaved).length > 0) localStorage.setItem(keyOf(projectId), JSON.stringify(unsaved));
-    else localStorage.removeItem(keyOf(projectId));
-  } catch {
-    // They stay for as long as the board is open.
-  }
-}
+const keepUnsaved = (projectId: string, unsaved: Unsaved) =>
+  remember(keyOf(projectId), Object.keys(unsaved).length > 0 ? unsaved : null);

@@ -1,6 +1,6 @@
 import { type ArtifactPreviewKind, artifactPreviewKind } from '@/common/files/preview-kind.pure';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
-import type { TaskArtifact } from '@/src/actions/task-records';
 
 /** What the files of a task can be narrowed to, in the order in which it is offered. */
 export const ARTIFACT_FILTERS = [

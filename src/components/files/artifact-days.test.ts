@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TaskArtifact } from '@/src/actions/task-records';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import { filterArtifacts, groupByDay } from './artifact-days.pure';
 
 const at = (day: number, hour: number, minute = 0) => new Date(2026, 2, day, hour, minute).toISOString();

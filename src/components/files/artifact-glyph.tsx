@@ -1,6 +1,6 @@
 import { Globe, SquareTerminal } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { TaskArtifact } from '@/src/actions/task-records';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import { getFileIcon } from './file-icons';
 import { isFolderArtifact } from './local-artifacts';
 

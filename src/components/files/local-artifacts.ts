@@ -1,5 +1,5 @@
 import { isAbsolutePath, pathOfFileAddress } from '@/common/files/path-text.pure';
-import type { TaskArtifact } from '@/src/actions/task-records';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import { getResolvedApp } from '@/src/components/common/resolved-apps';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 

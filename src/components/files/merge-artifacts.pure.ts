@@ -1,4 +1,4 @@
-import type { TaskArtifact } from '@/src/actions/task-records';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 
 /** Something that a task left on this computer: a file or folder, a page it serves, a terminal it left open. */
 export type LocalArtifact = TaskArtifact & { file_hosted_type: 'local' };

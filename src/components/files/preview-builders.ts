@@ -1,6 +1,6 @@
 import { fileAddressOf, fileNameOf } from '@/common/files/path-text.pure';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import type { ConversationArtifact } from '@/common/records/conversation';
-import type { TaskArtifact } from '@/src/actions/task-records';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { readText } from './preview-content';
 import { inlineReferences, MOST_INLINED, referencesOf, resolveReference } from './self-contained-page.pure';

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import type { TaskArtifact } from '@/src/actions/task-records';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import {
   deduplicateArtifacts,
   getLocationPath,

@@ -2,7 +2,7 @@
 
 import { LayoutGrid, List } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import type { TaskArtifact } from '@/src/actions/task-records';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import { Modal, SegmentedTabs } from '@/src/components/kit';
 import { ARTIFACT_FILTERS, filterArtifacts, groupByDay, type TaskArtifactFilter } from './artifact-days.pure';
 import { ArtifactItem } from './artifact-item';

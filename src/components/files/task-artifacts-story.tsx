@@ -3,8 +3,8 @@
 import { FolderOpen } from 'lucide-react';
 import { useMemo } from 'react';
 import { type ArtifactPreviewKind, artifactPreviewKind } from '@/common/files/preview-kind.pure';
+import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
-import type { TaskArtifact } from '@/src/actions/task-records';
 import { Button } from '@/src/components/kit';
 import { ArtifactItem } from './artifact-item';
 import { ArtifactCarousel } from './artifact-preview-grid';

@@ -3,7 +3,8 @@
 import { Bell } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
-import { type AiAgentTask, type AiAgentTaskStatus, taskTitle } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { modelOfTask } from '@/src/components/ai-tasks/start-ai-task';
 import { ThreadLog } from '@/src/components/ai-tasks/thread-log';
@@ -17,7 +18,7 @@ import { shorten } from './notifications.pure';
 import { NotificationsDrawer } from './notifications-drawer';
 import { useChatNotifications } from './use-chat-notifications';
 
-const STATUS: Record<AiAgentTaskStatus, [label: string, tone: Tone]> = {
+const STATUS: Record<AiAgentTask['status'], [label: string, tone: Tone]> = {
   pending: ['Pending', 'neutral'],
   in_progress: ['Working', 'accent'],
   completed: ['Done', 'success'],
@@ -64,7 +65,7 @@ export function ChatThread({
 
   const working = entries.findLast((entry) => isWorking(entry.task))?.task;
   const latest = working ?? entries.at(-1)!.task;
-  const [label, tone] = STATUS[latest.status] ?? STATUS.pending;
+  const [label, tone] = STATUS[latest.status];
   const cancel = async () => {
     try {
       if (working) await actions.stop(working);

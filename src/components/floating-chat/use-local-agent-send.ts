@@ -4,8 +4,9 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
-import type { AppRecord } from '@/common/records/app';
+import { AppRecord } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
+import { listOf } from '@/common/records/schema';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -27,7 +28,11 @@ export function useLocalAgentSend({ projectId, cwd, agentType, model, effort }: 
   const start = async (task: string, mentions?: readonly MessageMention[], folder = cwd): Promise<string> => {
     if (!projectId) throw new Error('Choose a project before starting a local agent.');
     if (!folder) throw new Error('No local workspace linked for this project yet.');
-    const { data } = await call<AppRecord[]>({ path: '/apps', query: { project: projectId } });
+    const { data } = await call({
+      path: '/apps',
+      query: { project: projectId },
+      reads: listOf(AppRecord),
+    });
     const apps = (data ?? []).filter((app) => !app.projectId || app.projectId === projectId);
     const app = apps.find(({ isPrimary }) => isPrimary) ?? apps[0];
     if (!app) {

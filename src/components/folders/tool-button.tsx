@@ -9,9 +9,9 @@ export function ToolButton({
 }: { label: string; pressed?: boolean } & Omit<ComponentProps<'button'>, 'aria-label'>) {
   return (
     <IconButton
-      size="xs"
+      size="tool"
       aria-pressed={pressed}
-      className={`size-7 aria-pressed:bg-secondary aria-pressed:text-foreground ${className}`}
+      className={`[&_svg:not([class*='size-'])]:size-3.5 aria-pressed:bg-secondary aria-pressed:text-foreground ${className}`}
       {...rest}
     />
   );

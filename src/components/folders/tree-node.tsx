@@ -1,7 +1,7 @@
 'use client';
 
 import { type MouseEvent, useEffect, useState } from 'react';
-import { HEAVY_DIRS } from '@/common/files/heavy-folders.pure';
+import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { joinPath } from '@/common/files/path-text.pure';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';

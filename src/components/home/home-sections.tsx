@@ -3,7 +3,8 @@
 import { FolderClosed, Plus } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
-import type { Goal } from '@/common/records/goal';
+import { Goal } from '@/common/records/goal';
+import { listOf } from '@/common/records/schema';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { ContinueList, LIST, Onward, ROW } from '@/src/components/ai-tasks/continue-list';
 import { AppManageMenu } from '@/src/components/apps/app-manage-menu';
@@ -137,9 +138,8 @@ function HomeAppsPanel({ heading }: { heading: string }) {
   );
 }
 
-type ActiveGoal = Goal & { project_id: string; projectName?: string | null };
-
-const useActiveGoals = () => useQuarnFetch<ActiveGoal[]>('/project-goals/active', { query: { limit: 4 } });
+const useActiveGoals = () =>
+  useQuarnFetch('/project-goals/active', { reads: listOf(Goal), query: { limit: 4 } });
 
 function ActiveGoalsSection() {
   const router = useRouter();
@@ -154,7 +154,7 @@ function ActiveGoalsSection() {
               key={goal.id}
               goal={goal}
               projectName={goal.projectName}
-              onOpen={() => router.push(projectHref(goal.project_id))}
+              onOpen={() => router.push(projectHref(goal.project_id!))}
             />
           ))}
         </div>

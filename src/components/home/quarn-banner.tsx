@@ -2,9 +2,9 @@
 
 import { AppWindow, ArrowRight, Database, Globe, X, Zap } from 'lucide-react';
 import Link from 'next/link';
-import { useState } from 'react';
 import { Button, IconButton } from '@/src/components/kit';
 import { isQuarnVisible } from '@/src/constants/features';
+import { useRemembered, yesOrNo } from '@/src/quarn-client/remembered';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 
 const DISMISSED = 'brimlet.home.quarnBanner.dismissed';
@@ -15,28 +15,11 @@ const POINTS = [
   { icon: Zap, text: 'Work that runs on its own' },
 ];
 
-function wasDismissed(): boolean {
-  try {
-    return localStorage.getItem(DISMISSED) === 'true';
-  } catch {
-    return false;
-  }
-}
-
 /** Tells whoever has the pages open in a plain browser what the app on their computer can do. */
 export function QuarnBanner() {
   const available = useQuarnAvailable();
-  const [dismissed, setDismissed] = useState(wasDismissed);
+  const [dismissed, setDismissed] = useRemembered(DISMISSED, yesOrNo, true);
   if (available || dismissed || !isQuarnVisible()) return null;
-
-  const dismiss = () => {
-    setDismissed(true);
-    try {
-      localStorage.setItem(DISMISSED, 'true');
-    } catch {
-      // It stays away until the page is opened again.
-    }
-  };
   return (
     <aside
       aria-label="Brimlet Code"
@@ -68,7 +51,7 @@ export function QuarnBanner() {
           </Link>
         </Button>
       </div>
-      <IconButton label="Dismiss" onClick={dismiss} className="absolute top-3 right-3">
+      <IconButton label="Dismiss" onClick={() => setDismissed(true)} className="absolute top-3 right-3">
         <X />
       </IconButton>
     </aside>

@@ -52,8 +52,8 @@ export function QuietAction({ className, ...rest }: ActionProps) {
 
 type IconButtonProps = Omit<ComponentPropsWithRef<'button'>, 'aria-label'> & { label: string } & (
     | { size?: 'md' | 'lg'; variant?: undefined; loading?: undefined }
-    /** Within rows, bars and headings. */
-    | ({ size: 'xs' | 'sm' } & Pick<ButtonProps, 'variant' | 'loading'>)
+    /** Within rows, bars of tools and headings. */
+    | ({ size: 'xs' | 'tool' | 'sm' } & Pick<ButtonProps, 'variant' | 'loading'>)
   );
 
 /** A square button with an icon alone; its label names it and shows as its tooltip. */
@@ -66,7 +66,7 @@ export function IconButton({
   className,
   ...rest
 }: IconButtonProps) {
-  if (size === 'xs' || size === 'sm') {
+  if (size !== 'md' && size !== 'lg') {
     return (
       <Button
         aria-label={label}

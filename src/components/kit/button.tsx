@@ -29,6 +29,7 @@ export const buttonVariants = cva(control, {
       lg: "h-10 rounded-md px-6 has-[>svg]:px-4 [&_svg:not([class*='size-'])]:size-4",
       icon: "size-9 rounded-md [&_svg:not([class*='size-'])]:size-4",
       'icon-xs': "size-6 rounded-sm [&_svg:not([class*='size-'])]:size-3.5",
+      'icon-tool': "size-7 rounded-md [&_svg:not([class*='size-'])]:size-4",
       'icon-sm': "size-8 rounded-md [&_svg:not([class*='size-'])]:size-4",
       'icon-lg': "size-10 rounded-md [&_svg:not([class*='size-'])]:size-4",
     },

@@ -1,11 +1,12 @@
 'use client';
 
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
 import { Button } from './button';
 import { ErrorNote } from './error-note';
 import { Modal } from './modal';
 import { Spinner } from './spinner';
+import { useTry } from './use-try';
 
 /** Asks before something that can't be taken back. It stays open, with the reason, when that fails. */
 export function ConfirmDialog({
@@ -30,16 +31,11 @@ export function ConfirmDialog({
   onClose: () => void;
   children?: ReactNode;
 }) {
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const confirm = async () => {
-    setBusy(true);
-    setError(null);
+  const [busy, confirm, error] = useTry(async () => {
     const failure = await onConfirm().catch(messageOf);
-    setBusy(false);
-    if (failure === null) onClose();
-    else setError(failure || 'It couldn’t be done. Try again.');
-  };
+    if (failure !== null) return failure || 'It couldn’t be done. Try again.';
+    onClose();
+  });
   return (
     <Modal
       title={title}

@@ -140,6 +140,9 @@ function Sheet({ theme }: { theme: 'light' | 'dark' }) {
         <Button size="sm" loading>
           Saving…
         </Button>
+        <IconButton size="tool" label="Edit">
+          <Pencil />
+        </IconButton>
         <IconButton size="sm" label="More">
           <MoreHorizontal />
         </IconButton>
@@ -147,9 +150,9 @@ function Sheet({ theme }: { theme: 'light' | 'dark' }) {
           <Button size="sm" variant="outline">
             Publish
           </Button>
-          <Button size="icon-sm" variant="outline" aria-label="Choose where">
+          <IconButton size="sm" variant="outline" label="Choose where">
             <ChevronDown />
-          </Button>
+          </IconButton>
         </ButtonGroup>
         <ButtonGroup>
           <ButtonGroupText>https://</ButtonGroupText>
@@ -270,9 +273,9 @@ function Sheet({ theme }: { theme: 'light' | 'dark' }) {
             </MenuItem>
           </MenuContent>
         </Menu>
-        <Tooltip label="Words for what only shows an icon">
-          <Button size="icon-sm" variant="ghost" aria-label="Team">
-            <Bot />
+        <Tooltip label="Words for what a button doesn’t say">
+          <Button size="sm" variant="ghost" icon={<Bot />}>
+            Team
           </Button>
         </Tooltip>
         <CopyButton text="brimlet status" />

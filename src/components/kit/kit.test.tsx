@@ -8,12 +8,15 @@ import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { PrimaryAction } from './actions';
+import { Button } from './button';
 import { Input, NumberInput, OptionalNumberInput } from './field';
 import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from './popover';
+import { LEAVING } from './use-busy';
 import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
+import { useTry } from './use-try';
 
 afterEach(cleanup);
 
@@ -195,4 +198,29 @@ test('an emptied number box changes nothing, and takes the next number as it is 
   await userEvent.clear(box);
   await userEvent.tab();
   expect(box.value).toBe('80');
+});
+
+function Create({ work }: { work: Parameters<typeof useTry<[]>>[0] }) {
+  const [busy, create, error] = useTry(work);
+  return (
+    <Button loading={busy} onClick={() => create()}>
+      {error ?? 'Create'}
+    </Button>
+  );
+}
+
+test('what is tried can be pressed again when it failed or ended, and not while it leads away', async () => {
+  const work = vi
+    .fn()
+    .mockRejectedValueOnce(new Error('No network.'))
+    .mockResolvedValueOnce(null)
+    .mockResolvedValueOnce(LEAVING);
+  render(<Create work={work} />);
+  const button = screen.getByRole<HTMLButtonElement>('button');
+  await userEvent.click(button);
+  expect([button.textContent, button.disabled]).toEqual(['No network.', false]);
+  await userEvent.click(button);
+  expect([button.textContent, button.disabled]).toEqual(['Create', false]);
+  await userEvent.click(button);
+  expect(button.disabled).toBe(true);
 });

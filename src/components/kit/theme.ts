@@ -4,6 +4,7 @@ import type { LucideIcon } from 'lucide-react';
 import { Monitor, Moon, Sun } from 'lucide-react';
 import { type CSSProperties, useSyncExternalStore } from 'react';
 import { djb2 } from '@/common/text/hash.pure';
+import { recall, remember } from '@/src/quarn-client/remembered';
 
 export type ThemePreference = 'system' | 'light' | 'dark';
 
@@ -16,14 +17,10 @@ export const THEME_PREFERENCES: { id: ThemePreference; label: string; icon: Luci
 const THEME_KEY = 'brimlet-theme';
 const CHANGED = 'brimlet-theme-changed';
 
-function readPreference(): ThemePreference {
-  try {
-    const stored = localStorage.getItem(THEME_KEY);
-    return stored === 'light' || stored === 'dark' ? stored : 'system';
-  } catch {
-    return 'system';
-  }
-}
+const preferenceOf = (stored: string | null): ThemePreference =>
+  stored === 'light' || stored === 'dark' ? stored : 'system';
+
+const readPreference = () => recall(THEME_KEY, preferenceOf);
 
 /** Puts the theme in force on the document, and keeps it there while system or other windows change. */
 export function followTheme(): () => void {
@@ -50,11 +47,7 @@ export function followTheme(): () => void {
 }
 
 function setPreference(preference: ThemePreference): void {
-  try {
-    localStorage.setItem(THEME_KEY, preference);
-  } catch {
-    // Without storage the choice can't outlive the page; there is nothing better to do.
-  }
+  remember(THEME_KEY, preference);
   window.dispatchEvent(new Event(CHANGED));
 }
 

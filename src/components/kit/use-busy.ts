@@ -2,6 +2,9 @@
 
 import { useState } from 'react';
 
+/** What work answers that leads away from here: it stays under way until its page or dialog is gone. */
+export const LEAVING = Symbol('leaving');
+
 /** Does what a person asks for, and knows while it is under way: `const [saving, save] = useBusy(async () => …)`. */
 export function useBusy<A extends unknown[], R>(
   work: (...args: A) => Promise<R>,
@@ -10,10 +13,12 @@ export function useBusy<A extends unknown[], R>(
   const [underWay, setUnderWay] = useState(0);
   const run = async (...args: A): Promise<R> => {
     setUnderWay((count) => count + 1);
+    let end: R | undefined;
     try {
-      return await work(...args);
+      end = await work(...args);
+      return end;
     } finally {
-      setUnderWay((count) => count - 1);
+      if (end !== LEAVING) setUnderWay((count) => count - 1);
     }
   };
   return [underWay > 0, run];

@@ -1,6 +1,7 @@
 'use client';
 
 import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react';
+import { recall, remember } from '@/src/quarn-client/remembered';
 
 const MIN_PANE = 320;
 const MIN_REST = 480;
@@ -60,12 +61,8 @@ export function useResizablePane(
       setContainer(width);
       if (width <= 0 || restored.current) return;
       restored.current = true;
-      try {
-        const stored = storedRatio(localStorage.getItem(storageKey), width);
-        if (stored !== null) changeRatio(stored);
-      } catch {
-        // Storage may be closed to this page; the first width does.
-      }
+      const stored = recall(storageKey, (text) => storedRatio(text, width));
+      if (stored !== null) changeRatio(stored);
     };
     measure();
     const observer = new ResizeObserver(measure);
@@ -96,11 +93,7 @@ export function useResizablePane(
     };
     const onUp = () => {
       stop();
-      try {
-        localStorage.setItem(storageKey, String(ratioNow.current));
-      } catch {
-        // The width holds for as long as the page does.
-      }
+      remember(storageKey, ratioNow.current);
     };
     window.addEventListener('pointermove', onMove);
     window.addEventListener('pointerup', onUp);

@@ -2,19 +2,21 @@
 
 import { useState } from 'react';
 import { messageOf } from '@/common/text/error-message.pure';
-import { useBusy } from './use-busy';
+import { LEAVING, useBusy } from './use-busy';
 
 /**
  * Like `useBusy`, for what may fail: the work answers or throws why it did, which stands until it is tried again.
  * `const [saving, save, error] = useTry(async () => …)`
  */
 export function useTry<A extends unknown[]>(
-  work: (...args: A) => Promise<string | null | undefined>,
-): [busy: boolean, run: (...args: A) => Promise<void>, error: string | null] {
+  work: (...args: A) => Promise<string | typeof LEAVING | null | undefined>,
+): [busy: boolean, run: (...args: A) => Promise<unknown>, error: string | null] {
   const [error, setError] = useState<string | null>(null);
   const [busy, run] = useBusy(async (...args: A) => {
     setError(null);
-    setError((await work(...args).catch(messageOf)) || null);
+    const end = await work(...args).catch(messageOf);
+    if (end === LEAVING) return LEAVING;
+    setError(end || null);
   });
   return [busy, run, error];
 }

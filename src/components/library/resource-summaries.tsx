@@ -1,6 +1,8 @@
 'use client';
 
 import type { ReactNode } from 'react';
+import { listOf } from '@/common/records/schema';
+import { Workflow } from '@/common/records/workflow';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { Skeleton } from '@/src/components/kit';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -101,10 +103,10 @@ export function useFilesSummary(projectId: string | null): CardSummary {
 }
 
 export function useAutomationsSummary(projectId: string | null): CardSummary {
-  const read = useQuarnFetch<{ id: string; name: string; status: string }[]>(
-    projectId ? '/workflows' : null,
-    { query: { project: projectId } },
-  );
+  const read = useQuarnFetch(projectId ? '/workflows' : null, {
+    reads: listOf(Workflow),
+    query: { project: projectId },
+  });
   const workflows = read.data ?? [];
   const sentence = sentenceFor(
     { ...read, awaitingApproval: false },

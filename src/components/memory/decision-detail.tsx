@@ -1,7 +1,7 @@
 'use client';
 
 import { ArrowLeft, FolderSearch } from 'lucide-react';
-import type { ArchitectureDecisionRow } from '@/common/memory/records';
+import type { ArchitectureDecisionRow } from '@/common/records/project-memory';
 import { titleCase } from '@/common/text/title-case.pure';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import { Button, Mono, StatusPill } from '@/src/components/kit';

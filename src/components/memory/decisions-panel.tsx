@@ -3,7 +3,7 @@
 import { BookOpen, FileText } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import type { ArchitectureDecisionRow } from '@/common/memory/records';
+import type { ArchitectureDecisionRow } from '@/common/records/project-memory';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';

@@ -1,6 +1,6 @@
 import { BlockNoteEditor, type PartialBlock } from '@blocknote/core';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
-import type { DocumentRow } from '@/common/memory/records';
+import type { DocumentRow } from '@/common/records/project-memory';
 import { type Block, commonBlocks, type DocumentText } from './document-text.pure';
 
 const known = (blocks: readonly Block[]): Block[] =>

@@ -8,7 +8,7 @@ import { useCreateBlockNote } from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
-import type { DocumentRow } from '@/common/memory/records';
+import type { DocumentRow } from '@/common/records/project-memory';
 import { uploadFileMultipart } from '@/src/actions/storage';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Chip, ErrorNote, labelChipStyle, labelColor, Select } from '@/src/components/kit';

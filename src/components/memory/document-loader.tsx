@@ -3,7 +3,7 @@
 import dynamic from 'next/dynamic';
 import { useEffect, useState } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import type { DocumentRow } from '@/common/memory/records';
+import type { DocumentRow } from '@/common/records/project-memory';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 

@@ -1,7 +1,8 @@
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
-import type { DocumentRow } from '@/common/memory/records';
+import type { DocumentRow } from '@/common/records/project-memory';
+import { remember } from '@/src/quarn-client/remembered';
 import { type DocumentText, isSameText, mergeTexts } from './document-text.pure';
 
 export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
@@ -77,15 +78,9 @@ export function createDocumentSaver(ports: SaverPorts) {
     clearTimeout(timer);
     timer = setTimeout(save, ms);
   };
-  const keepDraft = (text: DocumentText) => {
-    try {
-      localStorage.setItem(draftKey, JSON.stringify({ base, text } satisfies Draft));
-    } catch {
-      // Without room there the text still stands in the editor.
-    }
-  };
+  const keepDraft = (text: DocumentText) => remember(draftKey, { base, text } satisfies Draft);
   const settled = () => {
-    for (const key of [draftKey, ...recovered]) localStorage.removeItem(key);
+    for (const key of [draftKey, ...recovered]) remember(key, null);
     recovered = [];
   };
   const accept = (row: DocumentRow, text: DocumentText) => {

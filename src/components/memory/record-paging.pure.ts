@@ -1,4 +1,4 @@
-import type { RecordPage } from '@/common/memory/records';
+import type { RecordPage } from '@/common/records/project-memory';
 
 /** What a list of records is narrowed to. */
 export interface RecordQuery {

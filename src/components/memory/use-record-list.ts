@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useState } from 'react';
-import type { RecordPage } from '@/common/memory/records';
+import type { RecordPage } from '@/common/records/project-memory';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import {
   appendPage,

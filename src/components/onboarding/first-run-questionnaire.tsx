@@ -12,7 +12,7 @@ import {
 } from '@/src/actions/organizations';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
-import { Button, Input, Modal, Textarea } from '@/src/components/kit';
+import { Button, Input, Modal, Textarea, useBusy } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { type ChoiceStep, isComplete, OTHER, QUESTIONNAIRE } from './questionnaire-steps';
 
@@ -91,19 +91,15 @@ function Questions({
 }) {
   const [answers, setAnswers] = useState(known);
   const [at, setAt] = useState(0);
-  const [busy, setBusy] = useState(false);
   const step = QUESTIONNAIRE[at];
   const steps = QUESTIONNAIRE.length + 1;
 
-  const leave = async () => {
-    if (again) return onClose();
-    setBusy(true);
+  const [skipping, skip] = useBusy(async () => {
     await skipQuestionnaire(organizationId).catch(() => toast.error('Unable to skip questionnaire'));
     // Also when that failed: the questions come again, but they never stand between the user and the app.
     onClose();
-  };
-  const save = async () => {
-    setBusy(true);
+  });
+  const [saving, save] = useBusy(async () => {
     const description = answers.description?.trim() || undefined;
     try {
       await saveQuestionnaire(organizationId, { ...answers, description });
@@ -111,9 +107,10 @@ function Questions({
       onSaved();
     } catch {
       toast.error('Unable to save questionnaire');
-      setBusy(false);
     }
-  };
+  });
+  const busy = skipping || saving;
+  const leave = again ? onClose : skip;
 
   return (
     <Modal

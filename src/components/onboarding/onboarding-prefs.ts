@@ -2,6 +2,7 @@
 
 import type { AgentInstallStatus } from '@/common/agents/detection';
 import { desktopApi, quarnApi } from '@/src/quarn-client/desktop-api';
+import { plainText, recall, remember } from '@/src/quarn-client/remembered';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
 
@@ -11,32 +12,16 @@ const CHOSEN_AGENTS = ['claude', 'codex', 'opencode'] as const;
 
 export type WorkType = 'general' | 'app-builder';
 
-/** Storage can be missing, as on the page server, or closed to us. */
-function read(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
+export const getChosenAgent = () =>
+  CHOSEN_AGENTS.find((agent) => agent === recall('quarn.agent', plainText)) ?? null;
+export const setChosenAgent = (agent: string) => remember('quarn.agent', agent);
 
-function write(key: string, value: string | null | undefined): void {
-  try {
-    if (value) localStorage.setItem(key, value);
-    else localStorage.removeItem(key);
-  } catch {
-    // The user chooses again next time.
-  }
-}
+const workTypeOf = (stored: string | null): WorkType => (stored === 'general' ? 'general' : 'app-builder');
+export const getWorkType = () => recall('quarn.workType', workTypeOf);
+export const setWorkType = (type: WorkType) => remember('quarn.workType', type);
 
-export const getChosenAgent = () => CHOSEN_AGENTS.find((agent) => agent === read('quarn.agent')) ?? null;
-export const setChosenAgent = (agent: string) => write('quarn.agent', agent);
-
-export const getWorkType = (): WorkType => (read('quarn.workType') === 'general' ? 'general' : 'app-builder');
-export const setWorkType = (type: WorkType) => write('quarn.workType', type);
-
-export const getProjectDir = () => read('quarn.projectDir');
-export const setProjectDir = (path: string | null | undefined) => write('quarn.projectDir', path);
+export const getProjectDir = () => recall('quarn.projectDir', plainText) || null;
+export const setProjectDir = (path: string | null) => remember('quarn.projectDir', path);
 
 /** What the app has put on this computer for the agents. */
 export function useAgentInstallStatus() {

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { createProject } from '@/src/actions/projects';
 import { projectHref } from '@/src/components/common/page-links.pure';
-import { Input, Modal, PrimaryAction } from '@/src/components/kit';
+import { Input, Modal, PrimaryAction, useBusy } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { switchActiveProject } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -33,17 +33,13 @@ export function CreateProjectDialog({
   const userId = useBrimletUserStore(({ id }) => id);
   const currentOrganization = useBrimletOrganizationStore(({ id }) => id);
   const [name, setName] = useState('');
-  const [creating, setCreating] = useState(false);
 
   const close = () => {
     setName('');
-    setCreating(false);
     onOpenChange(false);
   };
 
-  const create = async () => {
-    if (!name.trim() || creating) return;
-    setCreating(true);
+  const [creating, create] = useBusy(async () => {
     try {
       const project = await createProject({
         organization_id: organizationId || currentOrganization,
@@ -57,10 +53,9 @@ export function CreateProjectDialog({
       if (!stay) router.push(returnTo ? `/quarn/${returnTo}` : projectHref(project.id));
     } catch (error) {
       console.error('Failed to create project:', error);
-      setCreating(false);
       toast.error((error as Error).message || 'Couldn’t create the project.');
     }
-  };
+  });
 
   if (!open) return null;
   return (
@@ -79,7 +74,7 @@ export function CreateProjectDialog({
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          void create();
+          if (name.trim() && !creating) void create();
         }}
       >
         <Input

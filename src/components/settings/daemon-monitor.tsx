@@ -2,7 +2,8 @@
 
 import { Square } from 'lucide-react';
 import { roleAgentName } from '@/common/agents/agent-catalogue';
-import type { ActiveRunSummary, DaemonDiagnostics } from '@/common/channels/quarn';
+import type { DaemonDiagnostics } from '@/common/channels/quarn';
+import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { elapsedLabel } from '@/common/text/duration.pure';
 import { plural } from '@/common/text/title-case.pure';

@@ -2,8 +2,9 @@
 
 import { CloudOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { messageOf } from '@/common/text/error-message.pure';
 import { connectComputer, reconnectComputer } from '@/src/auth/connect-computer';
-import { Button, Spinner } from '@/src/components/kit';
+import { Button, Spinner, useTry } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { useProjectStore } from '@/src/stores/project';
@@ -19,8 +20,11 @@ export function BridgeBanner() {
   const userId = useBrimletUserStore(({ id }) => id);
   const projectId = useProjectStore(({ id }) => id);
   const { status, reload } = useBridgeStatus();
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [busy, bringBack, error] = useTry(async (connecting: () => Promise<string | null>) => {
+    const failure = await connecting().catch(messageOf);
+    reload();
+    return failure;
+  });
   const offline = useLasting(status?.isLoggedIn === true && status.state !== 'connected' && status.enabled);
   const signedOut = useLasting(status?.isLoggedIn === false && !status.loginInProgress && projectId !== '');
 
@@ -31,25 +35,18 @@ export function BridgeBanner() {
   if (phase === 'quiet') return null;
 
   const connect = async () => {
-    setBusy(true);
-    setError(null);
     const outcome = await connectComputer(userId, projectId);
-    if (!outcome.success) setError(outcome.error || 'Failed to connect device');
-    setBusy(false);
-    reload();
+    return outcome.success ? null : outcome.error || 'Failed to connect device';
   };
 
   const reconnect = async () => {
-    setBusy(true);
-    setError(null);
     try {
       const outcome = await reconnectComputer(userId, projectId);
       if (outcome.success) await untilConnected();
     } catch {
       // The banner goes on saying that the computer is offline.
     }
-    setBusy(false);
-    reload();
+    return null;
   };
 
   return (
@@ -68,7 +65,11 @@ export function BridgeBanner() {
                 ? 'This computer is offline. Agents in the cloud can’t reach it.'
                 : 'This computer isn’t connected to your project yet.')}
           </span>
-          <Button size="xs" variant="outline" onClick={phase === 'offline' ? reconnect : connect}>
+          <Button
+            size="xs"
+            variant="outline"
+            onClick={() => bringBack(phase === 'offline' ? reconnect : connect)}
+          >
             {phase === 'offline' ? 'Reconnect' : 'Connect this device'}
           </Button>
         </>

@@ -60,7 +60,11 @@ export function CommandCenterPanel({
       : onConsole();
 
   /** An agent that works on an AI task asks on its page. */
-  const openAsk = ({ taskId }: ConsoleAsk) => (taskId ? go(aiTaskHref(taskId)) : onConsole());
+  const openAsk = ({ href, taskId }: ConsoleAsk) => {
+    const page = href ?? (taskId && aiTaskHref(taskId));
+    if (page) go(page);
+    else onConsole();
+  };
 
   // What no task asked for is about an app, and that has a page of its own.
   const openActivity = ({ taskId, taskTitle, title, appId }: CommandActivity) =>

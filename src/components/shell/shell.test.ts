@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { activeDestination, pushedPath, sidebarProject } from '@/src/components/common/navigation.pure';
 import { searchGroups, searchIndex, taskGroups, workEntries } from './palette.pure';
 

@@ -1,8 +1,7 @@
 'use client';
 
-import { useState } from 'react';
 import type { AppRecord } from '@/common/records/app';
-import { ErrorNote, Spinner } from '@/src/components/kit';
+import { ErrorNote, LEAVING, Spinner, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** Tells that what an agent did last is on this computer only, and sends it. */
@@ -20,10 +19,7 @@ export function UnsentWork({
   onSent: () => void;
 }) {
   const call = useQuarnAction();
-  const [sending, setSending] = useState(false);
-  const [problem, setProblem] = useState<string>();
-  const send = async () => {
-    setSending(true);
+  const [sending, send, problem] = useTry(async () => {
     const answer = await call<{ ok: boolean; message?: string }>({
       path: `/projects/${encodeURIComponent(projectId)}/git/sync`,
       method: 'POST',
@@ -31,10 +27,9 @@ export function UnsentWork({
     });
     onSent();
     // What was sent goes from the page with the next look at the app.
-    if (answer.ok && answer.data.ok) return;
-    setProblem(answer.ok ? answer.data.message : answer.error.message);
-    setSending(false);
-  };
+    if (answer.ok && answer.data.ok) return LEAVING;
+    return answer.ok ? answer.data.message : answer.error.message;
+  });
   if (sending) return <Spinner className="m-3" label={`Sending the newest work on ${app.name}…`} />;
   return (
     <ErrorNote

@@ -1,26 +1,14 @@
 'use client';
 
-import { useCallback, useEffect, useState } from 'react';
+import { useRemembered } from '@/src/quarn-client/remembered';
 
 const STORAGE = 'brimlet:studio-mode';
 
+const modeOf = (stored: string | null) => (stored === 'advanced' ? 'advanced' : 'simple');
+
 /** Whether the studio shows what only some people need. The browser remembers it. */
-export function useAdvanced(): [boolean, (isAdvanced: boolean) => void] {
-  const [isAdvanced, setAdvanced] = useState(false);
-  useEffect(() => {
-    try {
-      setAdvanced(localStorage.getItem(STORAGE) === 'advanced');
-    } catch {
-      // It begins simple.
-    }
-  }, []);
-  const change = useCallback((next: boolean) => {
-    setAdvanced(next);
-    try {
-      localStorage.setItem(STORAGE, next ? 'advanced' : 'simple');
-    } catch {
-      // The next visit begins simple.
-    }
-  }, []);
-  return [isAdvanced, change];
+export function useAdvanced() {
+  const [mode, choose] = useRemembered(STORAGE, modeOf);
+  const change = (isAdvanced: boolean) => choose(isAdvanced ? 'advanced' : 'simple');
+  return [mode === 'advanced', change] as const;
 }

@@ -8,7 +8,7 @@ import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { TaskTarget } from '@/common/records/project-task';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, Spinner, useBusy } from '@/src/components/kit';
+import { Button, useBusy } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -103,11 +103,11 @@ function SeeIt({
       <Button
         size="sm"
         variant="outline"
-        disabled={starting}
         title={onOpenInApp ? `Open ${appName ?? 'this app'} here` : undefined}
         onClick={open}
+        loading={starting}
+        icon={icon}
       >
-        {starting ? <Spinner className="text-inherit" /> : icon}
         {starting ? 'Starting…' : label}
         {named && appName ? `${onOpenInApp ? '' : ' ·'} ${appName}` : ''}
       </Button>

@@ -81,11 +81,11 @@ export function TaskHeader({
         ) : null}
         <TaskAgentStatus />
         <IconButton
-          size="md"
+          size="sm"
           label={panelOpen ? 'Hide the panel' : 'Show the panel'}
           aria-pressed={panelOpen}
           onClick={onPanel}
-          className="-mr-1.5 size-8 shrink-0"
+          className="-mr-1.5 shrink-0"
         >
           <PanelRight />
         </IconButton>

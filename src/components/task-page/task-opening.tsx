@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import type { TaskDetail } from '@/common/records/project-task';
+import type { TaskAttachment, TaskDetail } from '@/common/records/project-task';
 import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
-import { type BriefItem, SubtaskBrief } from '@/src/components/tasks/subtask-brief';
+import { SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 
 /** A task's page before anything was said in it: what is wanted, with its material, and the plan to decide on. */
 export function TaskOpening({
@@ -10,7 +10,7 @@ export function TaskOpening({
   decision,
 }: {
   task: TaskDetail;
-  onOpen: (item: BriefItem) => void;
+  onOpen: (item: TaskAttachment) => void;
   decision: ReactNode;
 }) {
   return (

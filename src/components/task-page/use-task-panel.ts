@@ -2,10 +2,10 @@
 
 import { useCallback, useEffect, useState } from 'react';
 import { localArtifactPath } from '@/common/files/path-text.pure';
+import type { TaskAttachment } from '@/common/records/project-task';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import { filesTab, type PanelFile, type PanelTab, pageTab } from '@/src/components/common/panel-tabs.pure';
 import { useResizablePane } from '@/src/components/kit';
-import type { BriefItem } from '@/src/components/tasks/subtask-brief';
 
 /** In such a window the conversation has the room to itself until the panel is asked for. */
 const NARROW = 1000;
@@ -43,7 +43,7 @@ export function useTaskPanel(folder: string | null) {
     openFiles: (set: string, title: string, files: readonly PanelFile[], first?: string) =>
       open(filesTab(set, title, files, first)),
     /** Agents name files as they lie in the project's folder. */
-    openAttachment: ({ type, value }: BriefItem) =>
+    openAttachment: ({ type, value }: TaskAttachment) =>
       type === 'url'
         ? openExternalUrl(value)
         : openInlineMention('file', localArtifactPath(value, folder) ?? value),

@@ -1,15 +1,9 @@
 'use client';
 
 import { Link2 } from 'lucide-react';
+import type { TaskAttachment } from '@/common/records/project-task';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { PathText } from '@/src/components/kit';
-
-export interface BriefItem {
-  type: string;
-  value: string;
-  label?: string | null;
-  note?: string | null;
-}
 
 /** The files and addresses that a piece of work is about. */
 export function SubtaskBrief({
@@ -18,8 +12,8 @@ export function SubtaskBrief({
   onOpen,
 }: {
   title?: string;
-  items: readonly BriefItem[];
-  onOpen?: (item: BriefItem, index: number) => void;
+  items: readonly TaskAttachment[];
+  onOpen?: (item: TaskAttachment, index: number) => void;
 }) {
   const given = items.filter(({ value }) => typeof value === 'string' && value.trim() !== '');
   if (given.length === 0) return null;

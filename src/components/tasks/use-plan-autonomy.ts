@@ -1,25 +1,15 @@
 'use client';
 
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { TaskDetail } from '@/common/records/project-task';
 import { type AutonomyLevel, startsByItself, toAutonomyLevel } from '@/src/components/composer/autonomy.pure';
+import { useRemembered } from '@/src/quarn-client/remembered';
 
 const KEY = 'brimlet-plan-autonomy:';
 
 /** Whether plans of a project start by themselves; the choice is this browser's. */
-export function usePlanAutonomy(projectId: string): [AutonomyLevel, (level: AutonomyLevel) => void] {
-  const [level, setLevel] = useState<AutonomyLevel>('approve');
-  useEffect(() => setLevel(toAutonomyLevel(localStorage.getItem(KEY + projectId))), [projectId]);
-  const choose = useCallback(
-    (next: AutonomyLevel) => {
-      localStorage.setItem(KEY + projectId, next);
-      setLevel(next);
-    },
-    [projectId],
-  );
-  return [level, choose];
-}
+export const usePlanAutonomy = (projectId: string) => useRemembered(KEY + projectId, toAutonomyLevel);
 
 /** Approves a filed plan where the owner has said so beforehand, once per plan. */
 export function useSelfStart(

@@ -84,13 +84,14 @@ test('a plan that was approved while its app’s folder is being made starts in 
   await waitFor(() => expect(requests.at(-1)).toBe('/project-tasks/t/dispatch'));
 });
 
+const build = { id: 's1', title: 'Build', kind: 'dependency' as const };
 test.each([
   [[], /didn't say why/],
-  [[{ title: 'Build', reason: 'waiting for “Plan”' }], /^Nothing started — "Build" is waiting for “Plan”\.$/],
+  [[{ ...build, reason: 'waiting for “Plan”' }], /^Nothing started — "Build" is waiting for “Plan”\.$/],
   [
     [
-      { title: 'Build', reason: 'behind' },
-      { title: 'Plan', reason: 'stopped by you', kind: 'stopped' },
+      { ...build, reason: 'behind' },
+      { id: 's0', title: 'Plan', reason: 'stopped by you', kind: 'stopped' as const },
     ],
     /"Plan" is stopped by you; 1 more step is behind it\.$/,
   ],

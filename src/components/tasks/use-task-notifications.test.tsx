@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
+
 import { renderHook } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import type { AiRequest } from '@/common/cards/ai-request';
-import type { TaskStep } from '@/src/actions/task-records';
+import type { TaskStep } from '@/common/records/ai-agent-task';
 import { useAiRequestNotifications, useTaskNotifications } from './use-task-notifications';
 
 const rung: string[] = [];

@@ -2,9 +2,10 @@
 
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { AiRequest } from '@/common/cards/ai-request';
+import type { TaskStep } from '@/common/records/ai-agent-task';
 import { wordsOnly } from '@/common/text/words-only.pure';
-import type { TaskStep } from '@/src/actions/task-records';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { plainText, recall, remember } from '@/src/quarn-client/remembered';
 
 /** Notices of this computer for work that waits for its owner. Outside the desktop app there are none. */
 
@@ -45,9 +46,9 @@ const MOST_KEPT = 500;
 
 /** Whether nobody was told of a request yet, in any window or before a restart. From then on somebody was. */
 function isNews(id: string): boolean {
-  const told = (localStorage.getItem(KEY) ?? '').split(' ');
+  const told = recall(KEY, plainText).split(' ');
   if (told.includes(id)) return false;
-  localStorage.setItem(KEY, [...told, id].slice(-MOST_KEPT).join(' '));
+  remember(KEY, [...told, id].slice(-MOST_KEPT).join(' '));
   return true;
 }
 

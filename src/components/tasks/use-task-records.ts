@@ -1,10 +1,9 @@
 'use client';
 
 import { useMemo } from 'react';
-import { isRecord } from '@/common/daemon/json.pure';
-import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
+import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import { ProjectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
+import { listOf, readAs } from '@/common/records/schema';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -24,12 +23,10 @@ export function grouped<T>(entries: readonly T[], nameOf: (entry: T) => string):
 const part = (taskId: string | null | undefined, name: string) =>
   taskId ? `/project-tasks/${encodeURIComponent(taskId)}/${name}` : null;
 
-/** An artifact of a plan, with the step that made it. */
-export type TaskArtifact = ConversationArtifact & { subtask_title?: string | null };
-
 /** What the steps of a task made, newest first. */
 export function useTaskArtifacts(taskId: string | null | undefined) {
-  const { data, ...state } = useQuarnFetch<TaskArtifact[]>(part(taskId, 'artifacts'), {
+  const { data, ...state } = useQuarnFetch(part(taskId, 'artifacts'), {
+    reads: listOf(ConversationArtifact),
     query: { scope: 'all' },
   });
   return { ...state, artifacts: useMemo(() => data?.filter(isResult) ?? NONE, [data]) };
@@ -59,12 +56,13 @@ export function useCheckSteps(conversationId: string | null | undefined, steps: 
     async () => {
       const replies = await Promise.all(
         ids.map(({ id }) =>
-          call<ConversationStep>({
+          call({
+            reads: ConversationStep,
             path: `/conversations/${encodeURIComponent(conversationId!)}/steps/${encodeURIComponent(id)}`,
           }),
         ),
       );
-      return { ok: true, data: replies.flatMap(({ data: step }) => (isRecord(step) ? [step] : [])) };
+      return { ok: true, data: replies.flatMap(({ data: step }) => step ?? []) };
     },
   );
   return { checks: data ?? NONE, loading };

@@ -3,8 +3,10 @@
 import { useMemo } from 'react';
 import type { RoleConfig } from '@/common/agents/agent-config';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
+import { HostedAgent } from '@/common/records/hosted-agent';
+import { listOf } from '@/common/records/schema';
 import { ROLES } from '@/common/tasks/roles.pure';
-import type { CloudAgent, Teammates } from '@/src/components/composer/send-target.pure';
+import type { Teammates } from '@/src/components/composer/send-target.pure';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { usePmRunOn } from './use-pm-run-on';
 
@@ -17,13 +19,14 @@ export function useTeammates(
   { config, agentType }: ReturnType<typeof usePmRunOn>,
   { hosted = false }: { hosted?: boolean } = {},
 ): Teammates {
-  const { data } = useQuarnFetch<CloudAgent[]>(hosted ? '/agent-cloud' : null, {
+  const { data } = useQuarnFetch(hosted ? '/agent-cloud' : null, {
+    reads: listOf(HostedAgent),
     query: { project_id: projectId },
   });
   return useMemo(
     () => ({
       roles: config?.roles.some(({ role }) => role !== 'pm') ? config.roles : everyRole(agentType),
-      cloudAgents: Array.isArray(data) ? data : [],
+      cloudAgents: data ?? [],
     }),
     [config, data, agentType],
   );

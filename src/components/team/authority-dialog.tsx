@@ -2,6 +2,7 @@
 
 import { Lock, Shield } from 'lucide-react';
 import { type ReactNode, useMemo } from 'react';
+import type { RoleCapability } from '@/common/agents/role-capabilities';
 import { gatedAction } from '@/common/daemon/gated-actions.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -9,14 +10,8 @@ import { approvalTitle } from '@/src/components/approvals/approval-decision.pure
 import { cn, Modal, Mono, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-interface RoleRules {
+interface RoleRules extends RoleCapability {
   id: string;
-  fs: string;
-  /** The commands it may use. */
-  cli: readonly string[] | '*';
-  delegate: boolean;
-  ship: boolean;
-  why: string;
 }
 
 export interface AuthorityReport {

@@ -3,7 +3,7 @@ import { readAuthority } from './authority-dialog';
 
 const role = (id: string, fields = {}) => ({
   id,
-  fs: 'scoped-write',
+  fs: 'scoped-write' as const,
   cli: [],
   delegate: false,
   ship: false,

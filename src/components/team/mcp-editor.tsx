@@ -5,7 +5,7 @@ import { useState } from 'react';
 import type { McpConnection } from '@/common/agents/agent-config';
 import { newMcpId } from '@/common/agents/agent-ids.pure';
 import { formatArgs, parseArgs } from '@/common/agents/argument-text.pure';
-import { Button, IconButton, Input, SegmentedTabs, Switch } from '@/src/components/kit';
+import { Button, IconButton, Input, SegmentedTabs, Switch, ValueInput } from '@/src/components/kit';
 import { EnvEditor } from './env-editor';
 import { mcpPreview } from './teamSettings.pure';
 
@@ -134,7 +134,7 @@ function Server({
   );
 }
 
-/** Arguments as one line, which stays as it is typed. */
+/** Arguments as one text, which stays as it is typed. */
 export function ArgumentsInput({
   args,
   onChange,
@@ -148,7 +148,7 @@ export function ArgumentsInput({
 }) {
   const [text, setText] = useState(() => formatArgs(args));
   return (
-    <Input
+    <ValueInput
       aria-label={label}
       placeholder={placeholder}
       className="font-mono text-xs"

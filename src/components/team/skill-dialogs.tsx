@@ -2,7 +2,8 @@
 
 import { Eye } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
-import { parseSkillInstallInput } from '@/common/workspace/skill-source.pure';
+import type { SkillDetail } from '@/common/workspace/skill-detail';
+import { parseSkillInstallInput, type SkillSource } from '@/common/workspace/skill-source.pure';
 import { RegistrySkills } from '@/src/components/agents/registry-skills';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import {
@@ -14,9 +15,11 @@ import {
   Field,
   IconButton,
   Input,
+  LEAVING,
   Modal,
   SearchField,
   Skeleton,
+  useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -104,15 +107,6 @@ export function AddSkillPicker({
   );
 }
 
-interface SkillDetail {
-  name: string;
-  description?: string;
-  body: string;
-  files: { rel: string; directory?: boolean }[];
-  global: boolean;
-  hasExecutable: boolean;
-}
-
 /** What a skill tells an agent, and what it brings along. */
 export function SkillPreview({
   name,
@@ -174,22 +168,21 @@ export function InstallSkillDialog({
   const call = useQuarnAction();
   const [repo, setRepo] = useState('');
   const [skill, setSkill] = useState('');
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const install = async (event: FormEvent) => {
-    event.preventDefault();
-    const source = parseSkillInstallInput(repo, skill);
-    if (!source) return;
-    setBusy(true);
-    setError(null);
+  const [busy, install, error] = useTry(async (source: SkillSource) => {
     const reply = await call<{ success: boolean; error?: string }>({
       path: '/skills/install',
       method: 'POST',
       body: { ...source, projectDir },
     });
-    if (reply.ok && reply.data?.success) return onInstalled(source.skill);
-    setBusy(false);
-    setError(reply.error?.message || reply.data?.error || 'The skill couldn’t be installed. Try again.');
+    if (!reply.ok || !reply.data?.success)
+      return reply.error?.message || reply.data?.error || 'The skill couldn’t be installed. Try again.';
+    await onInstalled(source.skill);
+    return LEAVING;
+  });
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const source = parseSkillInstallInput(repo, skill);
+    if (source) void install(source);
   };
   return (
     <Modal
@@ -204,7 +197,7 @@ export function InstallSkillDialog({
         </Button>
       }
     >
-      <form id={form} onSubmit={install} className="space-y-4">
+      <form id={form} onSubmit={submit} className="space-y-4">
         <Field label="Repository" hint="Or the whole install command, as a web page shows it.">
           {(control) => (
             <Input

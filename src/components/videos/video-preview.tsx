@@ -67,8 +67,7 @@ export function VideoPreview({
         {tools.map(({ label, icon, run }) => (
           <IconButton
             key={label}
-            size="md"
-            className="size-7"
+            size="tool"
             label={label}
             disabled={icon.type === ExternalLink && !framed}
             onClick={run}

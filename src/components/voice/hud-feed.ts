@@ -1,9 +1,8 @@
 import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { isRecord } from '@/common/daemon/json.pure';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import { wordsOnly } from '@/common/text/words-only.pure';
-import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 
 type Show = (content: VoiceHudContent) => void;

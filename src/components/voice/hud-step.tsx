@@ -1,9 +1,9 @@
 'use client';
 
 import { useEffect, useMemo } from 'react';
-import type { TaskStep } from '@/src/actions/task-records';
+import type { TaskStep } from '@/common/records/ai-agent-task';
+import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { AiAgentTaskChatStep } from '@/src/components/ai-tasks/cloud-step-row';
-import { isSaid } from '@/src/components/ai-tasks/task-talk';
 import { AgentWordsInBrief } from '@/src/components/conversation/thread/agent-words';
 import type { HudRecord } from './hud-words.pure';
 

@@ -3,9 +3,8 @@
 import { Paperclip } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { parseSystemContext, wordsOfPrompt } from '@/common/mentions/context-block.pure';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import { plural } from '@/common/text/title-case.pure';
-import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import { AiTaskSteps, closingWords } from '@/src/components/ai-tasks/ai-task-steps';
 import { isAtHand } from '@/src/components/ai-tasks/cloud-artifact-tile';
 import { SentTags } from '@/src/components/composer/sent-prompt';

@@ -1,8 +1,7 @@
 import type { AiRequest } from '@/common/cards/ai-request';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import type { AiTaskRequest } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import type { TaskArtifact, TaskStep } from '@/src/actions/task-records';
 import type { RequestOutcome } from '@/src/components/conversation/questions/requests/request-routing';
 
 /** The page around a conversation, as it is at the moment of a call. */

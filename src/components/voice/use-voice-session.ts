@@ -1,7 +1,7 @@
 'use client';
 
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { askPageServer } from '@/src/actions/page-server';
 import { desktopApi } from '@/src/quarn-client/desktop-api';

@@ -1,4 +1,4 @@
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { messageOf } from '@/common/text/error-message.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';

@@ -1,8 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import type { AiRequest } from '@/common/cards/ai-request';
-import type { AiAgentTask } from '@/common/tasks/ai-agent-task';
-import type { TaskStep } from '@/src/actions/task-records';
+import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import { classifyArtifactKind, createHudFeed } from './hud-feed';
 import { ELEVENLABS_SUPPORTED_LANGUAGES } from './languages';
 import { describeAiRequest, describeArtifacts, spokenResponse } from './spoken.pure';

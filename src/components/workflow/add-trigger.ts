@@ -1,6 +1,7 @@
 import type { ApiFetchResult } from '@/common/daemon/envelope';
+import type { WorkflowTrigger } from '@/common/records/workflow';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { createWorkflowTrigger, type WorkflowTrigger } from './workflow-daemon-client';
+import { createWorkflowTrigger } from './workflow-daemon-client';
 
 /** This computer's clock reads anew what it has to start, and leaves out what is switched off. */
 export const syncSchedules = (projectId: string) =>

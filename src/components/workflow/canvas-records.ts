@@ -1,5 +1,6 @@
 import type { Edge, Node } from '@xyflow/react';
-import type { WorkflowParameters, WorkflowTrigger } from './workflow-daemon-client';
+import type { WorkflowTrigger } from '@/common/records/workflow';
+import type { WorkflowParameters } from './workflow-daemon-client';
 
 /** What the canvas of the editor holds. */
 

@@ -5,6 +5,7 @@ import Link from 'next/link';
 import { useRef } from 'react';
 import { toast } from 'sonner';
 import { Button, Input, Spinner, StatusPill } from '@/src/components/kit';
+import { buttonVariants } from '@/src/components/kit/button';
 import type { SaveStatus } from './use-canvas-save';
 import { VariableReferenceDialog } from './variable-menu';
 import { workflowStatusBadge } from './workflow-badges.pure';
@@ -64,11 +65,14 @@ export function EditorHeader({
   });
   return (
     <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-2 gap-y-1.5 border-b px-3 py-2">
-      <Button variant="ghost" size="icon-sm" asChild>
-        <Link href="/quarn/workflow" aria-label="All workflows" title="All workflows">
-          <ArrowLeft />
-        </Link>
-      </Button>
+      <Link
+        href="/quarn/workflow"
+        aria-label="All workflows"
+        title="All workflows"
+        className={buttonVariants({ variant: 'ghost', size: 'icon-sm' })}
+      >
+        <ArrowLeft />
+      </Link>
       <h1 className="sr-only">{name || 'Workflow'}</h1>
       <Input
         aria-label="Name of the workflow"

@@ -4,11 +4,12 @@ import dynamic from 'next/dynamic';
 import Link from 'next/link';
 import { useEffect, useState } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
+import type { Workflow } from '@/common/records/workflow';
 import { ProjectOfPath } from '@/src/components/common/project-of-path';
 import { Button, EmptyState, Spinner } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import { allSaved } from './unsaved-work';
-import { getWorkflowById, type Workflow } from './workflow-daemon-client';
+import { getWorkflowById } from './workflow-daemon-client';
 
 const Loading = () => (
   <div className="grid h-full place-items-center">

@@ -2,11 +2,11 @@
 
 import { ChevronDown, History, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
+import type { WorkflowExecution } from '@/common/records/workflow';
 import { formatDuration } from '@/common/text/duration.pure';
 import { Button, cn, EmptyState, SegmentedTabs, Skeleton, StatusPill } from '@/src/components/kit';
 import { ExecutionDetail } from './executions';
 import { executionStatusBadge } from './workflow-badges.pure';
-import type { WorkflowExecution } from './workflow-daemon-client';
 
 const FILTERS = [
   { value: 'all', label: 'All' },
@@ -54,8 +54,7 @@ export function ExecutionsView({
     <>
       <div className="mb-4 flex items-center justify-between gap-3">
         <SegmentedTabs label="Status" value={filter} onChange={setFilter} options={FILTERS} />
-        <Button variant="ghost" size="sm" disabled={refreshing} onClick={onRefresh}>
-          <RefreshCw className={cn(refreshing && 'animate-spin')} />
+        <Button variant="ghost" size="sm" onClick={onRefresh} loading={refreshing} icon={<RefreshCw />}>
           {refreshing ? 'Refreshing...' : 'Refresh'}
         </Button>
       </div>

@@ -3,6 +3,8 @@
 import { ChevronDown, Circle, CircleCheck, CircleX, Clock, LoaderCircle, X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import { useEffect, useState } from 'react';
+import { listOf } from '@/common/records/schema';
+import { NodeRun, WorkflowExecution } from '@/common/records/workflow';
 import { formatDuration } from '@/common/text/duration.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { isUnanswered } from '@/src/actions/cloud-error';
@@ -18,7 +20,6 @@ import {
 } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { isLive } from './workflow-badges.pure';
-import type { NodeRun, WorkflowExecution } from './workflow-daemon-client';
 
 const POLL_MS = 3_000;
 const MOST = 50;
@@ -56,10 +57,10 @@ export function ExecutionHistory({
   shown: string | null;
   onOpen: (executionId: string) => void;
 }) {
-  const { data, error, loading, reload } = useQuarnFetch<WorkflowExecution[]>(
-    `/workflows/${workflowId}/executions`,
-    { refreshMs: (runs) => (runs?.some(isLive) ? POLL_MS : undefined) },
-  );
+  const { data, error, loading, reload } = useQuarnFetch(`/workflows/${workflowId}/executions`, {
+    reads: listOf(WorkflowExecution),
+    refreshMs: (runs) => (runs?.some(isLive) ? POLL_MS : undefined),
+  });
   useEffect(() => {
     if (shown) reload();
   }, [shown, reload]);
@@ -126,7 +127,8 @@ export function ExecutionOverlay({ executionId, onClose }: { executionId: string
     error,
     loading,
     reload,
-  } = useQuarnFetch<WorkflowExecution>(`/executions/${executionId}`, {
+  } = useQuarnFetch(`/executions/${executionId}`, {
+    reads: WorkflowExecution,
     refreshMs: (run) => (run && isLive(run) ? POLL_MS : undefined),
   });
   const live = execution ? isLive(execution) : false;
@@ -196,7 +198,8 @@ export function ExecutionDetail({ execution }: { execution: WorkflowExecution })
     data,
     error: unread,
     reload,
-  } = useQuarnFetch<NodeRun[]>(`/executions/${id}`, {
+  } = useQuarnFetch(`/executions/${id}`, {
+    reads: listOf(NodeRun),
     query: { includeNodes: 'true' },
     refreshMs: live ? POLL_MS : undefined,
   });

@@ -3,7 +3,6 @@
 import { Trash2, X } from 'lucide-react';
 import { useState } from 'react';
 import { authConfigKey, toolkitOfActionSlug } from '@/common/connections/toolkits.pure';
-import { recordOf } from '@/common/daemon/json.pure';
 import { useToolkits } from '@/src/components/connections/app-picker';
 import {
   getNodeColors,
@@ -15,7 +14,6 @@ import { cn, IconButton, IconRenderer, Input, Switch } from '@/src/components/ki
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { APP_PANEL, NODE_PANELS } from './panels';
 import { ParametersField } from './parameters-field';
-import { triggerConfiguration } from './trigger-configuration.pure';
 import { triggerLogo } from './trigger-logo';
 import type { WorkflowParameters } from './workflow-daemon-client';
 
@@ -71,7 +69,7 @@ export function NodePanelHost({
   onClose: () => void;
 }) {
   const { nodeType, label, triggerData, enabled } = node.data;
-  const parameters = triggerData ? recordOf(triggerConfiguration(triggerData)) : (node.data.parameters ?? {});
+  const parameters = triggerData ? { ...triggerData.configuration } : (node.data.parameters ?? {});
   const isApp = useIsApp(projectId, nodeType);
   const Panel = NODE_PANELS[nodeType] ?? (isApp ? APP_PANEL : undefined);
   const kind = triggerData ? 'Trigger' : kindOf(nodeType, label, Boolean(isApp));

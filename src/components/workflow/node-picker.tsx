@@ -2,6 +2,8 @@
 
 import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
+import { listOf } from '@/common/records/schema';
+import { NodeType } from '@/common/records/workflow';
 import {
   getNodeColors,
   getNodeIcon,
@@ -11,7 +13,6 @@ import {
 } from '@/src/components/connections/node-types';
 import { cn, ErrorNote, IconButton, IconRenderer, Modal, SearchField, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { NodeType } from './workflow-daemon-client';
 
 const placeOf = (id: string) => NODE_CATEGORIES.findIndex((category) => category.id === id);
 
@@ -38,7 +39,7 @@ export function NodePicker({
 }
 
 function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeType) => void }) {
-  const { data, loading, reload } = useQuarnFetch<NodeType[]>('/workflows/node-types/all');
+  const { data, loading, reload } = useQuarnFetch('/workflows/node-types/all', { reads: listOf(NodeType) });
   const types = data ?? [];
   const [search, setSearch] = useState('');
   const [category, setCategory] = useState<string | null>(null);
@@ -106,7 +107,7 @@ function Picker({ onClose, onPick }: { onClose: () => void; onPick: (type: NodeT
         ) : (
           shown.map((type) => (
             <Row
-              key={type.id}
+              key={type.name}
               icon={getNodeIcon(type.name)}
               colors={getNodeColors(type.name)}
               title={type.display_name}

@@ -4,9 +4,10 @@ import { Cloud, Monitor, Play } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { parseJson } from '@/common/daemon/json.pure';
+import type { ExecutionReply, Workflow } from '@/common/records/workflow';
 import { Button, ErrorNote, Field, Modal, Textarea, useBusy } from '@/src/components/kit';
 import { allSaved } from './unsaved-work';
-import { type ExecutionReply, triggerWorkflowExecution, type Workflow } from './workflow-daemon-client';
+import { triggerWorkflowExecution } from './workflow-daemon-client';
 
 interface RunDialogProps {
   open: boolean;

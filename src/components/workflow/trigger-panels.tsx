@@ -5,6 +5,8 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { parseJson, parseRecord } from '@/common/daemon/json.pure';
+import { listOf } from '@/common/records/schema';
+import { WorkflowTrigger } from '@/common/records/workflow';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { getNodeColors, getNodeIcon } from '@/src/components/connections/node-types';
 import {
@@ -30,7 +32,6 @@ import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
 import { HTTP_METHODS } from './panels/http-request';
 import { ScheduleFields } from './schedule-fields';
 import { SchemaBuilder } from './schema-builder';
-import { triggerConfiguration } from './trigger-configuration.pure';
 import { triggerLogo, triggerToolkit } from './trigger-logo';
 import {
   describeSchedule,
@@ -42,12 +43,7 @@ import {
 } from './trigger-schedule.pure';
 import { TriggerWizard } from './trigger-wizard';
 import { WebhookAddress } from './webhook-address';
-import {
-  deleteWorkflowTrigger,
-  getWorkflowTriggers,
-  updateWorkflowTrigger,
-  type WorkflowTrigger,
-} from './workflow-daemon-client';
+import { deleteWorkflowTrigger, getWorkflowTriggers, updateWorkflowTrigger } from './workflow-daemon-client';
 
 interface TriggerPanelProps {
   projectId: string;
@@ -60,9 +56,9 @@ interface TriggerPanelProps {
 
 /** What starts a workflow: to see, to add to, to switch off. */
 export function TriggerPanel({ projectId, workflowId, active, onChanged }: TriggerPanelProps) {
-  const { data, error, loading, reload } = useQuarnFetch<WorkflowTrigger[]>(
-    `/workflows/${workflowId}/triggers`,
-  );
+  const { data, error, loading, reload } = useQuarnFetch(`/workflows/${workflowId}/triggers`, {
+    reads: listOf(WorkflowTrigger),
+  });
   const [adding, setAdding] = useState(false);
   const [wizard, setWizard] = useState<'initial' | 'select-app' | null>(null);
   const [deleting, setDeleting] = useState<WorkflowTrigger | null>(null);
@@ -324,7 +320,7 @@ const schemaText = (schema: unknown) => JSON.stringify(schema ?? {}, null, 2);
 
 /** Where a webhook is called, and what a call is expected to bring. */
 function WebhookPanel({ trigger, onSaved }: { trigger: WorkflowTrigger; onSaved: () => void }) {
-  const { webhook = {} } = triggerConfiguration(trigger);
+  const { webhook = {} } = trigger.configuration;
   const stored = { body: schemaText(webhook.body), query: schemaText(webhook.query) };
   const before = JSON.stringify(stored);
   const place = `webhook ${trigger.id}`;
@@ -387,7 +383,7 @@ async function saveSchemas(trigger: WorkflowTrigger, schemas: object): Promise<s
   if (!stored.ok) return stored.error.message;
   const latest = stored.data.find(({ id }) => id === trigger.id);
   if (!latest) return 'This trigger was deleted meanwhile.';
-  const configuration = { webhook: { ...triggerConfiguration(latest).webhook, ...schemas } };
+  const configuration = { webhook: { ...latest.configuration.webhook, ...schemas } };
   const { error } = await updateWorkflowTrigger({ triggerId: trigger.id, payload: { configuration } });
   return error?.message ?? null;
 }

@@ -1,7 +1,6 @@
 import { Cron } from 'croner';
+import { scheduleOf, type WorkflowTrigger } from '@/common/records/workflow';
 import { plural } from '@/common/text/title-case.pure';
-import { triggerConfiguration, triggerCron } from './trigger-configuration.pure';
-import type { WorkflowTrigger } from './workflow-daemon-client';
 
 /** Schedules as people choose them, as cron text, and in words. */
 
@@ -79,7 +78,7 @@ export function describeCron(cron: string | undefined): string {
 
 /** The schedule as the canvas says it: "Every 15 min", "Daily 9:05"; what has no short form in more words. */
 export function scheduleSummary(trigger: WorkflowTrigger): string | undefined {
-  const cron = trigger.type === 'schedule' ? triggerCron(trigger) : undefined;
+  const cron = trigger.type === 'schedule' ? scheduleOf(trigger).cron : undefined;
   if (!cron) return undefined;
   const [minute = '', hour = '', day = '', month, weekday, ...more] = cron.trim().split(/\s+/);
   // A day of the week or a month has no place in these words, and leaving it out would promise more runs than there are.
@@ -96,8 +95,8 @@ export function scheduleSummary(trigger: WorkflowTrigger): string | undefined {
 }
 
 export function describeSchedule(trigger: Pick<WorkflowTrigger, 'configuration'>): string {
-  const words = describeCron(triggerCron(trigger));
-  const zone = triggerConfiguration(trigger).schedule?.timezone;
+  const { cron, timezone: zone } = scheduleOf(trigger);
+  const words = describeCron(cron);
   const elsewhere = zone && zone !== ownTimeZone() && /\d:\d\d$/.test(words);
   return elsewhere ? `${words} (${zone})` : words;
 }

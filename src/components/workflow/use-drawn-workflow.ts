@@ -3,19 +3,14 @@
 import { addEdge, type Connection, useEdgesState, useNodesState, useReactFlow } from '@xyflow/react';
 import { useMemo } from 'react';
 import { toast } from 'sonner';
+import type { NodeType, Workflow } from '@/common/records/workflow';
 import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import type { NodeChanges } from './node-panel-host';
 import { ownTimeZone } from './trigger-schedule.pure';
 import { useWorkflowSave } from './use-workflow-save';
 import { renameReferences } from './variable-fields.pure';
-import {
-  deleteWorkflowTrigger,
-  getWorkflowById,
-  type NodeType,
-  type Workflow,
-  type WorkflowParameters,
-} from './workflow-daemon-client';
+import { deleteWorkflowTrigger, getWorkflowById, type WorkflowParameters } from './workflow-daemon-client';
 import {
   canvasEdge,
   canvasNode,
@@ -71,7 +66,7 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
   const readTriggers = async () => {
     const { data: stored, error } = await getWorkflowById(workflowId);
     if (error) return void toast.error(`The triggers couldn’t be read. ${error.message}`);
-    const { triggers: found = [] } = stored;
+    const { triggers: found } = stored;
     const added = found.filter(({ id }) => !triggers.current.has(id));
     triggers.current = new Set(found.map(({ id }) => id));
     // A new trigger starts what has nothing before it.

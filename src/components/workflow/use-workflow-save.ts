@@ -1,7 +1,8 @@
 'use client';
 
 import { useRef } from 'react';
-import { withChanges } from '@/common/daemon/json-changes.pure';
+import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
+import type { Workflow } from '@/common/records/workflow';
 import { syncSchedules } from './add-trigger';
 import type { NodeChanges } from './node-panel-host';
 import { type SaveStatus, useCanvasSave } from './use-canvas-save';
@@ -10,7 +11,6 @@ import {
   getWorkflowById,
   updateNode,
   updateWorkflowTrigger,
-  type Workflow,
   type WorkflowParameters,
 } from './workflow-daemon-client';
 import { settingsIn } from './workflow-graph.pure';
@@ -24,7 +24,7 @@ const worse = (a: SaveStatus, b: SaveStatus) => (weight(a) > weight(b) ? a : b);
  * Saves what is drawn and typed in the editor. The canvas keeps the ids that it gave; the service is told the real ones.
  */
 export function useWorkflowSave(workflow: Workflow, projectId: string) {
-  const triggers = useRef<ReadonlySet<string>>(new Set(workflow.triggers?.map(({ id }) => id)));
+  const triggers = useRef<ReadonlySet<string>>(new Set(workflow.triggers.map(({ id }) => id)));
   const realIds = useRef(new Map<string, string>());
   const real = (id: string) => realIds.current.get(id) ?? id;
   const isNew = (id: string) => id.startsWith('new-') && !realIds.current.has(id);
@@ -34,12 +34,18 @@ export function useWorkflowSave(workflow: Workflow, projectId: string) {
   });
   /** As they were last read or saved here. */
   const settings = useRef(settingsIn(workflow));
+  const sent = useRef(new Map<string, { all: WorkflowParameters; mine: WorkflowParameters }>());
   /** Settings are stored as one: what others changed of them since stays. */
   const joined = async (id: string, mine: WorkflowParameters) => {
     const { data, error } = await getWorkflowById(workflow.id);
     if (error) return { error };
     const now = settingsIn(data).get(id) ?? {};
-    return { all: withChanges(now, settings.current.get(id) ?? now, mine) };
+    const last = sent.current.get(id);
+    // It has arrived, whatever became of the answer.
+    if (last && isSameJson(last.all, now)) settings.current.set(id, last.mine);
+    const all = withChanges(now, settings.current.get(id) ?? now, mine);
+    sent.current.set(id, { all, mine });
+    return { all };
   };
   const { saver, status } = useNodeChanges<NodeChanges>(async (id, { name, parameters, enabled }) => {
     const isTrigger = triggers.current.has(id);

@@ -14,6 +14,9 @@ import {
 } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { toast } from 'sonner';
+import { AppVariable } from '@/common/records/app-variable';
+import { listOf } from '@/common/records/schema';
+import { NodeType, Workflow, type WorkflowTrigger } from '@/common/records/workflow';
 import { getNodeColors, getNodeIcon } from '@/src/components/connections/node-types';
 import {
   Button,
@@ -28,7 +31,6 @@ import {
 } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
-import { triggerConfiguration } from './trigger-configuration.pure';
 import {
   nodeReference,
   referenceTo,
@@ -38,7 +40,6 @@ import {
   VARIABLE_REFERENCE_CATALOGUE,
   type VariableField,
 } from './variable-fields.pure';
-import type { NodeType, Workflow } from './workflow-daemon-client';
 
 export interface VariableMenuProps {
   nodes?: CanvasNode[];
@@ -54,10 +55,10 @@ interface TriggerFindings {
   query?: unknown;
 }
 
-function triggerOf({ triggers = [] }: Pick<Workflow, 'triggers'>): TriggerFindings {
+function triggerOf(triggers: readonly WorkflowTrigger[]): TriggerFindings {
   const webhook = triggers.find(({ type }) => type === 'webhook');
   if (!webhook) return { kind: triggers.some(({ type }) => type === 'app_event') ? 'app_event' : null };
-  const { body, query } = triggerConfiguration(webhook).webhook ?? {};
+  const { body, query } = webhook.configuration.webhook ?? {};
   return { kind: 'webhook', body, query };
 }
 
@@ -101,15 +102,16 @@ function Choices({
 }: VariableMenuProps & { onSelect: (text: string) => void }) {
   const [node, setNode] = useState<CanvasNode | null>(null);
   const [input, setInput] = useState<'body' | 'query' | null>(null);
-  const { data: variables } = useQuarnFetch<{ key: string; isSecret: boolean }[]>(
-    projectId ? `/projects/${projectId}/env` : null,
-  );
+  const { data: variables } = useQuarnFetch(projectId ? `/projects/${projectId}/env` : null, {
+    reads: listOf(AppVariable),
+  });
   const upstream = upstreamNodes(nodes, edges, currentNodeId);
 
-  const { data: workflow } = useQuarnFetch<Workflow>(workflowId ? `/workflows/${workflowId}` : null, {
+  const { data: workflow } = useQuarnFetch(workflowId ? `/workflows/${workflowId}` : null, {
+    reads: Workflow,
     query: { includeDetails: 'true' },
   });
-  const trigger = triggerOf(workflow ?? {});
+  const trigger = triggerOf(workflow?.triggers ?? []);
 
   if (input) {
     const prefix = `$input.${input}`;
@@ -193,7 +195,9 @@ function NodeOutput({
   onSelect: (text: string) => void;
 }) {
   const { nodeType = 'default', label } = node.data;
-  const { data: type, loading } = useQuarnFetch<NodeType>(`/node-types/${encodeURIComponent(nodeType)}`);
+  const { data: type, loading } = useQuarnFetch(`/node-types/${encodeURIComponent(nodeType)}`, {
+    reads: NodeType,
+  });
   const fields = loading ? null : schemaToVariableFields(type?.output_schema);
   const name = label || node.id;
   return (

@@ -1,5 +1,5 @@
+import type { WorkflowExecution } from '@/common/records/workflow';
 import type { Tone } from '@/src/components/kit';
-import type { WorkflowExecution } from './workflow-daemon-client';
 
 export interface Badge {
   label: string;

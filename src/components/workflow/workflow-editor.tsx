@@ -1,5 +1,6 @@
 'use client';
 
+import type { NodeType, Workflow } from '@/common/records/workflow';
 import '@xyflow/react/dist/base.css';
 
 import { Background, BackgroundVariant, Controls, ReactFlow, ReactFlowProvider } from '@xyflow/react';
@@ -19,7 +20,6 @@ import { RunDialog } from './run-dialog';
 import { TriggerPanel } from './trigger-panels';
 import { MIN_ZOOM, useCanvasLook } from './use-canvas-look';
 import { useDrawnWorkflow } from './use-drawn-workflow';
-import type { NodeType, Workflow } from './workflow-daemon-client';
 
 const NODE_LOOKS = { triggerNode: TriggerNode, workflowNode: WorkflowNodeCard };
 const EDGE_LOOKS = { deletable: DeletableEdge };

@@ -1,7 +1,7 @@
+import type { Workflow, WorkflowNode, WorkflowTrigger } from '@/common/records/workflow';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import type { NodeChanges } from './node-panel-host';
-import { triggerConfiguration } from './trigger-configuration.pure';
-import type { Workflow, WorkflowNode, WorkflowParameters, WorkflowTrigger } from './workflow-daemon-client';
+import type { WorkflowParameters } from './workflow-daemon-client';
 
 /** Between a workflow as it is stored and as it is drawn. */
 
@@ -42,10 +42,10 @@ export function triggerNodes(
 }
 
 /** What is set up in each node and trigger, by its id. */
-export const settingsIn = ({ nodes = [], triggers = [] }: Workflow) =>
+export const settingsIn = ({ nodes, triggers }: Workflow) =>
   new Map<string, WorkflowParameters>([
     ...nodes.map(({ id, parameters }) => [id, parameters ?? {}] as const),
-    ...triggers.map((trigger) => [trigger.id, { ...triggerConfiguration(trigger) }] as const),
+    ...triggers.map((trigger) => [trigger.id, { ...trigger.configuration }] as const),
   ]);
 
 export const canvasNode = (node: WorkflowNode): CanvasNode => ({
@@ -98,7 +98,7 @@ export const firstNodes = (nodes: readonly CanvasNode[], edges: readonly CanvasE
       type === 'workflowNode' && !edges.some((edge) => edge.target === id && !edge.data?.isTriggerConnection),
   );
 
-export function toCanvas({ nodes = [], connections = [], triggers = [] }: Workflow): {
+export function toCanvas({ nodes, connections, triggers }: Workflow): {
   nodes: CanvasNode[];
   edges: CanvasEdge[];
 } {

@@ -14,6 +14,8 @@ import Link from 'next/link';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { listOf } from '@/common/records/schema';
+import { Workflow, WorkflowExecution } from '@/common/records/workflow';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import {
   Button,
@@ -23,6 +25,7 @@ import {
   Field,
   IconButton,
   Input,
+  LEAVING,
   Menu,
   MenuContent,
   MenuItem,
@@ -34,6 +37,7 @@ import {
   TabsContent,
   TabsList,
   TabsTrigger,
+  useTry,
 } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -46,8 +50,6 @@ import {
   createWorkflow,
   deactivateWorkflow,
   deleteWorkflow,
-  type Workflow,
-  type WorkflowExecution,
 } from './workflow-daemon-client';
 
 const LIVE_MS = 3_000;
@@ -58,13 +60,13 @@ const editorHref = (workflowId: string) => `/quarn/workflow/editor?id=${encodeUR
 export function WorkflowPage() {
   const projectId = useProjectStore(({ id }) => id);
   const [tab, setTab] = useState('management');
-  const workflows = useQuarnFetch<Workflow[]>(
-    projectId ? `/workflows?project=${encodeURIComponent(projectId)}` : null,
-  );
-  const executions = useQuarnFetch<WorkflowExecution[]>(
-    projectId ? `/projects/${projectId}/executions` : null,
-    { refreshMs: (runs) => (runs?.some(isLive) ? LIVE_MS : undefined) },
-  );
+  const workflows = useQuarnFetch(projectId ? `/workflows?project=${encodeURIComponent(projectId)}` : null, {
+    reads: listOf(Workflow),
+  });
+  const executions = useQuarnFetch(projectId ? `/projects/${projectId}/executions` : null, {
+    reads: listOf(WorkflowExecution),
+    refreshMs: (runs) => (runs?.some(isLive) ? LIVE_MS : undefined),
+  });
   const { reload } = executions;
 
   return (
@@ -285,22 +287,15 @@ function NewWorkflow({
   const router = useRouter();
   const [name, setName] = useState('');
   const [description, setDescription] = useState('');
-  const [busy, setBusy] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
-  const create = async () => {
-    setBusy(true);
-    setRefusal(null);
+  const [busy, create, refusal] = useTry(async () => {
     const payload = { name: name.trim(), description: description.trim() || null };
     const { data: workflow, error } = await createWorkflow({ projectId, payload });
-    if (error) {
-      setBusy(false);
-      setRefusal(error.message);
-    } else {
-      // For whoever comes back to the list.
-      onCreated();
-      router.push(editorHref(workflow.id));
-    }
-  };
+    if (error) return error.message;
+    // For whoever comes back to the list.
+    onCreated();
+    router.push(editorHref(workflow.id));
+    return LEAVING;
+  });
   return (
     <Modal
       title="New workflow"

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { readAs } from '@/common/records/schema';
+import { Workflow, type WorkflowExecution, WorkflowTrigger } from '@/common/records/workflow';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { scheduleSummary } from './trigger-schedule.pure';
 import {
@@ -8,7 +10,6 @@ import {
   upstreamNodes,
 } from './variable-fields.pure';
 import { latestExecution } from './workflow-badges.pure';
-import type { WorkflowExecution } from './workflow-daemon-client';
 import { freeName, freePlace, outputsOf, renamedOutput, toCanvas } from './workflow-graph.pure';
 
 test.each([
@@ -22,9 +23,10 @@ test.each([
   ['0 * * * *', '0 * * * *'],
   ['0,30 9 * * *', '0,30 9 * * *'],
 ])('the schedule %s reads "%s"', (cron, summary) => {
-  const trigger = { id: 't', workflow_id: 'w', type: 'schedule' };
-  expect(scheduleSummary({ ...trigger, configuration: { schedule: { cron } } })).toBe(summary);
-  expect(scheduleSummary({ ...trigger, configuration: JSON.stringify({ cron }) })).toBe(summary);
+  const trigger = (configuration: unknown) =>
+    readAs(WorkflowTrigger, { id: 't', type: 'schedule', configuration })!;
+  expect(scheduleSummary(trigger({ schedule: { cron } }))).toBe(summary);
+  expect(scheduleSummary(trigger(JSON.stringify({ cron })))).toBe(summary);
 });
 
 test('references reach their node whatever it is called', () => {
@@ -92,7 +94,7 @@ test('a new node gets a name and a place of its own', () => {
 });
 
 test('a stored workflow is drawn with its triggers before it', () => {
-  const { nodes, edges } = toCanvas({
+  const stored = readAs(Workflow, {
     id: 'w',
     name: 'W',
     triggers: [{ id: 't', workflow_id: 'w', type: 'webhook', configuration: {}, enabled: false }],
@@ -101,6 +103,7 @@ test('a stored workflow is drawn with its triggers before it', () => {
       { id: 'c', source_node_id: 't', target_node_id: 'n', source_output: 'main', target_input: 'main' },
     ],
   });
+  const { nodes, edges } = toCanvas(stored!);
   expect(nodes).toMatchObject([
     {
       id: 't',

@@ -3,7 +3,7 @@
 import { Download, RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, cn, useBusy } from '@/src/components/kit';
+import { Button, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 const CHECK_AGAIN = "I've installed it";
@@ -33,8 +33,13 @@ export function NodeRequiredBanner() {
           <Download aria-hidden="true" />
           Download Node.js
         </Button>
-        <Button size="sm" variant="outline" disabled={checking} onClick={() => void check()}>
-          <RefreshCw aria-hidden="true" className={cn(checking && 'animate-spin')} />
+        <Button
+          size="sm"
+          variant="outline"
+          onClick={() => void check()}
+          loading={checking}
+          icon={<RefreshCw aria-hidden="true" />}
+        >
           {checking ? 'Checking...' : CHECK_AGAIN}
         </Button>
       </div>

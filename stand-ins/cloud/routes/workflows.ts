@@ -1,9 +1,11 @@
+import type { WorkflowNode as StoredNode, WorkflowTrigger as StoredTrigger } from '@/common/records/workflow';
 import type { Call } from '@/stand-ins/cloud/call';
 import { findNodeType, NODE_TYPES } from '@/stand-ins/cloud/catalog/node-types';
 import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
 import {
   anything,
   type Body,
+  type Field,
   type Fields,
   flag,
   list,
@@ -25,26 +27,26 @@ const WORKFLOW: Fields = {
   description: text(),
   workflow_type: text({ initial: 'standard' }),
 };
-const NODE: Fields = {
+const NODE = {
   name: text({ required: true }),
   node_type: text({ required: true }),
   position_x: number({ initial: 0 }),
   position_y: number({ initial: 0 }),
   parameters: record({ initial: {} }),
   notes: text(),
-};
+} satisfies Record<Exclude<keyof StoredNode, 'id'>, Field>;
 const LINK: Fields = {
   source_node_id: text({ required: true }),
   target_node_id: text({ required: true }),
   source_output: text({ initial: 'main' }),
   target_input: text({ initial: 'main' }),
 };
-const TRIGGER: Fields = {
+const TRIGGER = {
   type: text({ required: true }),
   name: text(),
   enabled: flag({ initial: true }),
   configuration: anything({ initial: {} }),
-};
+} satisfies Record<Exclude<keyof StoredTrigger, 'id' | 'workflow_id'>, Field>;
 
 const current = (call: Call) => call.need('workflow', call.param('workflow'));
 

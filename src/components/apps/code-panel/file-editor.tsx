@@ -81,7 +81,7 @@ export function FileEditor({
   return (
     <section aria-label={name} className="flex min-h-0 min-w-0 flex-1 flex-col">
       <header className="flex h-9 shrink-0 items-center gap-1.5 border-b pr-1.5 pl-3">
-        <IconButton label="Back to files" size="md" className="-ml-2 @2xl:hidden size-7" onClick={onClose}>
+        <IconButton label="Back to files" size="tool" className="-ml-2 @2xl:hidden" onClick={onClose}>
           <ArrowLeft />
         </IconButton>
         {getFileIcon(name, false, false, 14)}
@@ -97,8 +97,7 @@ export function FileEditor({
         ) : null}
         <IconButton
           label="Open in its own app"
-          size="md"
-          className="size-7"
+          size="tool"
           onClick={() => void desktopApi()?.collabOpenInNativeApp(path)}
         >
           <ExternalLink />

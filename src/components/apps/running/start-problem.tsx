@@ -9,7 +9,7 @@ import ModelPicker from '@/src/components/agents/local-agent-models';
 import { AskToFix } from '@/src/components/apps/ask-to-fix';
 import { useRestorePoints } from '@/src/components/apps/restore-points';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
-import { Button, Card, ErrorNote } from '@/src/components/kit';
+import { Button, Card, ErrorNote, LEAVING, useTry } from '@/src/components/kit';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { explainPreviewError } from './preview-error.pure';
@@ -115,21 +115,17 @@ export function RuntimeInstallCard({
   const router = useRouter();
   const { agentType, model, effort } = usePmRunOn(projectId);
   const [picked, pick] = useState<string | null>(null);
-  const [sending, setSending] = useState(false);
-  const [error, setError] = useState<string | null>(null);
   const { label, request } = tool ? managerRequest(tool) : RUNTIMES[runtime];
   const runOn = picked ?? (agentType ? localAgentModelValue(agentType, model, effort) : '');
 
-  const send = async () => {
-    setSending(true);
-    setError(null);
+  const [sending, send, error] = useTry(async () => {
     try {
       router.push(await startAppConversation(call, { projectId, task: request, model: runOn }));
+      return LEAVING;
     } catch (reason) {
-      setError(`Couldn't send that. ${messageOf(reason)}`);
-      setSending(false);
+      return `Couldn't send that. ${messageOf(reason)}`;
     }
-  };
+  });
   return (
     <Card className="flex w-full flex-col items-start gap-3 p-4">
       <p>

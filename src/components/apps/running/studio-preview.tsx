@@ -185,7 +185,7 @@ function Tool({
   onClick: () => void;
 }) {
   return (
-    <IconButton size="md" className="size-7" label={label} disabled={disabled} onClick={onClick}>
+    <IconButton size="tool" label={label} disabled={disabled} onClick={onClick}>
       {icon}
     </IconButton>
   );

@@ -1,9 +1,10 @@
 'use client';
 
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/records/app';
 import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
+import { useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** Until an agent has written the first of it. */
@@ -33,16 +34,11 @@ export function useArrivingCode(
   onArrived: () => void,
 ): ArrivingCode {
   const call = useQuarnAction();
-  const [arriving, setArriving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const bring = useCallback(async () => {
-    setArriving(true);
-    setError(null);
+  const [arriving, bring, error] = useTry(async () => {
     const end = await prepareAppFolder(call, { projectId, webAppId, appName }, true);
-    if ('error' in end) setError(end.error);
     onArrived();
-    setArriving(false);
-  }, [call, projectId, webAppId, appName, onArrived]);
+    return 'error' in end ? end.error : null;
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new name brings no new code
   useEffect(() => {
     if (isWithoutCode) void bring();

@@ -26,7 +26,7 @@ interface Doing {
   failure: Failure | null;
   /** It has run since the page was opened. */
   hasRun: boolean;
-  /** It was started by itself. */
+  /** It was started as it is now. */
   isTried: boolean;
 }
 
@@ -43,7 +43,7 @@ interface Look {
 
 /**
  * An app as it runs on this computer, whoever started it, and the way to start and stop it. With `autoStart` it
- * comes up without a press, once: whoever stops it then wants it stopped.
+ * comes up without a press, once: whoever stops it then wants it stopped. What fails is tried again after a change.
  */
 export function useDevServer(
   projectId: string,
@@ -52,7 +52,7 @@ export function useDevServer(
 ) {
   const call = useQuarnAction();
   const webAppId = app.id;
-  const { data, loading, reload } = useQuarnFetch<Look>('/dev-server', {
+  const { data, loading, reload, change } = useQuarnFetch<Look>('/dev-server', {
     query: { webAppId },
     refreshMs: LOOK_MS,
   });
@@ -66,10 +66,13 @@ export function useDevServer(
 
   /** With a tunnel, a phone in any network can open it. */
   const start = async ({ tunnel = false } = {}) => {
-    note(webAppId, { busy: 'starting', failure: null });
+    note(webAppId, { busy: 'starting', failure: null, isTried: true });
     const body = { webAppId, projectId, kind: app.type ?? undefined, tunnel };
     const reply = await call<{ server?: DevServer }>({ path: '/dev-server', method: 'POST', body });
-    if (!reply.ok) {
+    if (reply.ok) {
+      const { server = null } = reply.data ?? {};
+      change((known) => ({ ...known, server, ended: null }));
+    } else {
       const { code, message, details } = reply.error;
       const { runtime, tool } = recordOf(details);
       const failure = {
@@ -100,17 +103,18 @@ export function useDevServer(
     reload();
     note(webAppId, { busy: null, ...(problem && { failure: { message: problem } }) });
   };
-  // What didn't start is tried again after the next change.
-  useEffect(() => {
-    if (!autoStart) note(webAppId, { isTried: false });
-  }, [autoStart, webAppId]);
   const ended = data?.ended ?? null;
-  const begins = autoStart && data !== null && busy === null && !runs && !hasRun && !isTried && !ended;
+  const hasChanged = ended?.changed === true;
+  useEffect(() => {
+    if (hasChanged) note(webAppId, { isTried: false });
+  }, [hasChanged, webAppId]);
+  // It is off while an agent changes the app, and what comes after that is new.
+  useEffect(() => (autoStart ? () => note(webAppId, { isTried: false }) : undefined), [autoStart, webAppId]);
+  const isWanted = ended ? hasChanged : failure !== null || !hasRun;
+  const begins = autoStart && data !== null && busy === null && !runs && !isTried && isWanted;
   // biome-ignore lint/correctness/useExhaustiveDependencies: how it is started doesn't matter to when
   useEffect(() => {
-    if (!begins) return;
-    note(webAppId, { isTried: true });
-    void start();
+    if (begins) void start();
   }, [begins]);
   const output = data?.output ?? '';
   // One that died by itself has said why, and nobody else will.

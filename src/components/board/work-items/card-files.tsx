@@ -1,7 +1,7 @@
 import { Paperclip } from 'lucide-react';
 import { useRef } from 'react';
 import { toast } from 'sonner';
-import type { AttachmentRow } from '@/common/tasks/work-items.pure';
+import type { AttachmentRow } from '@/common/records/work-item';
 import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAsDataUrl } from '@/src/components/common/file-upload';

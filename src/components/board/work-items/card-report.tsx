@@ -2,10 +2,11 @@
 
 import { useId } from 'react';
 import { readAgentText } from '@/common/cards/agent-text.pure';
-import { Conversation, ConversationMessage } from '@/common/records/conversation';
+import { Conversation, ConversationMessage, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
-import type { WorkItemRow } from '@/common/tasks/work-items.pure';
+import type { WorkItemRow } from '@/common/records/work-item';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
+import { lastAnswer } from '@/src/components/conversation/thread/turns.pure';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** What the agent that was handed a card has to say about it. */
@@ -16,13 +17,13 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
     query: { project: projectId, scope: 'project', limit: '200' },
   });
   const talk = talks.data?.find(({ metadata }) => metadata?.workItemId === item.id);
-  const path = talk ? `/conversations/${encodeURIComponent(talk.id)}/messages` : null;
-  const { data: messages } = useQuarnFetch(path, { reads: listOf(ConversationMessage) });
-  if (!messages) return null;
-  const said = messages.findLast(
-    ({ role, message_type, content }) =>
-      role !== 'user' && message_type !== 'status' && readAgentText(content).words,
-  );
+  const path = talk ? `/conversations/${encodeURIComponent(talk.id)}` : null;
+  const { data: messages } = useQuarnFetch(path && `${path}/messages`, {
+    reads: listOf(ConversationMessage),
+  });
+  const steps = useQuarnFetch(path && `${path}/steps`, { reads: StepPage, query: { limit: '500' } });
+  if (!messages || steps.loading) return null;
+  const said = lastAnswer(messages, steps.data?.data ?? []);
   return (
     <section aria-labelledby={heading} className="mt-4">
       <h3 id={heading} className="mb-1.5 font-medium text-sm">

@@ -89,23 +89,29 @@ test('a card has its files, and tells what its own agent said', { timeout: 60_00
     scope_label: card.title,
     metadata: { workItemId },
   });
-  const said = (role: string, content: string, message_type = 'text') => ({
+  const at = (second: number) => `2026-05-04T10:00:0${second}Z`;
+  const said = (second: number, role: string, content: string, message_type = 'text') => ({
     id: content,
+    created_at: at(second),
     role,
     content,
     message_type,
   });
-  const answers: Record<string, object[]> = {
+  const answers: Record<string, object> = {
     '/projects/r/work-items': [{ ...card, labels: [], priority: 'low' }],
     '/projects/r/work-items/c/attachments': [
       { fileName: 'door.png', storagePath: '/f/1-door.png', sizeBytes: 9 },
     ],
     '/conversations': [talk('x', 'other'), talk('t', 'c')],
     '/conversations/t/messages': [
-      said('user', 'Work item: Paint the door'),
-      said('assistant', 'It is **blue** now.'),
-      said('system', 'Saved the code.', 'status'),
+      said(1, 'user', 'Work item: Paint the door'),
+      said(2, 'assistant', 'It is **blue** now.'),
+      said(4, 'assistant', 'I closed the bracket.'),
+      said(5, 'system', 'Saved the code.', 'status'),
     ],
+    '/conversations/t/steps': {
+      data: [{ id: 's', status: 'failed', ref_type: 'verify', created_at: at(3) }],
+    },
   };
   window.quarnApi = {
     fetch: async ({ path }) => ({ ok: true, status: 200, data: answers[path] }),

@@ -12,11 +12,11 @@ import {
 } from '@dnd-kit/core';
 import { Circle, CircleCheck, CircleDot, Eye, type LucideIcon, Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import type { WorkItemRow } from '@/common/records/work-item';
 import {
   isStatus,
   STATUS_META,
   WORK_ITEM_STATUSES,
-  type WorkItemRow,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
 import { columnByColumn, columnUnder, KEYS } from '@/src/components/board/drag-keys';

@@ -1,13 +1,8 @@
 import { Bot, Text, User } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { agentTool } from '@/common/agents/tools';
-import {
-  type ChipColor,
-  labelVisual,
-  type PriorityMeta,
-  priorityMeta,
-  type WorkItemRow,
-} from '@/common/tasks/work-items.pure';
+import type { WorkItemRow } from '@/common/records/work-item';
+import { type ChipColor, labelVisual, type PriorityMeta, priorityMeta } from '@/common/tasks/work-items.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { Chip, cn, labelChipStyle, Mono } from '@/src/components/kit';
 

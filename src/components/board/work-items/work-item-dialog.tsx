@@ -2,13 +2,13 @@
 
 import { type FormEvent, useId, useState } from 'react';
 import { withChanges } from '@/common/daemon/json-changes.pure';
+import type { WorkItemRow } from '@/common/records/work-item';
 import {
   PRIORITY_META,
   STATUS_META,
   WORK_ITEM_AGENT_OPTIONS,
   WORK_ITEM_PRIORITIES,
   WORK_ITEM_STATUSES,
-  type WorkItemRow,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
 import {

@@ -67,8 +67,7 @@ export function DeckAppsView({
               </button>
               {server?.url ? (
                 <IconButton
-                  size="md"
-                  className="size-8"
+                  size="sm"
                   label={`Open ${name || 'app'} in your browser`}
                   title="Open the running app in your browser"
                   onClick={() => openExternalUrl(server.url)}

@@ -164,7 +164,7 @@ function Channel({
             }}
           />
           {running ? (
-            <IconButton size="md" className="size-8 border" label="Stop" onClick={() => void stop()}>
+            <IconButton size="sm" className="border-border" label="Stop" onClick={() => void stop()}>
               <Square className="size-3 fill-current" />
             </IconButton>
           ) : null}

@@ -45,7 +45,7 @@ export function DeckCloudView({
   return (
     <div className="space-y-4">
       <ViewHeading title="Cloud" detail="Your latest deployments and data services.">
-        <IconButton size="md" className="size-8" label="Refresh cloud status" onClick={refresh}>
+        <IconButton size="sm" label="Refresh cloud status" onClick={refresh}>
           <RotateCw className={cn(busy && 'animate-spin')} />
         </IconButton>
       </ViewHeading>
@@ -64,8 +64,7 @@ export function DeckCloudView({
             detail={dotted(environment, status)}
           >
             <IconButton
-              size="md"
-              className="size-7"
+              size="tool"
               label={`Inspect ${webAppName || 'deployment'} in Brimlet`}
               onClick={() => navigate(quarnDashboardHref(projectId, 'deploy'))}
             >

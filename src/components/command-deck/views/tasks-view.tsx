@@ -136,7 +136,7 @@ function DeckTaskDetail({
   return (
     <div className="space-y-4">
       <header className="flex items-center gap-2">
-        <IconButton size="md" className="-ml-1.5 size-8" label="Back to the task list" onClick={onBack}>
+        <IconButton size="sm" className="-ml-1.5" label="Back to the task list" onClick={onBack}>
           <ArrowLeft />
         </IconButton>
         <h2 className="min-w-0 flex-1 truncate font-semibold text-lg">{title}</h2>

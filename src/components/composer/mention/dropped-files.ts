@@ -7,6 +7,14 @@ export interface DroppedPath {
   type: 'file' | 'directory';
 }
 
+/** Only while it is dropped can a folder be told from a file. */
+export function splitDropped({ files, items }: Pick<DataTransfer, 'files' | 'items'>) {
+  const entries = [...(items ?? [])].filter(({ kind }) => kind === 'file');
+  const isFolder = (_: File, place: number) => entries[place]?.webkitGetAsEntry?.()?.isDirectory ?? false;
+  const folders = [...files].filter(isFolder);
+  return { folders, files: [...files].filter((file) => !folders.includes(file)) };
+}
+
 /** Where dropped files and folders lie on this computer. What is gone by now is left out. */
 export async function dropPaths(files: readonly File[]): Promise<DroppedPath[]> {
   const desktop = desktopApi();

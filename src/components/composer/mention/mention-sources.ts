@@ -7,12 +7,14 @@ import { isOldAfter } from '@/common/daemon/change.pure';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
+import { anyRecord } from '@/common/records/schema';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
 import { isWorkflowsEnabled } from '@/src/constants/features';
 import { readDaemon } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, reads } from '@/src/quarn-client/reads';
+import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { type MentionItem, type MentionSources, NO_SOURCES } from './mention-filter.pure';
 
@@ -122,8 +124,8 @@ async function readWorkflows(projectId: string | undefined): Promise<MentionItem
   return workflows.map(({ id, name, description }) => ({
     id: `sys-wf-${id}`,
     type: 'workflow',
-    label: String(name ?? ''),
-    description: String(description || 'Workflow'),
+    label: name,
+    description: description || 'Workflow',
     value: id,
   }));
 }
@@ -194,28 +196,19 @@ const SOURCES = Object.keys(READS) as MentionSource[];
 const storageKey = (projectId: string | undefined) => STORAGE + (projectId ?? 'none');
 
 function readStored(projectId: string | undefined): Partial<MentionSources> {
-  try {
-    const stored = JSON.parse(localStorage.getItem(storageKey(projectId)) ?? 'null') as
-      | (Partial<MentionSources> & { loadedAt?: number })
-      | null;
-    if (!stored?.loadedAt || Date.now() - stored.loadedAt > KEPT_MS) return {};
-    const { loadedAt: _, ...lists } = stored;
-    return lists;
-  } catch {
-    return {};
-  }
+  const stored = recall(storageKey(projectId), jsonOf(anyRecord())) as
+    | (Partial<MentionSources> & { loadedAt?: number })
+    | null;
+  if (!stored?.loadedAt || Date.now() - stored.loadedAt > KEPT_MS) return {};
+  const { loadedAt: _, ...lists } = stored;
+  return lists;
 }
 
 function store(projectId: string | undefined, source: MentionSource, list: readonly MentionItem[]): void {
   // Tabs change all the time, and icons would fill the storage.
   if (source === 'browserTabs') return;
   const plain = source === 'apps' ? list.map(({ icon: _, ...app }) => app) : list;
-  try {
-    const text = JSON.stringify({ ...readStored(projectId), [source]: plain, loadedAt: Date.now() });
-    localStorage.setItem(storageKey(projectId), text);
-  } catch {
-    // The next start gathers anew.
-  }
+  remember(storageKey(projectId), { ...readStored(projectId), [source]: plain, loadedAt: Date.now() });
 }
 
 const queryOf = (source: MentionSource, projectId: string | undefined) => {

@@ -15,7 +15,7 @@ import { createPortal } from 'react-dom';
 import { cn } from '@/src/components/kit';
 import { ChipField } from './chip-field';
 import { type Chip, passFillers } from './chip-surface';
-import { type DroppedPath, dropPaths } from './dropped-files';
+import { type DroppedPath, dropPaths, splitDropped } from './dropped-files';
 import { copy, dragOut, paste } from './field-clipboard';
 import { mentionIcon } from './mention-look';
 import { insertMentionsAt } from './mention-trigger.pure';
@@ -34,7 +34,7 @@ export interface MentionTextareaProps {
   disabled?: boolean;
   autoFocus?: boolean;
   'aria-label'?: string;
-  /** Takes over every file that is dropped or pasted. */
+  /** Takes over every file that is dropped or pasted. A dropped folder is mentioned all the same. */
   onFilesDropped?: (files: File[]) => void;
   /** Hears of dropped files and folders once their mentions stand in the text. */
   onPathsDropped?: (paths: DroppedPath[]) => void;
@@ -90,8 +90,9 @@ export function MentionTextarea({
     // The form around it may have taken them already.
     if (files.length === 0 || event.defaultPrevented) return;
     event.preventDefault();
-    if (onFilesDropped) return onFilesDropped(files);
-    const paths = await dropPaths(files);
+    const dropped = splitDropped(event.dataTransfer);
+    if (onFilesDropped && dropped.files.length > 0) onFilesDropped(dropped.files);
+    const paths = await dropPaths(onFilesDropped ? dropped.folders : files);
     if (paths.length === 0) return;
     const mentions = paths.map(({ path, name, type }) => ({
       type: type === 'directory' ? ('folder' as const) : ('file' as const),

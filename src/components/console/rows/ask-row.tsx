@@ -59,7 +59,7 @@ export function AskRow({
         ) : null}
       </button>
       <div className="mt-2 flex gap-1.5">
-        {!readOnly && YES_OR_NO.includes(ask.type) ? (
+        {!readOnly && !ask.href && YES_OR_NO.includes(ask.type) ? (
           <>
             <Button size="xs" onClick={() => answer('yes')} loading={answering}>
               Approve

@@ -1,20 +1,12 @@
 'use client';
 
 import { Ban, CircleCheck, CircleX, Clock, ExternalLink, Image, type LucideIcon } from 'lucide-react';
-import {
-  type ComponentProps,
-  createContext,
-  Fragment,
-  type ReactNode,
-  useContext,
-  useId,
-  useState,
-} from 'react';
+import { type ComponentProps, createContext, Fragment, type ReactNode, useContext, useId } from 'react';
 import { recordOf } from '@/common/daemon/json.pure';
 import { forgetDrafts } from '@/src/components/common/drafts';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
 import { useEntered, useRemembered } from '@/src/components/common/use-entered';
-import { Button, CopyButton, cn, StatusPill, type Tone } from '@/src/components/kit';
+import { Button, CopyButton, cn, StatusPill, type Tone, useBusy } from '@/src/components/kit';
 import { records, text } from './card-data.pure';
 import type { GenUIActionType, GenUICardProps, GenUIState } from './types';
 
@@ -326,11 +318,10 @@ export function useTicked(
 /** Sends one answer at a time, and tells while one is under way. */
 export function useAnswer(onAction: GenUICardProps['onAction']) {
   const card = useContext(CardId);
-  const [pending, setPending] = useState(false);
+  const [pending, send] = useBusy(onAction);
   const answer = async (type: GenUIActionType, data: Record<string, unknown> = {}) => {
     if (pending) return false;
-    setPending(true);
-    const sent = await onAction(type, data).finally(() => setPending(false));
+    const sent = await send(type, data);
     if (sent && card) forgetEntries(card);
     return sent;
   };

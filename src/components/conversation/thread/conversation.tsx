@@ -173,7 +173,7 @@ export function ConversationContent({ className, children }: { className?: strin
     return () => resized.disconnect();
   }, [onGrowth]);
   return (
-    <div ref={column} className={cn('mx-auto w-full max-w-[52rem] px-6 pb-6', className)}>
+    <div ref={column} className={cn('relative mx-auto w-full max-w-[52rem] px-6 pb-6', className)}>
       {children}
     </div>
   );

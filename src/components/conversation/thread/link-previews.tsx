@@ -2,19 +2,12 @@
 
 import { ExternalLink } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
+import type { LinkCard } from '@/common/cards/link-card';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { extractLinks } from './link-extraction.pure';
 
 /** What a page says of itself, as the daemon read it. */
-interface LinkCard {
-  url: string;
-  site?: string | null;
-  title?: string | null;
-  description?: string | null;
-  image?: string | null;
-}
-
 /** Rows leave and come back while one scrolls; their cards must not change height then. */
 const known = new Map<string, LinkCard | null>();
 const MOST = 500;

@@ -19,6 +19,7 @@ import {
   cardsOf,
   decisionAnchor,
   groupIntoTurns,
+  lastAnswer,
   latestTurn,
   ranBy,
   splitBySubtask,
@@ -360,6 +361,16 @@ it('what is said while the checks are put right replaces no answer, a question d
   const answer = (messages: typeof talk) =>
     groupIntoTurns(messages, undefined, [Date.parse(at(3))])[0]?.outcome?.id;
   expect(answer(talk)).toBe('done');
+  const check = {
+    id: 'c',
+    type: 'tool_call',
+    title: 'Verify the work',
+    status: 'failed',
+    ref_type: 'verify',
+    created_at: at(3),
+  };
+  expect(lastAnswer(talk, [check])?.id).toBe('done');
+  expect(lastAnswer(talk, [{ ...check, status: 'completed' }])?.id).toBe('ok');
   const question = '```brimlet-ask\n{"kind":"choice","title":"Which price?"}\n```';
   const asks = say('asks', 'assistant', { created_at: at(5), content: question });
   expect(answer([...talk, asks])).toBe('asks');

@@ -1,5 +1,5 @@
 import type { AgentCard } from '@/common/cards/agent-blocks.pure';
-import { withoutBlocks } from '@/common/cards/agent-text.pure';
+import { readAgentText, withoutBlocks } from '@/common/cards/agent-text.pure';
 import { type RequestNotice, requestNoticeFor } from '@/common/cards/message-type.pure';
 import type {
   ConversationArtifact,
@@ -94,6 +94,17 @@ export function groupIntoTurns(
   }
   return turns;
 }
+
+/** What the team last told the owner in words, for places that show no more of a talk. */
+export const lastAnswer = (
+  messages: readonly ConversationMessage[],
+  steps: readonly ConversationStep[],
+): ConversationMessage | undefined =>
+  groupIntoTurns(
+    messages.filter((message) => !isNews(message)),
+    (message) => speaks(message) && readAgentText(message.content).words !== '',
+    failedChecks(steps),
+  ).findLast(({ outcome }) => outcome)?.outcome ?? undefined;
 
 /** The turn that goes on now, or was the last to do so. */
 export const latestTurn = (turns: readonly Turn[]): Turn | undefined =>

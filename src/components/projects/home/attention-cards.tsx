@@ -7,7 +7,7 @@ import type { AttentionItem, ConsoleAsk, ConsolePayload } from '@/common/daemon/
 import { attentionWords } from '@/common/tasks/attention-words.pure';
 import type { ProposalState } from '@/common/tasks/task-work';
 import { wordsOnly } from '@/common/text/words-only.pure';
-import { projectHref, taskHref } from '@/src/components/common/page-links.pure';
+import { aiTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { Button, cn, ErrorNote } from '@/src/components/kit';
 import { usePlanDecision } from '@/src/components/tasks/use-plan-decision';
@@ -62,9 +62,9 @@ export function AttentionCards({ projectId, feed }: { projectId: string; feed: C
 }
 
 function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }) {
+  const { title, message, taskId } = ask;
   // A question outside every task can be answered where all agents are listed.
-  const href = ask.taskId ? taskHref({ id: ask.taskId }, projectId) : projectHref(projectId, 'console');
-  const { title, message } = ask;
+  const href = ask.href ?? (taskId ? aiTaskHref(taskId) : projectHref(projectId, 'console'));
   return (
     <Frame kind="ask" title={title || 'An agent has a question'} text={message === title ? null : message}>
       <Button asChild size="xs">

@@ -49,11 +49,11 @@ export function ProjectHome({ projectId }: { projectId: string }) {
             <h1 className="min-w-0 flex-1 truncate font-semibold text-2xl">{name || 'Project'}</h1>
             {apps[0] ? (
               <IconButton
-                size="md"
+                size="sm"
                 label={beside ? 'Hide the app' : 'Show the app beside this page'}
                 aria-pressed={beside !== null}
                 onClick={() => setBeside(beside ? null : apps[0]!.id)}
-                className="-mr-1.5 size-8"
+                className="-mr-1.5"
               >
                 <PanelRight />
               </IconButton>

@@ -6,7 +6,7 @@ import type { ArtifactOpeners } from '@/src/components/files/artifact-open';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
-import { grouped, type TaskArtifact, useTaskArtifacts } from '@/src/components/tasks/use-task-records';
+import { grouped, useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 
 /** What the task has made so far, by the step that made it; first what its owner asked for in the conversation. */
 export function DeliverablesPanel({
@@ -22,7 +22,7 @@ export function DeliverablesPanel({
   live?: boolean;
 }) {
   const { artifacts: inSteps, loading, error, reload } = useTaskArtifacts(taskId);
-  const asked: TaskArtifact[] = inTalk.filter((artifact) => !artifact.subtask_id && isResult(artifact));
+  const asked = inTalk.filter((artifact) => !artifact.subtask_id && isResult(artifact));
   const artifacts = [...asked, ...inSteps];
   const failure = artifacts.length === 0 ? panelFailure(error) : null;
   if (failure) return <PanelFailed failure={failure} onRetry={reload} />;

@@ -1,9 +1,9 @@
 'use client';
 
 import { RotateCcw, Square, Trash2 } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { ProjectTask } from '@/common/records/project-task';
-import { Button, cn, Spinner } from '@/src/components/kit';
+import { Button, cn, useBusy } from '@/src/components/kit';
 import { retryableTaskSteps } from '@/src/components/tasks/use-task-dispatch';
 
 export interface SubtaskHandlers {
@@ -34,7 +34,6 @@ export function SubtaskControls({
   /** The owner stopped it. */
   stopped: boolean;
 }) {
-  const [busy, setBusy] = useState(false);
   const [asks, setAsks] = useState(false);
   useEffect(() => {
     if (!asks) return;
@@ -42,35 +41,33 @@ export function SubtaskControls({
     return () => clearTimeout(timer);
   }, [asks]);
 
+  const [busy, run] = useBusy(async (handler: (subtask: ProjectTask) => unknown) => {
+    try {
+      await handler(subtask);
+    } finally {
+      setAsks(false);
+    }
+  });
+
   const stops = active && onStop;
   const retries = !proposed && !active && (stopped || retryableTaskSteps([subtask]).length > 0) && onRetry;
   const removes = !active && !done && onRemove;
   if (!stops && !retries && !removes) return null;
 
-  const run = (handler: (subtask: ProjectTask) => unknown) => async () => {
-    setBusy(true);
-    try {
-      await handler(subtask);
-    } finally {
-      setBusy(false);
-      setAsks(false);
-    }
-  };
   const title = `"${subtask.title}"`;
-  const icon = (own: ReactNode) => (busy ? <Spinner className="text-inherit [&_svg]:size-3" /> : own);
   return (
     <div className="-mt-0.5 -mr-1.5 flex shrink-0 items-start">
       {stops ? (
         <Button
           variant="ghost"
           size="xs"
-          disabled={busy}
           aria-label={`Stop ${title}`}
           title={`Stop ${title}`}
-          onClick={run(stops)}
+          onClick={() => run(stops)}
+          loading={busy}
+          icon={<Square aria-hidden="true" className="fill-current" />}
           className="text-danger hover:text-danger"
         >
-          {icon(<Square aria-hidden="true" className="fill-current" />)}
           Stop
         </Button>
       ) : null}
@@ -78,12 +75,12 @@ export function SubtaskControls({
         <Button
           variant="ghost"
           size="xs"
-          disabled={busy}
           aria-label={`Try ${title} again`}
           title={`Try ${title} again`}
-          onClick={run(retries)}
+          onClick={() => run(retries)}
+          loading={busy}
+          icon={<RotateCcw aria-hidden="true" />}
         >
-          {icon(<RotateCcw aria-hidden="true" />)}
           Try again
         </Button>
       ) : null}
@@ -91,16 +88,16 @@ export function SubtaskControls({
         <Button
           variant="ghost"
           size="xs"
-          disabled={busy}
           aria-label={asks ? `Confirm removing ${title}` : `Remove ${title}`}
           title={asks ? `Remove ${title} from the plan` : `Remove ${title}`}
-          onClick={asks ? run(removes) : () => setAsks(true)}
+          onClick={() => (asks ? run(removes) : setAsks(true))}
+          loading={busy}
+          icon={<Trash2 aria-hidden="true" />}
           className={cn(
             'text-faint',
             asks && 'bg-danger/12 text-danger hover:bg-danger/20 hover:text-danger',
           )}
         >
-          {icon(<Trash2 aria-hidden="true" />)}
           {asks ? 'Remove it?' : 'Remove'}
         </Button>
       ) : null}

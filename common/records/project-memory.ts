@@ -1,0 +1,60 @@
+import { type DocKind, normalizeDocKind } from '@/common/memory/doc-kinds';
+import { anything, id, type Read, record, shaped, text, textOr, texts, withDefault } from './schema';
+
+/** What documents and decisions say they are about. */
+const filed = {
+  labels: texts(),
+  webAppId: text(),
+  /** Pieces of the project's shared setup, such as `database`. */
+  infraRefs: texts(),
+};
+
+const kept = {
+  id: id(),
+  projectId: textOr(''),
+  title: textOr(''),
+  /** The markdown copy, relative to the project's folder, with forward slashes. */
+  filePath: text(),
+  createdAt: textOr(''),
+  updatedAt: textOr(''),
+};
+
+export const DocumentRow = record({
+  ...kept,
+  ...filed,
+  /** The card of the board it belongs to. */
+  workItemId: text(),
+  /** The editor's blocks as JSON text; the cloud has them as a list. */
+  contentJson: withDefault(
+    shaped(anything(), (blocks) => (typeof blocks === 'string' ? blocks : JSON.stringify(blocks ?? []))),
+    '[]',
+  ),
+  /** Null: not filed yet, which is not the same as a note. */
+  docKind: withDefault<DocKind | null>(shaped(anything(), normalizeDocKind), null),
+});
+
+export const RequirementRow = record({ ...kept, body: textOr(''), status: textOr('') });
+
+export const ArchitectureDecisionRow = record({
+  ...kept,
+  ...filed,
+  /** The conversation whose work recorded it. */
+  conversationId: text(),
+  context: textOr(''),
+  decision: textOr(''),
+  consequences: text(),
+  status: textOr(''),
+});
+
+/** One page of a longer list. */
+export interface RecordPage<Row> {
+  items: Row[];
+  /** How many match in all. */
+  total: number;
+  limit: number;
+  offset: number;
+}
+
+export type DocumentRow = Read<typeof DocumentRow>;
+export type RequirementRow = Read<typeof RequirementRow>;
+export type ArchitectureDecisionRow = Read<typeof ArchitectureDecisionRow>;

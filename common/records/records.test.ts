@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest';
+import { AppRecord } from './app';
+import { Conversation } from './conversation';
+import { Deployment } from './deployment';
+import { DocumentRow } from './project-memory';
+import { ProjectTask, TaskDetail } from './project-task';
+import { listOf, readAs } from './schema';
+import { AttachmentRow } from './work-item';
+import { scheduleOf, WorkflowTrigger } from './workflow';
+
+test('a record is read in either spelling, with what nobody knows and without what has a default', () => {
+  const row = {
+    id: 't',
+    task_id: 'plan',
+    scope_paths: ['a.ts', 7],
+    agent_override: 'codex',
+    estimate: 30,
+    subtasks: [{ id: 's', dependsOn: null }, { title: 'Without an id' }, 'none'],
+    colour_of_tomorrow: { hue: 3 },
+  };
+  expect(readAs(TaskDetail, row)).toMatchObject({
+    title: 'Untitled',
+    parentTaskId: 'plan',
+    scopePaths: ['a.ts'],
+    estimate: null,
+    override: { agentType: 'codex', model: null },
+    work: { workers: [], questions: [] },
+    subtasks: [{ id: 's', dependsOn: [] }],
+    colour_of_tomorrow: { hue: 3 },
+  });
+  // What was read can be read again, as pages do with what the daemon has read.
+  const app = readAs(AppRecord, { id: 'a', type: 'python', deployment_status: 'live', preview_url: 'u' });
+  expect(app).toMatchObject({ type: 'api', status: 'previewed', preview: { kind: 'endpoint' } });
+  expect(readAs(AppRecord, app)).toEqual(app);
+});
+
+test.each([
+  [{ id: 'd', commit_sha: 'abc', error_message: 'No space', environment: 'elsewhere' }, Deployment],
+  [{ id: 'd', gitSha: 'abc', message: 'No space', environment: 'preview' }, Deployment],
+])('%o is a deployment under its own names', (row, schema) => {
+  expect(readAs(schema, row)).toEqual({
+    id: 'd',
+    git_sha: 'abc',
+    message: 'No space',
+    environment: 'preview',
+    status: 'unknown',
+  });
+});
+
+test('what is stored in another form than it is used in is read into that, also a second time', () => {
+  const trigger = { id: 't', type: 'schedule', configuration: '{"cron": "0 9 * * *", "timezone": "UTC"}' };
+  const schedule = readAs(WorkflowTrigger, trigger)!;
+  expect(scheduleOf(schedule)).toEqual({ cron: '0 9 * * *', timezone: 'UTC' });
+  expect(readAs(WorkflowTrigger, schedule)).toEqual(schedule);
+  const document = readAs(DocumentRow, { id: 'd', content_json: [{ type: 'paragraph' }], doc_kind: 'poem' });
+  expect(document).toMatchObject({ contentJson: '[{"type":"paragraph"}]', docKind: null, labels: [] });
+  expect(readAs(DocumentRow, document)).toEqual(document);
+  const file = readAs(AttachmentRow, { id: 'f', file_name: 'a.png', size_bytes: '12' });
+  expect(file).toMatchObject({ fileName: 'a.png', sizeBytes: 12 });
+});
+
+test('what is no such record at all is told apart from one that lacks something', () => {
+  for (const value of [null, 'text', [], {}, { id: '' }, { id: 7 }]) {
+    expect(readAs(ProjectTask, value)).toBeUndefined();
+    expect(readAs(Conversation, value)).toBeUndefined();
+  }
+  expect(readAs(listOf(ProjectTask), [{}, { id: 'a' }])).toHaveLength(1);
+  expect(readAs(listOf(ProjectTask), { items: [] })).toBeUndefined();
+});

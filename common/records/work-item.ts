@@ -1,0 +1,40 @@
+import { WORK_ITEM_PRIORITIES, WORK_ITEM_STATUSES } from '@/common/tasks/work-items.pure';
+import { anything, id, type Read, record, shaped, text, textOr, texts, withDefault, wordOf } from './schema';
+
+/** A card of the project's board. */
+export const WorkItemRow = record({
+  id: id(),
+  projectId: textOr(''),
+  /** Short key for people; null when the backend gave none. */
+  key: text(),
+  /** The app the card is about; null: the whole project. */
+  webAppId: text(),
+  title: textOr(''),
+  description: text(),
+  status: wordOf(...WORK_ITEM_STATUSES),
+  priority: wordOf('normal', ...WORK_ITEM_PRIORITIES),
+  labels: texts(),
+  ownerHuman: text(),
+  delegateAgentType: text(),
+  milestoneId: text(),
+  createdAt: textOr(''),
+  updatedAt: textOr(''),
+});
+
+export const LabelRow = record({ id: id(), name: textOr(''), color: text() });
+
+export const AttachmentRow = record({
+  id: id(),
+  workItemId: textOr(''),
+  fileName: textOr(''),
+  /** Where the bytes lie on this computer. */
+  storagePath: textOr(''),
+  mimeType: textOr(''),
+  /** Sizes travel as text. */
+  sizeBytes: withDefault(shaped(anything(), Number), 0),
+  createdAt: textOr(''),
+});
+
+export type WorkItemRow = Read<typeof WorkItemRow>;
+export type LabelRow = Read<typeof LabelRow>;
+export type AttachmentRow = Read<typeof AttachmentRow>;

@@ -1,0 +1,32 @@
+import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
+import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
+import type { AskReply, ConversationMessage } from '@/common/records/conversation';
+
+/** AI tasks have no messages: what an agent says is a step too. */
+export const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
+  type === 'ai-message' && Boolean(description?.trim());
+
+/** The thread as a talk: what its owner asked for, and what the agents said. */
+export const messagesOfThread = (
+  entries: readonly {
+    task: Pick<AiAgentTask, 'id' | 'task' | 'created_at' | 'metadata'>;
+    steps: readonly TaskStep[];
+  }[],
+): ConversationMessage[] =>
+  entries.flatMap(({ task, steps }) => [
+    {
+      id: task.id,
+      role: 'user',
+      sender: 'user',
+      content: wordsOfPrompt(task.task),
+      created_at: task.created_at,
+      ask_replies: task.metadata?.ask_replies as AskReply[] | undefined,
+    },
+    ...steps.filter(isSaid).map(({ id, name, description, created_at }) => ({
+      id,
+      role: 'assistant',
+      sender: name,
+      content: description!,
+      created_at,
+    })),
+  ]);

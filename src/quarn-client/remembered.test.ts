@@ -1,0 +1,38 @@
+// @vitest-environment jsdom
+import { afterEach, expect, it, vi } from 'vitest';
+import { anyRecord, texts } from '@/common/records/schema';
+import { jsonOf, plainText, recall, remember, yesOrNo } from './remembered';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  localStorage.clear();
+});
+
+it.each([
+  ['a text that looks like a number', '007', plainText, '007', ''],
+  ['a choice', 'true', yesOrNo, true, false],
+  ['a list', '["a","b"]', jsonOf(texts()), ['a', 'b'], []],
+  ['a record', '{"p":{"x":1}}', jsonOf(anyRecord()), { p: { x: 1 } }, null],
+])(
+  '%s is kept in the form it always had, and has its default where there is none',
+  (_, stored, read, value, otherwise) => {
+    const recalled = () => recall<unknown>('key', read);
+    expect(recalled()).toEqual(otherwise);
+    remember('key', value);
+    expect([localStorage.getItem('key'), recalled()]).toEqual([stored, value]);
+    remember('key', null);
+    expect(localStorage).toHaveLength(0);
+  },
+);
+
+it('a page goes on where its storage is closed, full, or holds what nobody can read', () => {
+  localStorage.setItem('key', '{half');
+  expect(recall('key', jsonOf(texts()))).toEqual([]);
+  const refuse = () => {
+    throw new DOMException('No.', 'SecurityError');
+  };
+  vi.spyOn(Storage.prototype, 'getItem').mockImplementation(refuse);
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(refuse);
+  remember('key', 'x');
+  expect(recall('key', yesOrNo)).toBe(false);
+});
