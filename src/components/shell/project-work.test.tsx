@@ -45,7 +45,7 @@ test('a queued task is seen to begin, to end and to grow old, though nobody tell
   vi.useFakeTimers();
   const created_at = new Date().toISOString();
   vi.mocked(getAiAgentTasksByProjectId).mockImplementation(
-    async () => [{ id: 't', status, created_at }] as never,
+    async () => [{ id: 't', task: '', status, created_at }] as never,
   );
   try {
     const { result } = renderHook(useRecentWork, { wrapper: RecentWorkProvider });

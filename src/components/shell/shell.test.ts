@@ -42,6 +42,7 @@ describe('palette', () => {
     ({
       id: String(id),
       name: `Task ${id}`,
+      task: '',
       status,
       created_at: new Date(id * 1000).toISOString(),
       ...more,
