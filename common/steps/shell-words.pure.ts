@@ -8,11 +8,17 @@
 export const SHELLS: ReadonlySet<string> = new Set(['bash', 'zsh', 'sh', 'dash', 'ksh', 'fish']);
 
 /** Text in which no character can mean anything to these splitters. */
-const PLAIN = /[^"'\\$`|&;\n{}\s]+/y;
+const PLAIN = /[^"'\\$`|&;{}\s]+/y;
+/** The same where a line is no matter of words. */
+const PLAIN_OR_BLANK = /[^"'\\$`|&;\n{}]+/y;
+/** The same where nothing is substituted. */
+const PLAIN_OR_DOLLAR = /[^"'\\`|&;{}\s]+/y;
+const BLANK = /\s+/y;
 
-function plainEnd(text: string, at: number): number {
-  PLAIN.lastIndex = at;
-  return PLAIN.test(text) ? PLAIN.lastIndex : at;
+/** Where a run of such characters ends. */
+function endOf(run: RegExp, text: string, at: number): number {
+  run.lastIndex = at;
+  return run.test(text) ? run.lastIndex : at;
 }
 
 /** Where the quote that opens at `open` closes, or -1. */
@@ -31,9 +37,9 @@ function substitutionEnds(text: string): ReadonlyMap<number, number> {
   const ends = new Map<number, number>();
   if (!text.includes('$(')) return ends;
   const open: number[] = [];
-  for (const { 0: bracket, index } of text.matchAll(/[()]/g)) {
-    if (bracket === '(') open.push(index);
-    else ends.set((open.pop() ?? 0) - 1, index);
+  for (let at = 0; at < text.length; at++) {
+    if (text[at] === '(') open.push(at);
+    else if (text[at] === ')') ends.set((open.pop() ?? 0) - 1, at);
   }
   return ends;
 }
@@ -45,12 +51,14 @@ function substitutionEnds(text: string): ReadonlyMap<number, number> {
 export function splitCommands(command: string, separators: readonly string[]): string[] {
   const opensSubstitutions = separators.includes('$(');
   const ends = opensSubstitutions ? undefined : substitutionEnds(command);
+  const mayCut = new Set(separators.map((separator) => separator[0]));
   const pieces: string[] = [];
   let start = 0;
   let at = 0;
   let closing = -1;
   while (at < command.length) {
-    const plain = plainEnd(command, at);
+    if (at === start) at = start = endOf(BLANK, command, at);
+    const plain = endOf(PLAIN_OR_BLANK, command, at);
     if (plain > at) {
       at = plain;
       continue;
@@ -66,9 +74,10 @@ export function splitCommands(command: string, separators: readonly string[]): s
       at = end > 0 && !opens ? end + 1 : at + 1;
     } else {
       const end = (char === '$' && ends?.get(at)) || -1;
-      const separator = end > 0 ? undefined : separators.find((each) => command.startsWith(each, at));
+      const cuts = end < 0 && mayCut.has(char);
+      const separator = cuts ? separators.find((each) => command.startsWith(each, at)) : undefined;
       if (separator) {
-        pieces.push(command.slice(start, at));
+        if (at > start) pieces.push(command.slice(start, at));
         start = at + separator.length;
         at = start;
       } else at = end > 0 ? end + 1 : at + 1;
@@ -88,6 +97,7 @@ const runsCommand = (quoted: string) => /(^|[^\\])(\$\(|`)/.test(quoted);
 export function argsOf(command: string): string[] {
   const words: string[] = [];
   const ends = substitutionEnds(command);
+  const run = ends.size > 0 ? PLAIN : PLAIN_OR_DOLLAR;
   let word: string | undefined;
   let at = 0;
   const take = (text: string, end: number) => {
@@ -97,7 +107,7 @@ export function argsOf(command: string): string[] {
   while (at < command.length) {
     const char = command[at] ?? '';
     const next = command[at + 1] ?? '';
-    const plain = plainEnd(command, at);
+    const plain = endOf(run, command, at);
     const quoted = char === '"' || char === "'" ? quoteEnd(command, at) : -1;
     const substituted = (char === '$' && ends.get(at)) || -1;
     if (plain > at) take(command.slice(at, plain), plain);
@@ -108,7 +118,7 @@ export function argsOf(command: string): string[] {
     else if (/\s/.test(char)) {
       if (word !== undefined) words.push(word);
       word = undefined;
-      at++;
+      at = endOf(BLANK, command, at);
     } else if (char === '\\' && next === '\n') at += 2;
     else if (char === '\\' && /[\s"']/.test(next)) take(next, at + 2);
     else take(char, at + 1);

@@ -17,6 +17,10 @@ function splitAtFences(text: string): Piece[] {
     lines = [];
   };
   for (const line of text.split('\n')) {
+    if (line === '') {
+      lines.push(line);
+      continue;
+    }
     const [start = '', before = '', mark = ''] = FENCE.exec(line) ?? [];
     const ends = !/[^\s>]/.test(before) && !line.slice(start.length).trim();
     if (fence === null && mark) {
@@ -71,9 +75,11 @@ const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])){50}/m;
  * markdown, and reads best as it stands.
  */
 export function isTangled(text: string): boolean {
+  if (TOO_DEEP.test(text)) return true;
+  if (marksIn(text) <= MOST_MARKS) return false;
   const prose = splitAtFences(text).filter((piece) => !piece.code);
   const paragraphs = prose.flatMap((piece) => piece.text.split(PARAGRAPH));
-  return (
-    TOO_DEEP.test(text) || paragraphs.some((paragraph) => (paragraph.match(MARKS)?.length ?? 0) > MOST_MARKS)
-  );
+  return paragraphs.some((paragraph) => marksIn(paragraph) > MOST_MARKS);
 }
+
+const marksIn = (text: string) => text.match(MARKS)?.length ?? 0;
