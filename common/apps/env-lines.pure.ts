@@ -56,6 +56,12 @@ function partsOf(text: string): Part[] {
   const parts: Part[] = [];
   const lines = text.split('\n');
   for (let at = 0; at < lines.length; ) {
+    const line = lines[at]!;
+    if (!line.includes('=')) {
+      parts.push({ text: line });
+      at++;
+      continue;
+    }
     const end = at + lineCountOf(lines, at);
     const part = lines.slice(at, end).join('\n');
     parts.push({ text: part, pair: readPair(part) });

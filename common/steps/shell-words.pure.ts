@@ -7,15 +7,18 @@
 /** Programs whose "-c" holds the command that really runs. */
 export const SHELLS: ReadonlySet<string> = new Set(['bash', 'zsh', 'sh', 'dash', 'ksh', 'fish']);
 
-/** Text in which no character can mean anything to these splitters. */
-const PLAIN = /[^"'\\$`|&;{}\s]+/y;
-/** The same where a line is no matter of words. */
-const PLAIN_OR_BLANK = /[^"'\\$`|&;\n{}]+/y;
-/** The same where nothing is substituted. */
-const PLAIN_OR_DOLLAR = /[^"'\\`|&;{}\s]+/y;
+const runs = new Map<string, RegExp>();
+
+/** A run of text without any of these characters, which are those that can mean something. */
+function without(characters: string): RegExp {
+  const run = runs.get(characters) ?? new RegExp(`[^${characters}]+`, 'y');
+  runs.set(characters, run);
+  return run;
+}
+
 const BLANK = /\s+/y;
 
-/** Where a run of such characters ends. */
+/** Where a run ends that begins there. */
 function endOf(run: RegExp, text: string, at: number): number {
   run.lastIndex = at;
   return run.test(text) ? run.lastIndex : at;
@@ -51,6 +54,8 @@ function substitutionEnds(text: string): ReadonlyMap<number, number> {
 export function splitCommands(command: string, separators: readonly string[]): string[] {
   const opensSubstitutions = separators.includes('$(');
   const ends = opensSubstitutions ? undefined : substitutionEnds(command);
+  const blocks = separators.includes('{') ? '{}' : '';
+  const run = without(`"'\\\\\`|&;\\n${blocks}${ends?.size === 0 ? '' : '$'}`);
   const mayCut = new Set(separators.map((separator) => separator[0]));
   const pieces: string[] = [];
   let start = 0;
@@ -58,7 +63,7 @@ export function splitCommands(command: string, separators: readonly string[]): s
   let closing = -1;
   while (at < command.length) {
     if (at === start) at = start = endOf(BLANK, command, at);
-    const plain = endOf(PLAIN_OR_BLANK, command, at);
+    const plain = endOf(run, command, at);
     if (plain > at) {
       at = plain;
       continue;
@@ -97,7 +102,7 @@ const runsCommand = (quoted: string) => /(^|[^\\])(\$\(|`)/.test(quoted);
 export function argsOf(command: string): string[] {
   const words: string[] = [];
   const ends = substitutionEnds(command);
-  const run = ends.size > 0 ? PLAIN : PLAIN_OR_DOLLAR;
+  const run = without(`"'\\\\\\s${ends.size > 0 ? '$' : ''}`);
   let word: string | undefined;
   let at = 0;
   const take = (text: string, end: number) => {
