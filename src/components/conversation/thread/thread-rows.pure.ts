@@ -9,7 +9,7 @@ import type {
 import { isNews, namedAsks, type Question, questionsIn } from '@/common/steps/talk.pure';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
 import { type AskHistoryEntry, askHistory } from '@/src/components/conversation/steps/ask-history.pure';
-import { groupBy, LIVE, replyFinder } from '@/src/components/conversation/steps/work-log.pure';
+import { groupBy, LIVE, replyFinder, timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import { managerActivityEarnsItsPlace, managerLineEarnsItsPlace } from './manager-rules.pure';
 import { buildTimeline, stepsBySubtask } from './timeline.pure';
 import {
@@ -240,13 +240,11 @@ function stepsOf(
   newest: boolean,
   byReply: ReadonlyMap<string, ConversationStep[]>,
 ): readonly ConversationStep[] {
-  const lists = [
-    prompt?.id,
-    ...narration.map(({ id }) => id),
-    outcome?.id,
-    newest ? LIVE : undefined,
-  ].flatMap((id) => {
-    const list = id === undefined ? undefined : byReply.get(id);
+  // An answer may stand that was given before the last words, with which its agent only put something right.
+  const said = [...narration, ...(outcome ? [outcome] : [])].sort((a, b) => timeOf(a) - timeOf(b));
+  const ids = [...(prompt ? [prompt] : []), ...said].map(({ id }) => id);
+  const lists = [...ids, ...(newest ? [LIVE] : [])].flatMap((id) => {
+    const list = byReply.get(id);
     return list ? [list] : [];
   });
   return lists.length > 1 ? lists.flat() : (lists[0] ?? NONE);

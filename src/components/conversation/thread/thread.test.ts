@@ -371,6 +371,23 @@ it('what is said while the checks are put right replaces no answer, a question d
   };
   expect(lastAnswer(talk, [check])?.id).toBe('done');
   expect(lastAnswer(talk, [{ ...check, status: 'completed' }])?.id).toBe('ok');
+  // The last check tells how the work stands.
+  const steps = [
+    { ...check, id: 'first', created_at: at(1) },
+    check,
+    { ...check, id: 'last', created_at: at(5) },
+  ];
+  const rows = createThreadLayout()({
+    messages: talk,
+    steps,
+    artifacts: [],
+    subtasks: [],
+    pendingAsks: [],
+    running: false,
+    deciding: false,
+  });
+  const answers = rows.flatMap((row) => (row.kind === 'answer' ? row.steps : []));
+  expect(answers.map(({ id }) => id)).toEqual(['first', 'c', 'last']);
   const question = '```brimlet-ask\n{"kind":"choice","title":"Which price?"}\n```';
   const asks = say('asks', 'assistant', { created_at: at(5), content: question });
   expect(answer([...talk, asks])).toBe('asks');
