@@ -144,8 +144,13 @@ export function register(entry: DevServerEntry): DevServer {
 /** Forgets a server that has ended by itself, and ends what is left of it. Whoever has its port now is left alone. */
 export function dropDead(entry: DevServerEntry): void {
   takeOff(entry);
-  ends.set(entry.webAppId, { entry, at: Date.now() });
+  noteEnd(entry);
   track(entry.webAppId, Promise.all([forget(entry.webAppId), entry.proc?.kill()]));
+}
+
+/** Keeps its last words until the next start. */
+export function noteEnd(entry: DevServerEntry): void {
+  ends.set(entry.webAppId, { entry, at: Date.now() });
 }
 
 /** An app that ended by itself is worth another try once it has changed. */

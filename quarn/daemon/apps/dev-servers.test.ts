@@ -83,6 +83,10 @@ test('an app runs once, with its own settings, until it is stopped for good', as
   noteChangedCode(cwd);
   const greeting = () => fetch(`http://localhost:${port}`).then((answer) => answer.text(), String);
   await expect.poll(greeting, { timeout: 40_000 }).toBe('Helloundefined');
+  // Nobody asked for the next start, but whoever looks at the app wants to know why it is off.
+  writeFileSync(join(cwd, 'package.json'), '{"scripts": {"dev": "node -e \\"throw Error(7)\\" --"}}');
+  noteChangedCode(cwd);
+  await vi.waitFor(() => expect(lastEnd(webAppId)?.said).toContain('Error: 7'), 20_000);
 
   await stopDevServer(webAppId);
   expect(await urlLive(`http://localhost:${port}`)).toBe(false);

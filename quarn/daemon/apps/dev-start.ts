@@ -19,6 +19,7 @@ import {
   isRegistered,
   isStarting,
   noteChangedSinceEnd,
+  noteEnd,
   noteStarting,
   portOpen,
   register,
@@ -37,6 +38,8 @@ export interface StartOptions {
   cwd: string;
   /** Expo only: reachable from outside the network. */
   tunnel?: boolean;
+  /** Nobody waits for the answer, so why it fails is kept. */
+  unasked?: boolean;
 }
 
 export type DevServerStartResult =
@@ -98,7 +101,9 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
   try {
     const result = await launch(entry, plan);
     const elsewhere = result.ok ? null : await serverRunningElsewhere(entry.output);
-    return elsewhere ? adopt(elsewhere) : result;
+    if (elsewhere) return adopt(elsewhere);
+    if (options.unasked && !result.ok && result !== STOPPED) noteEnd(entry);
+    return result;
   } finally {
     endStarting(entry);
   }
@@ -136,7 +141,7 @@ export function noteChangedCode(path: string): void {
     const { webAppId, kind, cwd, port, tunnel, adopted } = entry;
     const plan = planFor(cwd, kind, port);
     if (plan && !adopted && plan.runs !== entry.runs) {
-      void stopDevServer(webAppId).then(() => startDevServer({ webAppId, kind, cwd, tunnel }));
+      void stopDevServer(webAppId).then(() => startDevServer({ webAppId, kind, cwd, tunnel, unasked: true }));
     } else if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
   }
 }

@@ -10,7 +10,7 @@ export interface PreviewErrorHelp {
 
 const BROKEN_BUILD = /\bbuild (?:failed|error)|Module not found|MODULE_NOT_FOUND|Type ?error|SyntaxError/i;
 /** A server that prints "Network: http://…" has no trouble with the network, nor has an app without its database. */
-const UNREACHABLE = /ENOTFOUND|EAI_AGAIN|ECONNREFUSED(?! (?:127\.|::1))|\bnetwork\b(?!:)|fetch failed/i;
+const UNREACHABLE = /ENOTFOUND|EAI_AGAIN|ECONNREFUSED (?!127\.|::1)\S|\bnetwork\b(?!:)|fetch failed/i;
 
 /** Why an app doesn't start, for somebody who doesn't read error messages. */
 export function explainPreviewError(said: string): PreviewErrorHelp {

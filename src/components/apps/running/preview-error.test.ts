@@ -9,6 +9,7 @@ test.each([
   [`${FAILED}npm error EAI_AGAIN registry`, 'Couldn’t reach it — check you’re online, then try again.'],
   // Its own address, and its database that isn't there.
   [`${FAILED}Network: http://10.0.0.2:3000\nECONNREFUSED 127.0.0.1:5432`, 'This app did not start.'],
+  [`${FAILED}AggregateError [ECONNREFUSED]:\n connect ECONNREFUSED ::1:5432`, 'This app did not start.'],
   ['There is nothing to run yet. Ask your agent.', 'There is nothing to run yet. Ask your agent.'],
 ])('%j is told as: %s', (said, message) => {
   expect(explainPreviewError(said).message).toBe(message);
