@@ -27,18 +27,22 @@ function endOf(run: RegExp, text: string, at: number): number {
 /** Where the quote that opens at `open` closes, or -1. */
 function quoteEnd(text: string, open: number): number {
   const quote = text[open];
-  if (quote === "'") return text.indexOf("'", open + 1);
-  for (let at = open + 1; at < text.length; at++) {
-    if (text[at] === '\\') at++;
-    else if (text[at] === quote) return at;
-  }
-  return -1;
+  let end = text.indexOf(quote!, open + 1);
+  while (end > 0 && quote === '"' && isEscaped(text, open, end)) end = text.indexOf(quote, end + 1);
+  return end;
+}
+
+/** Whether an odd number of backslashes stands before it, since the quote was opened. */
+function isEscaped(text: string, open: number, at: number): boolean {
+  let first = at;
+  while (first - 1 > open && text[first - 1] === '\\') first--;
+  return (at - first) % 2 === 1;
 }
 
 /** Where each "$(" closes, by where it opens. All at once: they may be nested thousands deep. */
 function substitutionEnds(text: string): ReadonlyMap<number, number> {
   const ends = new Map<number, number>();
-  if (!text.includes('$(')) return ends;
+  if (!text.includes('$(') || !text.includes(')')) return ends;
   const open: number[] = [];
   for (let at = 0; at < text.length; at++) {
     if (text[at] === '(') open.push(at);

@@ -83,6 +83,7 @@ test('an app runs once, with its own settings, until it is stopped for good', as
   noteChangedCode(cwd);
   const greeting = () => fetch(`http://localhost:${port}`).then((answer) => answer.text(), String);
   await expect.poll(greeting, { timeout: 40_000 }).toBe('Helloundefined');
+  await vi.waitFor(() => expect(getDevServer(webAppId)).toBeTruthy());
   // Nobody asked for the next start, but whoever looks at the app wants to know why it is off.
   writeFileSync(join(cwd, 'package.json'), '{"scripts": {"dev": "node -e \\"throw Error(7)\\" --"}}');
   noteChangedCode(cwd);
