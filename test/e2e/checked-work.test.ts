@@ -89,10 +89,7 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   await send('Let people order');
   await outcome.getByText('Opened with no errors').waitFor(LONG);
   if (!isDisposablePath(home)) await outcome.getByAltText('Screenshot of the running app').waitFor();
-  await page
-    .getByRole('button', { name: /checked it works/ })
-    .last()
-    .click();
+  await page.getByRole('button', { name: 'Made 2 changes, checked it works' }).click();
   await page
     .getByRole('button', { name: /Look at the app/ })
     .first()
