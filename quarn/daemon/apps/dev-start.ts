@@ -100,6 +100,11 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
   noteStarting(entry);
   try {
     const result = await launch(entry, plan);
+    // Its agent may have changed meanwhile how the app is run.
+    if (result !== STOPPED && isOutdated(entry)) {
+      await stopDevServer(webAppId);
+      return await start(options);
+    }
     const elsewhere = result.ok ? null : await serverRunningElsewhere(entry.output);
     if (elsewhere) return adopt(elsewhere);
     if (options.unasked && !result.ok && result !== STOPPED) noteEnd(entry);
@@ -138,12 +143,20 @@ export async function findAgentServer(
 export function noteChangedCode(path: string): void {
   noteChangedSinceEnd(path);
   for (const entry of devServersAt(path)) {
-    const { webAppId, kind, cwd, port, tunnel, adopted } = entry;
-    const plan = planFor(cwd, kind, port);
-    if (plan && !adopted && plan.runs !== entry.runs) {
+    const { webAppId, kind, cwd, port, tunnel } = entry;
+    if (isOutdated(entry)) {
       void stopDevServer(webAppId).then(() => startDevServer({ webAppId, kind, cwd, tunnel, unasked: true }));
-    } else if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
+      continue;
+    }
+    const plan = planFor(cwd, kind, port);
+    if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
   }
+}
+
+/** Whether the app would be started with another command by now. */
+function isOutdated({ cwd, kind, port, adopted, runs }: DevServerEntry): boolean {
+  const plan = planFor(cwd, kind, port);
+  return plan !== null && !adopted && plan.runs !== runs;
 }
 
 const STOPPED: DevServerStartResult = {
