@@ -2,8 +2,10 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
+import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
+import { wasOffline } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
 import { unfinishedFolders } from '@/system/unfinished-folders';
 import { spawnDevProcess } from './dev-process';
@@ -28,6 +30,9 @@ export interface InstallResult {
   /** This computer can't install anything for the folder. */
   missingRuntime?: Runtime;
 }
+
+/** Whether packages are missing only because there was no way to them. */
+export const lackedNetwork = ({ ok, log = '' }: InstallResult) => !ok && wasOffline(stripAnsi(log));
 
 const RUNTIMES = {
   node: { name: 'Node.js', site: 'https://nodejs.org/en/download' },

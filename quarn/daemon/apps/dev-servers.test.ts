@@ -180,9 +180,10 @@ test('a server that dies by itself leaves its last words until the next start', 
 
 test('an app runs as it was changed while it started, and lives on while its server begins anew', async () => {
   const restarts = `const server = require('node:http').createServer((_, response) => {
-    response.end(process.env.GREETING);
-    server.close(() => setTimeout(() => server.listen(process.env.PORT), 1500));
-    server.closeAllConnections();
+    response.writeHead(200, { connection: 'close' }).end(process.env.GREETING, () => {
+      server.close(() => setTimeout(() => server.listen(process.env.PORT), 1500));
+      server.closeAllConnections();
+    });
   }).listen(process.env.PORT)`;
   const dev = (command: string) => ({ 'package.json': { scripts: { dev: command } } });
   const cwd = appFolder({ ...dev(`node -e "setTimeout(() => {}, 2000)" --`), 'server.js': restarts });
