@@ -1,4 +1,6 @@
 import { once } from 'node:events';
+import { HostedRun } from '@/common/records/hosted-agent';
+import { readAs } from '@/common/records/schema';
 import { recordCreditRefusal } from '@/quarn/daemon/runs/credit-refusal';
 import { pickQuery, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError, untilGone } from '@/quarn/daemon/server/respond';
@@ -111,8 +113,8 @@ async function passRun(call: Call<'runId'>): Promise<boolean> {
   const project_id = ownProject(call);
   if (!project_id) return true;
   const path = upstreamPath('agent-cloud', 'runs', runId);
-  const run = await upstream.call<{ project_id?: string }>({ path, query: { project_id } });
-  if (run.ok) return pinProject(call, run.data?.project_id) !== undefined;
+  const run = await upstream.call({ path, query: { project_id } });
+  if (run.ok) return pinProject(call, readAs(HostedRun, run.data)?.project_id) !== undefined;
   relayUpstream(response, run);
   return false;
 }
