@@ -19,14 +19,20 @@ interface Sending {
   error?: QuarnError;
 }
 
+type Sent = Deployment & {
+  warn?: string;
+  /** The very same was published before, so nothing was built. */
+  skipped?: true;
+};
+
 /** The cloud builds, and teammates publish, too. */
 const BUILDING_MS = 15_000;
 const RESTING_MS = 60_000;
 /** More of a log than anybody reads on a page. */
 const MAX_LINES = 500;
 const LISTED = 30;
-/** Long enough for what says how another computer's work is kept. */
-const WARNING_MS = 60_000;
+/** Long enough for what says how another computer's work is kept; whoever has read it puts it away. */
+const WARNING = { duration: 60_000, cancel: { label: 'Close', onClick: () => {} } };
 
 const howOften = (list: DeploymentList | null) =>
   list?.deployments.some(({ status }) => !isFinalStatus(status)) ? BUILDING_MS : RESTING_MS;
@@ -145,14 +151,14 @@ export function usePublish(
 
   /** Answers what came of it, or nothing when it was called off while it waited. */
   const send = useCallback(
-    async (environment: Environment): Promise<ApiFetchResult<Deployment> | undefined> => {
+    async (environment: Environment): Promise<ApiFetchResult<Sent> | undefined> => {
       if (!webAppId) return undefined;
       const prod = environment === 'production';
       const body = { prod, webAppId, ...(!prod && cwd && { cwd }) };
       for (;;) {
         const asked: Sending = { environment };
         show(webAppId, asked);
-        const reply = await call<Deployment & { warn?: string }>({
+        const reply = await call<Sent>({
           path: `${projectPath(projectId)}/deploy`,
           method: 'POST',
           body,
@@ -165,7 +171,7 @@ export function usePublish(
           if (reply.status === 429 && !watchers.get(webAppId)?.size) {
             toast.error(`An app couldn’t be published. ${reply.error?.message}`);
           }
-          if (reply.ok && reply.data?.warn) toast.warning(reply.data.warn, { duration: WARNING_MS });
+          if (reply.ok && reply.data?.warn) toast.warning(reply.data.warn, WARNING);
           onSent();
           return reply;
         }

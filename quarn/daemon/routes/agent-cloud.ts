@@ -21,7 +21,7 @@ const CONFIGURABLE = [
   'triggers',
 ];
 const READS = ['versions', 'sandbox-templates', 'test-runs', 'artifacts', 'trigger-events'];
-const ACTIONS = ['publish', 'rollback', 'test-runs', 'duplicate'];
+const ACTIONS = ['publish', 'rollback', 'duplicate'];
 
 /**
  * The account's hosted agents. Only what is listed here is passed on, and each call is made for exactly one project,
@@ -46,6 +46,8 @@ export const agentCloudRoutes = {
     'GET /agent-cloud/:agentId': pinned(),
     'PATCH /agent-cloud/:agentId': pinned(),
     'POST /agent-cloud/:agentId/runs': startRun,
+    // Agents start none but these.
+    'POST /agent-cloud/:agentId/test-runs': startRun,
     'GET /agent-cloud/:agentId/triggers/:triggerId/setup': pinned(),
   }),
   ...partsOfAgent([...CONFIGURABLE, ...READS], 'GET'),

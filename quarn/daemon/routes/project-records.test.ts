@@ -163,6 +163,7 @@ test.each([
   [{ type: 'web', status: 'active', preview_url: 'u' }, 'web', 'not_deployed', { kind: 'url', url: 'u' }],
   [{ deployment_status: 'live', preview_url: 'u' }, 'web', 'previewed', { kind: 'url', status: 'live' }],
   [{ type: 'mobile', deployment_status: 'live' }, 'mobile', 'published', { kind: 'artifact' }],
+  [{ type: 'worker', deployment_status: 'live' }, 'worker', 'published', { kind: 'schedule' }],
   [
     { deployment_status: 'live', preview_url: 'u', production_url: 'p' },
     'web',

@@ -16,6 +16,7 @@ import {
   PanelCaption,
   Spinner,
   StatusPill,
+  useBusyWith,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { domainIn, hasWrongRecords, isGivenOut, isLiveDomain } from './domains.pure';
@@ -28,14 +29,12 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
   const call = useQuarnAction();
   const { data, error, loading, reload } = useQuarnFetch(`${base}/domains`, { reads: listOf(Domain) });
   const [typed, setTyped] = useState('');
-  const [running, setRunning] = useState<string | null>(null);
+  const [running, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
 
   const act = async (key: string, method: string, suffix: string, done: string, body?: unknown) => {
-    setRunning(key);
     setNotice(null);
-    const reply = await call({ path: `${base}/domains${suffix}`, method, body });
-    setRunning(null);
+    const reply = await during(key, call({ path: `${base}/domains${suffix}`, method, body }));
     if (reply.ok) {
       setNotice({ tone: 'success', text: done });
       reload();
