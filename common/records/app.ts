@@ -70,7 +70,7 @@ export const AppRecord = shaped(AppRow, (row) => {
      * Of its last deployment: `not_deployed`, `building`, `previewed` (on the test site only), `live`, `published` (where
      * nobody can open it), `error`, or a word of its own type.
      */
-    status: status === 'live' ? liveStatus(type, row) : status,
+    status: status === 'live' ? liveStatus(row) : status,
     ...asStored,
     preview: previewOf(row, type, status),
     updatedAt: row.updatedAt,
@@ -99,11 +99,10 @@ type AsStored = Pick<
 >;
 
 /** The cloud says "live" of whatever was built. What only the test site shows is not live for customers. */
-function liveStatus(type: AppRecordType, urls: AppRow): string {
+function liveStatus(urls: AppRow): string {
   if (urls.productionUrl || urls.productionDeploymentUrl) return 'live';
   if (urls.previewUrl || urls.previewDeploymentUrl) return 'previewed';
-  // Its people get it in another way, and have nothing of it yet.
-  return kindNamed(type)?.reachedUnder ? 'published' : 'live';
+  return 'published';
 }
 
 /** An older word of the cloud's. */

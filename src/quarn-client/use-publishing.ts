@@ -19,6 +19,12 @@ interface Sending {
   error?: QuarnError;
 }
 
+type Sent = Deployment & {
+  warn?: string;
+  /** The very same was published before, so nothing was built. */
+  skipped?: true;
+};
+
 /** The cloud builds, and teammates publish, too. */
 const BUILDING_MS = 15_000;
 const RESTING_MS = 60_000;
@@ -145,14 +151,14 @@ export function usePublish(
 
   /** Answers what came of it, or nothing when it was called off while it waited. */
   const send = useCallback(
-    async (environment: Environment): Promise<ApiFetchResult<Deployment> | undefined> => {
+    async (environment: Environment): Promise<ApiFetchResult<Sent> | undefined> => {
       if (!webAppId) return undefined;
       const prod = environment === 'production';
       const body = { prod, webAppId, ...(!prod && cwd && { cwd }) };
       for (;;) {
         const asked: Sending = { environment };
         show(webAppId, asked);
-        const reply = await call<Deployment & { warn?: string }>({
+        const reply = await call<Sent>({
           path: `${projectPath(projectId)}/deploy`,
           method: 'POST',
           body,

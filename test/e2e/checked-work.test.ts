@@ -89,5 +89,12 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   await send('Let people order');
   await outcome.getByText('Opened with no errors').waitFor(LONG);
   if (!isDisposablePath(home)) await outcome.getByAltText('Screenshot of the running app').waitFor();
+  // Closed once the work is over: what went wrong on the way can be looked up.
+  await page.getByRole('button', { name: 'Made 2 changes, checked it works', expanded: false }).click(LONG);
+  await page
+    .getByRole('button', { name: /Look at the app/ })
+    .first()
+    .click();
+  await page.getByText('1 issue on the page').waitFor();
   await app.quit();
 }, 400_000);

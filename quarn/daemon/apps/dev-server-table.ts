@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer, DevServerEnd } from '@/common/apps/dev-server';
 import { announceChange } from '@/quarn/daemon/server/changes';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
@@ -32,6 +33,9 @@ const MAX_DEV_SERVERS = 4;
 const IDLE_STOP_MS = 30 * 60_000;
 const IDLE_SWEEP_MS = 60_000;
 const PROBE_TIMEOUT_MS = 1_000;
+const PROBE_INTERVAL_MS = 200;
+/** Many servers begin anew by themselves when their settings change, and are silent for that long. */
+const RESTART_MS = 5_000;
 const PORT_FREE_MS = 3_000;
 
 const servers = new Map<string, DevServerEntry>();
@@ -70,10 +74,20 @@ export async function getLiveDevServer(webAppId: string): Promise<DevServer | nu
   const entry = servers.get(webAppId);
   if (!entry) return null;
   entry.lastUsedAt = Date.now();
-  // What answers once the app's own server has ended is another program that took the port.
-  if (!entry.proc?.ended() && (await portOpen(entry.port))) return publicOf(entry);
+  if (await stillAnswers(entry)) return publicOf(entry);
   if (isRegistered(entry)) dropDead(entry);
   return null;
+}
+
+async function stillAnswers({ port, proc }: DevServerEntry): Promise<boolean> {
+  const until = Date.now() + (proc ? RESTART_MS : 0);
+  // What answers once the app's own server has ended is another program that took the port.
+  while (!proc?.ended()) {
+    if (await portOpen(port)) return true;
+    if (Date.now() >= until) return false;
+    await sleep(PROBE_INTERVAL_MS);
+  }
+  return false;
 }
 
 /** What was started, without a look at whether it still answers. */
@@ -239,5 +253,5 @@ async function end({ webAppId, port, proc }: DevServerEntry): Promise<void> {
     }
   }
   const until = Date.now() + PORT_FREE_MS;
-  while (Date.now() < until && (await portOpen(port))) await new Promise((next) => setTimeout(next, 50));
+  while (Date.now() < until && (await portOpen(port))) await sleep(50);
 }

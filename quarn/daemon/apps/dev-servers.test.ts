@@ -110,6 +110,15 @@ test('a server that fails says why; one that runs already is taken, and forgotte
   expect(lost).toMatchObject({ ok: false, error: expect.stringMatching(/lost\.tgz.*not found/s) });
   expect(devServerOutput('lost')).toBe('');
 
+  const offline = appFolder({
+    'package.json': { scripts: { dev: 'lost-server' }, dependencies: { lost: '1' } },
+    '.npmrc': 'registry=http://127.0.0.1:9\nfetch-retries=0\n',
+  });
+  expect(await startDevServer({ webAppId: 'offline', kind: 'web', cwd: offline })).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^The packages of this app couldn’t be downloaded\..*ECONNREFUSED/s),
+  });
+
   const webAppId = randomUUID();
   const cwd = appFolder({});
   expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({ ok: false });
@@ -167,6 +176,28 @@ test('a server that dies by itself leaves its last words until the next start', 
   await start();
   await stopDevServer('dies');
   expect(lastEnd('dies')).toBe(null);
+});
+
+test('an app runs as it was changed while it started, and lives on while its server begins anew', async () => {
+  const restarts = `const server = require('node:http').createServer((_, response) => {
+    response.end(process.env.GREETING);
+    server.close(() => setTimeout(() => server.listen(process.env.PORT), 1500));
+    server.closeAllConnections();
+  }).listen(process.env.PORT)`;
+  const dev = (command: string) => ({ 'package.json': { scripts: { dev: command } } });
+  const cwd = appFolder({ ...dev(`node -e "setTimeout(() => {}, 2000)" --`), 'server.js': restarts });
+  const starting = startDevServer({ webAppId: 'anew', kind: 'web', cwd });
+  await vi.waitFor(() => expect(devServerOutput('anew')).toContain('setTimeout'), 30_000);
+  writeFileSync(
+    join(cwd, 'package.json'),
+    JSON.stringify(dev('GREETING=Hello node server.js')['package.json']),
+  );
+  expect(await starting).toMatchObject({ ok: true });
+  await fetch(`http://localhost:${expectedAppPort('anew')}`).catch(() => {});
+  expect(await getLiveDevServer('anew')).toBeTruthy();
+  const again = await fetch(`http://localhost:${expectedAppPort('anew')}`);
+  expect(again.status).toBe(200);
+  await stopDevServer('anew');
 });
 
 test('a start that is given up leaves nothing behind', async () => {

@@ -1,7 +1,9 @@
 import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
+import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { notDownloaded, wasOffline } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
 import { givenAppPort, resolveAppPort } from './app-port';
 import { ensureDependencies, missingProgram, type Runtime, scriptBinary } from './dev-installs';
@@ -100,6 +102,11 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
   noteStarting(entry);
   try {
     const result = await launch(entry, plan);
+    // Its agent may have changed meanwhile how the app is run.
+    if (result !== STOPPED && isOutdated(entry)) {
+      await stopDevServer(webAppId);
+      return await start(options);
+    }
     const elsewhere = result.ok ? null : await serverRunningElsewhere(entry.output);
     if (elsewhere) return adopt(elsewhere);
     if (options.unasked && !result.ok && result !== STOPPED) noteEnd(entry);
@@ -138,12 +145,20 @@ export async function findAgentServer(
 export function noteChangedCode(path: string): void {
   noteChangedSinceEnd(path);
   for (const entry of devServersAt(path)) {
-    const { webAppId, kind, cwd, port, tunnel, adopted } = entry;
-    const plan = planFor(cwd, kind, port);
-    if (plan && !adopted && plan.runs !== entry.runs) {
+    const { webAppId, kind, cwd, port, tunnel } = entry;
+    if (isOutdated(entry)) {
       void stopDevServer(webAppId).then(() => startDevServer({ webAppId, kind, cwd, tunnel, unasked: true }));
-    } else if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
+      continue;
+    }
+    const plan = planFor(cwd, kind, port);
+    if (!plan || !refreshesPages(plan)) entry.codeAt = Date.now();
   }
+}
+
+/** Whether the app would be started with another command by now. */
+function isOutdated({ cwd, kind, port, adopted, runs }: DevServerEntry): boolean {
+  const plan = planFor(cwd, kind, port);
+  return plan !== null && !adopted && plan.runs !== runs;
 }
 
 const STOPPED: DevServerStartResult = {
@@ -195,7 +210,9 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   if (!isStarting(entry)) return STOPPED;
   await stopDevServer(webAppId);
   const said = entry.output.trim().split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
-  return { ok: false, error: `This app did not start.${said && ` It said:\n${said}`}` };
+  const isOffline = !installed.ok && wasOffline(stripAnsi(installed.log ?? ''));
+  const problem = isOffline ? notDownloaded('The packages of this app') : 'This app did not start.';
+  return { ok: false, error: `${problem}${said && ` It said:\n${said}`}` };
 }
 
 /** The folder may have come here with all it needs but what runs it. */

@@ -90,7 +90,7 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
             className="whitespace-pre-wrap"
             reason={
               problem.label
-                ? `${app.name} can’t answer on ${problem.label} yet.\n${HAS_NO_TOOLS.test(problem.text) ? 'It isn’t set up as an agent so far. Ask Brimlet to do that, then add the channel again.' : problem.text}`
+                ? `${app.name} can’t answer on ${problem.label} yet.\n${HAS_NO_TOOLS.test(problem.text) ? 'It isn’t set up as an agent so far. Your agent can do that and build the channel.' : problem.text}`
                 : problem.text
             }
           />

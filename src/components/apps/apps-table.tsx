@@ -140,7 +140,9 @@ function AppEnvironmentCell({
   url?: string;
   isLive?: boolean;
 }) {
-  if (!url) return <span className="text-faint">not deployed</span>;
+  if (!url) {
+    return <span className="text-faint">{status === 'published' ? 'no address' : 'not deployed'}</span>;
+  }
   const { label, tone } = statusBadge(status);
   const hasBadge = isLive || (status !== 'live' && status !== 'previewed');
   return (

@@ -45,7 +45,10 @@ export function DeployActions({
     if (!reply) return;
     if (reply.ok) {
       const what = environment === 'production' ? 'Production' : 'Preview';
-      setNotice({ tone: 'success', text: `${what} deploy started.` });
+      const text = reply.data.skipped
+        ? 'Nothing has changed since it was published.'
+        : `${what} deploy started.`;
+      setNotice({ tone: 'success', text });
       onDeployStarted?.(environment);
     } else {
       const awaiting = 'Approval requested — approve the prompt, then retry.';

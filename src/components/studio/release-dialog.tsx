@@ -1,6 +1,7 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
+import { withoutAddress } from '@/common/apps/without-address.pure';
 import type { AppRecord } from '@/common/records/app';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { Fact } from '@/src/components/apps/fact';
@@ -42,6 +43,9 @@ export function ReleaseDialog({
   const { phase, waitsUntil } = review;
   const done = phase === 'succeeded';
   const starting = phase === 'dispatching' && !waitsUntil;
+  const { lastProduction, brandedUrl, deploymentUrl } = review;
+  const isUnreachable = lastProduction && !lastProduction.url && !brandedUrl && !deploymentUrl;
+  const released = `Production has been updated.${isUnreachable ? ` ${withoutAddress(app.type).words}` : ''}`;
   const close = () => {
     // A release that only waits for its turn ends with the dialog; one that runs goes on.
     publishing.forget();
@@ -54,12 +58,14 @@ export function ReleaseDialog({
   return (
     <Modal
       title={done ? `${app.name} is live` : `Release ${app.name}`}
-      description={done ? 'Production has been updated.' : 'Review what goes live before anything changes.'}
+      description={done ? released : 'Review what goes live before anything changes.'}
       busy={starting}
       onClose={close}
       footer={
         <>
-          <p className="mr-auto min-w-0 text-faint text-xs">{noteFor(phase)}</p>
+          <p className="mr-auto min-w-0 text-faint text-xs">
+            {done && isUnreachable ? null : noteFor(phase)}
+          </p>
           <QuietAction size="md" disabled={starting} onClick={close}>
             {done ? 'Done' : phase === 'running' ? 'Close' : 'Cancel'}
           </QuietAction>

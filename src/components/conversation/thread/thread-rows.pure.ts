@@ -235,19 +235,21 @@ const hasAnswer = ({ turn, steps, artifacts, pendingAsks, decides }: AnswerRow) 
   decides ||
   turn.narration.length + steps.length + artifacts.length + pendingAsks.length > 0;
 
+/** In the order in which they were done, so that a log stays as it was read when more is said. */
 function stepsOf(
   { prompt, narration, outcome }: Turn,
   newest: boolean,
   byReply: ReadonlyMap<string, ConversationStep[]>,
 ): readonly ConversationStep[] {
-  // An answer may stand that was given before the last words, with which its agent only put something right.
-  const said = [...narration, ...(outcome ? [outcome] : [])].sort((a, b) => timeOf(a) - timeOf(b));
-  const ids = [...(prompt ? [prompt] : []), ...said].map(({ id }) => id);
+  const ids = [prompt, ...narration, outcome].flatMap((message) => message?.id ?? []);
   const lists = [...ids, ...(newest ? [LIVE] : [])].flatMap((id) => {
     const list = byReply.get(id);
     return list ? [list] : [];
   });
-  return lists.length > 1 ? lists.flat() : (lists[0] ?? NONE);
+  if (lists.length < 2) return lists[0] ?? NONE;
+  // What carries no time is still on its way.
+  const at = (step: ConversationStep) => timeOf(step) || Number.POSITIVE_INFINITY;
+  return lists.flat().sort((a, b) => (at(a) === at(b) ? 0 : at(a) - at(b)));
 }
 
 const PARTS: { [K in ThreadRow['kind']]: readonly (keyof Extract<ThreadRow, { kind: K }>)[] } = {
