@@ -33,6 +33,9 @@ const OFFLINE =
 /** Whether a package couldn't be fetched for want of a network, by what was printed without colours. */
 export const wasOffline = (output: string): boolean => OFFLINE.test(output);
 
+export const notDownloaded = (what: string) =>
+  `${what} couldn’t be downloaded. Check your internet connection, then try again.`;
+
 const npxArguments = (args: readonly string[], fetch = false) => (fetch ? args : ['--no-install', ...args]);
 
 /** On Windows `npx` is a batch file, which would read arguments as commands: the script behind it runs in its place. */

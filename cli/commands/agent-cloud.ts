@@ -2,24 +2,15 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { to } from '@/cli/client';
-import { command, type Desk, type Group, type Input, misuse, Refusal } from '@/cli/command';
+import { command, type Desk, type Group, type Input, misuse, Refusal, understood } from '@/cli/command';
 import { recordTable, table } from '@/cli/print';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { parseEnvText } from '@/common/apps/env-lines.pure';
-import { HostedAgent } from '@/common/records/hosted-agent';
+import { HostedAgent, HostedRun, isHostedRunLive } from '@/common/records/hosted-agent';
 import { listOf } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { BODY, bodyOf } from './business';
 import { needProject } from './project';
-
-interface Run {
-  id: string;
-  status: string;
-  input?: { message?: string };
-  output?: string | null;
-  error?: string | null;
-  created_at?: string;
-}
 
 type Item = Record<string, unknown>;
 
@@ -82,29 +73,29 @@ function readText(file: string): string {
 const LOOK_MS = 1_000;
 /** The shells of most agents end a command after two minutes. */
 const PATIENCE_MS = 100_000;
-const isLive = ({ status }: Run) => status === 'queued' || status === 'running';
 
-async function tryOut(input: Input, desk: Desk): Promise<Run> {
+async function tryOut(input: Input, desk: Desk): Promise<HostedRun> {
   const project = here(desk);
   const sent = { ...project, input: { message: input.need('message') } };
-  let run = await desk.post<Run>(at(input.need('agent'), 'test-runs'), sent).catch((error) => {
+  const begun = await desk.post(at(input.need('agent'), 'test-runs'), sent).catch((error) => {
     if (!(error instanceof Refusal && error.status === 402)) throw error;
     const { code, message, status, details } = error;
     const remedy = 'Only the owner can add credits or raise the limit: ask for it in your reply, and stop.';
     throw new Refusal(code, `${message} ${remedy}`, status, details);
   });
-  for (const until = Date.now() + PATIENCE_MS; isLive(run) && Date.now() < until; ) {
+  let run = understood(HostedRun, begun);
+  for (const until = Date.now() + PATIENCE_MS; isHostedRunLive(run) && Date.now() < until; ) {
     await sleep(LOOK_MS);
-    run = await desk.get<Run>(at('runs', run.id), project);
+    run = understood(HostedRun, await desk.get(at('runs', run.id), project));
   }
   return run;
 }
 
-const showRun = (run: Run) =>
-  isLive(run)
+const showRun = (run: HostedRun) =>
+  isHostedRunLive(run)
     ? `It is still at work. \`brimlet agent-cloud runs ${run.id}\` tells what came out.`
     : run.output || run.error || `The run ended without an answer: ${run.status}.`;
-const exitCodeOf = (run: Run) => (isLive(run) || run.status === 'completed' ? 0 : 1);
+const exitCodeOf = (run: HostedRun) => (isHostedRunLive(run) || run.status === 'completed' ? 0 : 1);
 
 export const agentCloud: Group = {
   name: 'agent-cloud',
@@ -239,7 +230,7 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       },
       print: () => 'Deleted.',
     }),
-    command<Run>({
+    command<HostedRun>({
       usage: 'agent-cloud try <agent> <message...>',
       about: 'Send an agent a message as a test and read its answer; it costs credits',
       run: tryOut,
@@ -254,10 +245,14 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       run: (input, desk) => desk.post(at(input.need('agent'), 'publish'), here(desk)),
       print: ({ name, version }) => `${name} is published as version ${version}.`,
     }),
-    command<Run[] | Run>({
+    command<HostedRun[] | HostedRun>({
       usage: 'agent-cloud runs [id]',
       about: 'The latest runs, tests apart, or what came out of one run',
-      run: (input, desk) => desk.get(at('runs', ...input.all('id')), here(desk)),
+      run: async (input, desk) => {
+        const [id] = input.all('id');
+        if (id) return understood(HostedRun, await desk.get(at('runs', id), here(desk)));
+        return understood(listOf(HostedRun), await desk.get(at('runs'), here(desk)));
+      },
       print: (data) =>
         Array.isArray(data)
           ? table(

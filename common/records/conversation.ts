@@ -119,6 +119,7 @@ export const ConversationArtifact = record({
   /** Of the step that made it. */
   subtask_title: optional(text()),
   promoted_at: optional(text()),
+  description: optional(text()),
   promoted_note: optional(text()),
   created_at: optional(text()),
 });

@@ -1,4 +1,4 @@
-import { count, id, type Read, record, text, textOr } from './schema';
+import { count, id, maybe, type Read, record, text, textOr } from './schema';
 
 /** An agent of the account that works in the cloud. */
 export const HostedAgent = record({
@@ -18,3 +18,19 @@ export const HostedAgent = record({
 });
 
 export type HostedAgent = Read<typeof HostedAgent>;
+
+/** One piece of work of a hosted agent. */
+export const HostedRun = record({
+  id: id(),
+  status: textOr('unknown'),
+  input: maybe(record({ message: text() })),
+  output: text(),
+  error: text(),
+  created_at: text(),
+  project_id: text(),
+});
+
+export type HostedRun = Read<typeof HostedRun>;
+
+/** It has begun, or will, and there is no answer yet. */
+export const isHostedRunLive = ({ status }: HostedRun) => status === 'queued' || status === 'running';

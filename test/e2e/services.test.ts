@@ -69,7 +69,7 @@ test('an owner asks a service something, and reads and keeps what its agent foun
   await page.getByRole('navigation', { name: 'Lifecycle' }).getByRole('button', { name: 'Review' }).click();
   const answer = page.getByRole('region', { name: 'Answer' });
   const send = page.getByRole('button', { name: 'Send', exact: true });
-  await page.getByRole('button', { name: 'Run the service' }).click();
+  await page.getByRole('button', { name: 'Run Orders' }).click();
   await page.getByRole('button', { name: /List the orders/ }).click();
   await page.getByText("Prefilled from SHOP_KEY in the app's .env.").waitFor();
   await page.getByLabel('limit').fill('2');

@@ -110,6 +110,15 @@ test('a server that fails says why; one that runs already is taken, and forgotte
   expect(lost).toMatchObject({ ok: false, error: expect.stringMatching(/lost\.tgz.*not found/s) });
   expect(devServerOutput('lost')).toBe('');
 
+  const offline = appFolder({
+    'package.json': { scripts: { dev: 'lost-server' }, dependencies: { lost: '1' } },
+    '.npmrc': 'registry=http://127.0.0.1:9\nfetch-retries=0\n',
+  });
+  expect(await startDevServer({ webAppId: 'offline', kind: 'web', cwd: offline })).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^The packages of this app couldn’t be downloaded\..*ECONNREFUSED/s),
+  });
+
   const webAppId = randomUUID();
   const cwd = appFolder({});
   expect(await startDevServer({ webAppId, kind: 'web', cwd })).toMatchObject({ ok: false });

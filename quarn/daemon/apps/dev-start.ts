@@ -1,7 +1,9 @@
 import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
+import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
+import { notDownloaded, wasOffline } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
 import { givenAppPort, resolveAppPort } from './app-port';
 import { ensureDependencies, missingProgram, type Runtime, scriptBinary } from './dev-installs';
@@ -208,7 +210,9 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   if (!isStarting(entry)) return STOPPED;
   await stopDevServer(webAppId);
   const said = entry.output.trim().split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
-  return { ok: false, error: `This app did not start.${said && ` It said:\n${said}`}` };
+  const isOffline = !installed.ok && wasOffline(stripAnsi(installed.log ?? ''));
+  const problem = isOffline ? notDownloaded('The packages of this app') : 'This app did not start.';
+  return { ok: false, error: `${problem}${said && ` It said:\n${said}`}` };
 }
 
 /** The folder may have come here with all it needs but what runs it. */

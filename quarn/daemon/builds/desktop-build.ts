@@ -8,8 +8,7 @@ import { recordCommandActivity } from '@/quarn/daemon/server/command-center-acti
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
 import { createJobStore } from '@/system/child-job';
-import { startNpx, wasOffline } from '@/system/npx';
-import { notDownloaded } from './eas-cli';
+import { notDownloaded, startNpx, wasOffline } from '@/system/npx';
 import { MAX_OUTPUT, shownJob, shownJobsOf } from './shown-job';
 
 /** Installers of the owner's desktop apps, made and signed on this computer with the owner's own certificate. */

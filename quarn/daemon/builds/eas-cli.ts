@@ -4,7 +4,7 @@ import { isRecord, parseJson, parseRecord, recordOf, textOf } from '@/common/dae
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
-import { runNpx, wasOffline } from '@/system/npx';
+import { notDownloaded, runNpx, wasOffline } from '@/system/npx';
 import { ttlCache } from '@/system/ttl-cache';
 
 /** Expo's own tool, which builds and updates phone apps on the owner's account: how it is called and what it says. */
@@ -79,9 +79,6 @@ const saidLines = (output: string) =>
     .split('\n')
     .map((line) => line.replace(COLOUR, '').trim())
     .filter((line) => line && !PROGRESS.test(line));
-
-export const notDownloaded = (what: string) =>
-  `${what} couldn’t be downloaded. Check your internet connection, then try again.`;
 
 /** The line that tells why the tool gave up, or that it never came: `what` was to be loaded down then. */
 export function lastMeaningfulLine(output: string, what = 'Expo’s build tool'): string | undefined {

@@ -4,8 +4,8 @@ import { recordCommandActivity } from '@/quarn/daemon/server/command-center-acti
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { resetActiveScope, setActiveScope } from '@/quarn/daemon/server/project-scope';
 import { setPageChannels } from '@/system/page-channels';
+import type { AttentionNotice } from './attention-news';
 import {
-  type AttentionNotice,
   consoleFeedHasLiveWork,
   notifyAgentRequest,
   resetConsoleFeed,

@@ -1,12 +1,12 @@
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
-import { attentionWords, isNews } from '@/common/tasks/attention-words.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { onCommandActivityChanged } from '@/quarn/daemon/server/command-center-activity';
 import { connectConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { pageChannels } from '@/system/page-channels';
+import { AttentionNews, type AttentionNotice } from './attention-news';
 import { consoleNow, forgetConsoles, questionsMayDiffer } from './console-payload';
 
 /**
@@ -24,21 +24,6 @@ export type ConsoleFeedTransport = (request: {
   path: string;
 }) => Promise<{ ok: boolean; status: number; text: string }>;
 
-export interface AttentionNotice {
-  /** Empty when none is known. */
-  projectId: string;
-  /** What is new, of all that waits. */
-  fresh: string[];
-  total: number;
-  /** The most urgent of what is new. */
-  kind: 'approval' | 'ask' | 'handover';
-  /** What it says, and which work it is about. */
-  title?: string;
-  body?: string;
-  /** The page that answers an agent's own request. */
-  href?: string;
-}
-
 type AttentionListener = (notice: AttentionNotice) => void;
 type Problem = NonNullable<ConsoleFeedEvent['error']>;
 
@@ -52,16 +37,20 @@ let interval = 0;
 let inFlight = false;
 let forceQueued = false;
 
-/** The answer that windows show, as text: comparing it costs no parsing. */
-let lastPayload: string | undefined;
-let lastProject: string | undefined;
-let lastProblem: Problem | null = null;
-let hasLiveWork = false;
+/** What windows show. */
+interface Shown {
+  projectId?: string;
+  /** The answer as text: comparing it costs no parsing. */
+  payload?: string;
+  problem: Problem | null;
+  hasLiveWork: boolean;
+  news: AttentionNews;
+}
+
+const nothingShown = (): Shown => ({ problem: null, hasLiveWork: false, news: new AttentionNews() });
+let shown = nothingShown();
 /** Counts what was shown from this process alone. */
 let tellings = 0;
-
-let knownAttention: ReadonlySet<string> = new Set();
-let seeded = false;
 let requests = 0;
 
 export function subscribeConsoleFeed(pageId: number, options: Record<string, unknown> = {}): void {
@@ -69,7 +58,7 @@ export function subscribeConsoleFeed(pageId: number, options: Record<string, unk
   armTimer();
   const { projectId } = getActiveScope();
   const data = projectId && consoleNow(projectId);
-  if (data) send({ projectId, data, error: lastProblem }, [pageId]);
+  if (data) send({ projectId, data, error: shown.problem }, [pageId]);
   void readOnce(true);
 }
 
@@ -159,12 +148,7 @@ const isWatched = () => subscribers.size > 0 || listener !== undefined;
 
 function forget(): void {
   forgetConsoles();
-  lastPayload = undefined;
-  lastProject = undefined;
-  lastProblem = null;
-  hasLiveWork = false;
-  knownAttention = new Set();
-  seeded = false;
+  shown = nothingShown();
 }
 
 /** Shows what this process knows to have changed. */
@@ -174,7 +158,7 @@ function tellNow(): void {
   if (!data) return;
   tellings++;
   const text = JSON.stringify({ data });
-  if (text !== lastPayload || projectId !== lastProject) take(projectId, text, data);
+  if (text !== shown.payload || projectId !== shown.projectId) take(projectId, text, data);
 }
 
 /**
@@ -188,9 +172,9 @@ async function readOnce(forced: boolean): Promise<void> {
   }
   const { projectId } = getActiveScope();
   if (!projectId) {
-    if (lastProject || forced) send({ projectId: null, data: null });
-    lastProject = undefined;
-    lastPayload = undefined;
+    if (shown.projectId || forced) send({ projectId: null, data: null });
+    shown.projectId = undefined;
+    shown.payload = undefined;
     return;
   }
   if (!transport) return;
@@ -218,16 +202,16 @@ async function read(call: ConsoleFeedTransport, projectId: string, forced: boole
     // Something here changed and was shown while this was on its way: the read that follows is newer.
     if (ok && told !== tellings && forceQueued) return;
     if (!ok) return fail(projectId, { status, message: 'Console read failed.' });
-    const isNews = lastProblem !== null || text !== lastPayload || projectId !== lastProject;
+    const isNews = shown.problem !== null || text !== shown.payload || projectId !== shown.projectId;
     if (!forced && !isNews) return;
     const answer = parse(text);
     if (answer === undefined) {
-      lastPayload = text;
-      lastProject = projectId;
+      shown.payload = text;
+      shown.projectId = projectId;
       send({ projectId, data: null, error: { message: 'Console returned something unreadable.' } });
       return;
     }
-    lastProblem = null;
+    shown.problem = null;
     take(projectId, text, consoleFeedDataFromResponse(answer));
   } catch (error) {
     if (!isStale()) fail(projectId, { message: messageOf(error) });
@@ -245,16 +229,17 @@ function parse(text: string): unknown {
 }
 
 function take(projectId: string, text: string, data: ConsolePayload | null): void {
-  lastPayload = text;
-  lastProject = projectId;
-  hasLiveWork = consoleFeedHasLiveWork({ data });
-  if (data) noticeAttention(projectId, data);
-  send({ projectId, data, error: lastProblem });
+  shown.payload = text;
+  shown.projectId = projectId;
+  shown.hasLiveWork = consoleFeedHasLiveWork({ data });
+  const notice = data && shown.news.fresh(projectId, data);
+  if (notice) announce(notice);
+  send({ projectId, data, error: shown.problem });
 }
 
 /** The agents of this computer stay in view, and can be stopped, while the cloud doesn't answer. */
 function fail(projectId: string, problem: Problem): void {
-  lastProblem = problem;
+  shown.problem = problem;
   send({ projectId, data: consoleNow(projectId) ?? null, error: problem });
 }
 
@@ -276,7 +261,7 @@ function send(
 function armTimer(): void {
   if (!isWatched()) return;
   const isExpanded = [...subscribers.values()].some(({ expanded }) => expanded);
-  const wanted = isExpanded || hasLiveWork ? LIVE_MS : IDLE_MS;
+  const wanted = isExpanded || shown.hasLiveWork ? LIVE_MS : IDLE_MS;
   if (timer && interval === wanted) return;
   stopTimer();
   interval = wanted;
@@ -287,44 +272,6 @@ function armTimer(): void {
 function stopTimer(): void {
   clearInterval(timer);
   timer = undefined;
-}
-
-/** One thing that waits, as far as a notice of it is concerned. */
-interface Pending {
-  id: string;
-  kind: AttentionNotice['kind'];
-  /** Changes when there is something new to say of it. */
-  state: string;
-  words?: Pick<AttentionNotice, 'title' | 'body'>;
-}
-
-function noticeAttention(projectId: string, { attention, asks, handedOver }: Partial<ConsolePayload>): void {
-  const pending: Pending[] = [
-    ...(attention ?? []).filter(isNews).map((item) => ({
-      id: item.id,
-      kind: 'approval' as const,
-      state: `${item.id} ${item.proposal}`,
-      ...(item.kind && { words: { title: attentionWords(item).title, body: item.title } }),
-    })),
-    // What an agent wrote down was announced as it did so.
-    ...(asks ?? []).filter(({ href }) => !href).map(({ id }) => ({ id, kind: 'ask' as const, state: id })),
-    ...(handedOver ?? []).map(({ taskId }) => {
-      const id = `handover:${taskId}`;
-      return { id, kind: 'handover' as const, state: id };
-    }),
-  ].filter(({ id }) => id);
-  const fresh = pending.filter(({ state }) => !knownAttention.has(state));
-  knownAttention = new Set(pending.map(({ state }) => state));
-  if (!seeded) {
-    // What waited before anybody looked is a backlog, not news.
-    seeded = true;
-    return;
-  }
-  // The most urgent come first.
-  const [first] = fresh;
-  if (!first) return;
-  const ids = fresh.map(({ id }) => id);
-  announce({ projectId, fresh: ids, total: pending.length, kind: first.kind, ...first.words });
 }
 
 function announce(notice: AttentionNotice): void {

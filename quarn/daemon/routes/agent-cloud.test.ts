@@ -82,31 +82,37 @@ test('hands on the events of a run while it goes on, to those who work on its pr
     expect((await neighbour.get(`/v1/agent-cloud/${path}`)).body.error?.code).toBe('out_of_scope');
 });
 
-test('a run that is refused for want of money leaves the owner the way out', async () => {
-  const { id } = await account.page('POST /conversations', { projectId: account.project });
-  conversationCapture.setActive(id, account.project);
-  const refuse = (status: number, code: string) =>
-    cloud.faults.add({
-      path: `*/${agent}/runs`,
-      status,
-      times: 1,
-      body: { message: 'No credit left.', error: { code, message: 'No credit left.' } },
+test.each(['runs', 'test-runs'])(
+  'what is refused at /%s for want of money leaves the owner the way out',
+  async (path) => {
+    const { id } = await account.page('POST /conversations', { projectId: account.project });
+    conversationCapture.setActive(id, account.project);
+    const refuse = (status: number, code: string) =>
+      cloud.faults.add({
+        path: `*/${agent}/${path}`,
+        status,
+        times: 1,
+        body: { message: 'No credit left.', error: { code, message: 'No credit left.' } },
+      });
+    const start = () =>
+      daemon.post(`/v1/agent-cloud/${agent}/${path}`, {
+        project_id: account.project,
+        input: { message: 'x' },
+      });
+    refuse(500, 'internal');
+    await start();
+    refuse(402, 'insufficient_credits');
+    expect((await start()).body.error).toMatchObject({
+      code: 'insufficient_credits',
+      message: 'No credit left.',
     });
-  const start = () =>
-    daemon.post(`/v1/agent-cloud/${agent}/runs`, { project_id: account.project, input: { message: 'x' } });
-  refuse(500, 'internal');
-  await start();
-  refuse(402, 'insufficient_credits');
-  expect((await start()).body.error).toMatchObject({
-    code: 'insufficient_credits',
-    message: 'No credit left.',
-  });
-  await vi.waitFor(async () =>
-    expect(await account.page(`GET /conversations/${id}/artifacts`)).toMatchObject([
-      { kind: 'app_action', title: 'Add credits to continue Zeraz Urova', ref_id: account.project },
-    ]),
-  );
-  expect((await account.page(`GET /conversations/${id}/steps`)).data).toMatchObject([
-    { title: 'Zeraz Urova needs more credits', status: 'failed', error: 'No credit left.' },
-  ]);
-});
+    await vi.waitFor(async () =>
+      expect(await account.page(`GET /conversations/${id}/artifacts`)).toMatchObject([
+        { kind: 'app_action', title: 'Add credits to continue Zeraz Urova', ref_id: account.project },
+      ]),
+    );
+    expect((await account.page(`GET /conversations/${id}/steps`)).data).toMatchObject([
+      { title: 'Zeraz Urova needs more credits', status: 'failed', error: 'No credit left.' },
+    ]);
+  },
+);

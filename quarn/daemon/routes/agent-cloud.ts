@@ -1,4 +1,6 @@
 import { once } from 'node:events';
+import { HostedRun } from '@/common/records/hosted-agent';
+import { readAs } from '@/common/records/schema';
 import { recordCreditRefusal } from '@/quarn/daemon/runs/credit-refusal';
 import { pickQuery, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError, untilGone } from '@/quarn/daemon/server/respond';
@@ -19,7 +21,7 @@ const CONFIGURABLE = [
   'triggers',
 ];
 const READS = ['versions', 'sandbox-templates', 'test-runs', 'artifacts', 'trigger-events'];
-const ACTIONS = ['publish', 'rollback', 'test-runs', 'duplicate'];
+const ACTIONS = ['publish', 'rollback', 'duplicate'];
 
 /**
  * The account's hosted agents. Only what is listed here is passed on, and each call is made for exactly one project,
@@ -44,6 +46,8 @@ export const agentCloudRoutes = {
     'GET /agent-cloud/:agentId': pinned(),
     'PATCH /agent-cloud/:agentId': pinned(),
     'POST /agent-cloud/:agentId/runs': startRun,
+    // Agents start none but these.
+    'POST /agent-cloud/:agentId/test-runs': startRun,
     'GET /agent-cloud/:agentId/triggers/:triggerId/setup': pinned(),
   }),
   ...partsOfAgent([...CONFIGURABLE, ...READS], 'GET'),
@@ -109,8 +113,8 @@ async function passRun(call: Call<'runId'>): Promise<boolean> {
   const project_id = ownProject(call);
   if (!project_id) return true;
   const path = upstreamPath('agent-cloud', 'runs', runId);
-  const run = await upstream.call<{ project_id?: string }>({ path, query: { project_id } });
-  if (run.ok) return pinProject(call, run.data?.project_id) !== undefined;
+  const run = await upstream.call({ path, query: { project_id } });
+  if (run.ok) return pinProject(call, readAs(HostedRun, run.data)?.project_id) !== undefined;
   relayUpstream(response, run);
   return false;
 }

@@ -53,10 +53,13 @@ test('an app starts in its own folder with its settings, and again when they cha
     `require('node:http').createServer((_, response) => response.end(process.env.GREETING)).listen(process.env.PORT)`,
   );
   expect((await start({ tunnel: true })).body.error.code).toBe('tunnel_dependency');
-  // What couldn't be read is asked for again at the next start.
-  cloud.faults.add({ path: '*/env/API_TOKEN', status: 503, times: 1 });
+  // What couldn't be read is asked for again at the next start, also at one that comes at the same moment.
+  cloud.faults.add({ path: '*/env/API_TOKEN', status: 503, times: 2 });
+  cloud.faults.add({ path: '*/env/GREETING', status: 503, times: 1 });
+  cloud.faults.add({ path: '*/env/GREETING', delayMs: 1_000, times: 1 });
   const settings = () => readFileSync(join(folder, '.env.local'), 'utf8');
-  await start();
+  const [, { body }] = await Promise.all([start(), start()]);
+  expect(await (await fetch(body.data.server.url)).text()).toBe('Hello');
   expect(settings()).not.toContain('API_TOKEN');
   const { server } = (await start()).body.data;
   expect(settings()).toContain('API_TOKEN=tok-1234567890');

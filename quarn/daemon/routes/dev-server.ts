@@ -20,6 +20,7 @@ import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
+import { serialQueue } from '@/system/serial-queue';
 import { passAppHere } from './apps';
 
 /**
@@ -79,6 +80,8 @@ async function passSent(call: Call) {
   return { fields, webAppId, cwd };
 }
 
+const starts = serialQueue();
+
 async function start(call: Call): Promise<void> {
   const { response, upstream } = call;
   const sent = await passSent(call);
@@ -93,19 +96,22 @@ async function start(call: Call): Promise<void> {
   }
   // A running server never sees settings that are newer than itself.
   if (restart === true) await stopDevServer(webAppId);
-  const needsEnv = firstText(projectId) && (await lacksCloudEnv(cwd));
-  const known = firstText(kind) ?? running?.kind;
-  const app = needsEnv || !known ? await readApp(call, webAppId) : undefined;
-  if (needsEnv) {
-    const target = { projectId: firstText(projectId)!, webAppId, localPath: cwd, framework: app?.framework };
-    const synced = await syncCloudEnvToLocal({ upstream, ...target });
-    if (running && synced.ok && synced.pulled > 0) await stopDevServer(webAppId);
-  }
-  const result = await startDevServer({
-    webAppId,
-    cwd,
-    kind: known ?? app?.type ?? 'web',
-    tunnel: tunnel === true,
+  // One after another: what one start couldn't read of the settings, the next one brings.
+  const result = await starts(webAppId, async () => {
+    const needsEnv = firstText(projectId) && (await lacksCloudEnv(cwd));
+    const known = firstText(kind) ?? running?.kind;
+    const app = needsEnv || !known ? await readApp(call, webAppId) : undefined;
+    if (needsEnv) {
+      const target = {
+        projectId: firstText(projectId)!,
+        webAppId,
+        localPath: cwd,
+        framework: app?.framework,
+      };
+      const synced = await syncCloudEnvToLocal({ upstream, ...target });
+      if (synced.ok && synced.pulled > 0 && getDevServer(webAppId)) await stopDevServer(webAppId);
+    }
+    return startDevServer({ webAppId, cwd, kind: known ?? app?.type ?? 'web', tunnel: tunnel === true });
   });
   if (result.ok) return sendData(response, { server: result.server });
   const { error, missingRuntime: runtime, missingTool: tool } = result;

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, run, say, write } from '@/test/fake-agents';
+import { endAbandonedTalks } from './voice-talks';
 
 const { home, cloud, account, daemon } = await startComputer();
 const { project: projectId } = account;
@@ -151,3 +152,22 @@ test('what was spoken is written down once, also when the cloud loses its answer
   expect(kept.status).toBe('ended');
   expect(kept.messages.map(({ content }: Row) => content)).toEqual(['Hello.', 'Yes.']);
 });
+
+test.each(['still away', 'back'])(
+  'a talk that began while the cloud was away ends after a crash with the cloud %s',
+  async (cloudIs) => {
+    const { id: away } = cloud.faults.add({ path: '*/voice-conversations*', drop: true });
+    const talk = { project_id: projectId, voice_agent_id: 'a1', metadata: {} };
+    await daemon.daemon.requestSelf({ path: '/v1/voice-talks', method: 'POST', body: talk });
+    const isTaken = () => vi.waitFor(() => expect(readdirSync(waiting)).toEqual([]), 30_000);
+    if (cloudIs === 'back') {
+      cloud.faults.remove(away);
+      await isTaken();
+    }
+    await endAbandonedTalks();
+    cloud.faults.remove(away);
+    await isTaken();
+    const [kept] = await account.page(`GET /v1/voice-conversations?project_id=${projectId}`);
+    expect(kept.status).toBe('ended');
+  },
+);

@@ -119,9 +119,13 @@ test('a folder of another project is closed to a run, whichever way it is named'
     run.post('/v1/verify', { cwd: theirs }),
   ]);
   expect(answers.map(({ body }) => body.error?.code)).toEqual(answers.map(() => 'out_of_scope'));
-  // Without a marker it could be anybody's, and nobody is asked.
-  const unmarked = await run.post('/v1/skills/pack', { projectDir: home });
-  expect(unmarked.body.error.code).toBe('folder_unavailable');
+  // Nobody is asked about a pack: it goes into no folder without a marker, and from no shell into the one next door.
+  const packs = [run.post('/v1/skills/pack', { projectDir: home })];
+  packs.push(neighbour.post('/v1/skills/pack', { projectDir: theirs }));
+  expect((await Promise.all(packs)).map(({ body }) => body.error?.code)).toEqual([
+    'folder_unavailable',
+    'folder_unavailable',
+  ]);
 });
 
 test('a shell sees the board and the apps of the project it stands in, and reaches those next door', async () => {

@@ -9,7 +9,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
-import { passFolder } from './record-scope';
+import { ownProject, passFolder } from './record-scope';
 
 type Fields = Record<string, unknown>;
 
@@ -53,15 +53,16 @@ const projectDirOf = ({ projectDir }: Fields) => trimmed(projectDir) || undefine
 
 const unnamed = () => new Refusal('`projectDir` is required.');
 
-/** Nobody is asked, so whoever isn't the app itself can only have it done in the folder of a project. */
-async function installPack({ response, internal }: Call, fields: Fields) {
+/** Nobody is asked, so whoever isn't the app itself can only have it done in the folder of the project they work in. */
+async function installPack(call: Call, fields: Fields) {
   const folder = projectDirOf(fields);
   if (!folder) throw unnamed();
-  if (!internal && !readFolderScope(folder).projectId) {
-    const message = "That folder is no project's. Name the folder of this project.";
+  const { projectId } = readFolderScope(folder);
+  if (!call.internal && (!projectId || projectId !== (ownProject(call) ?? projectId))) {
+    const message = "That folder isn't this project's. Name the folder of this project.";
     throw new Refusal(message, 409, 'folder_unavailable');
   }
-  sendData(response, await startPackInstall(folder));
+  sendData(call.response, await startPackInstall(folder));
 }
 
 async function answerDetail({ response }: Call, fields: Fields) {

@@ -37,8 +37,14 @@ async function keep(call: Call): Promise<void> {
   });
   const id = await idOf(sent);
   const answer = await sent.answer;
-  if (!talkId && id && answer?.ok) await note(id, getUpstream().account?.());
-  else if (talkId && method === 'PATCH') await note(talkId);
+  if (!talkId && id) {
+    await note(id, getUpstream().account?.());
+    if (!answer) void sent.taken.then(() => rename(id, sent.id()));
+  } else if (talkId && method === 'PATCH') {
+    await note(talkId);
+    // A talk that began while the cloud was away goes by another id here.
+    if (id) await note(id);
+  }
   if (answer && !answer.ok) sendError(response, answer.errorCode, answer.errorMessage, answer.status);
   else sendData(response, { id, isWaiting: !answer });
 }
@@ -50,7 +56,13 @@ const openTalks = () => brimletFile('voice-talks.json');
 
 const note = (talk: string, account?: string) =>
   updateJsonFile<OpenTalks>(openTalks(), ({ [talk]: _, ...others } = {}) =>
-    account ? { ...others, [talk]: account } : others,
+    account === undefined ? others : { ...others, [talk]: account },
+  );
+
+/** The cloud has it by now, under an id of its own, or never will. */
+const rename = (talk: string, id: string | null) =>
+  updateJsonFile<OpenTalks>(openTalks(), ({ [talk]: account, ...others } = {}) =>
+    id && account !== undefined ? { ...others, [id]: account } : others,
   );
 
 /** Ends the talks of an app that died. Right only before this one has begun any. */

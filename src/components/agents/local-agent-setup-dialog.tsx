@@ -114,7 +114,9 @@ function AgentList({
 
 function agentStatus(found: LocalAgent | undefined): { status: 'success' | 'waiting'; label: string } | null {
   const known = found?.status === 'connected';
-  if (found?.authed === true) return { status: 'success', label: known ? 'Connected' : 'Ready — one click' };
+  // The managed agent needs no sign-in, but the program of another.
+  if (found?.installed && found.authed === true)
+    return { status: 'success', label: known ? 'Connected' : 'Ready — one click' };
   if (known) return { status: 'waiting', label: 'Sign-in not confirmed' };
   return found?.installed ? { status: 'waiting', label: 'Installed, needs sign-in' } : null;
 }

@@ -4,6 +4,7 @@ import { useCallback, useState } from 'react';
 import type { AgentUsage } from '@/common/agents/detection';
 import type { QuarnError } from '@/common/daemon/envelope';
 import { texts } from '@/common/records/schema';
+import { useBusyWith } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import {
@@ -64,15 +65,10 @@ async function readAll(): Promise<ReadOutcome<Readings, QuarnError>> {
 export function useAgentUsage({ enabled = true }: { enabled?: boolean } = {}) {
   const { data, error, loading } = useSharedRead<Readings, QuarnError>(enabled ? READ : null, readAll);
   const readAgain = useReload(READ);
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, during] = useBusyWith();
   const [isRefreshing, setRefreshing] = useState(false);
 
-  const authorize = useCallback(async (id: string) => {
-    setBusy(id);
-    const reading = await readOne(id, true);
-    setBusy(null);
-    return reading;
-  }, []);
+  const authorize = useCallback((id: string) => during(id, readOne(id, true)), [during]);
 
   const refresh = useCallback(async () => {
     isNextForced = true;

@@ -31,9 +31,12 @@ export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
 
 const NOTES = ['verify', 'page_check', 'change_summary'];
 
-/** What this app notes down after a run: without a failed check the list of what was made tells it better. */
-export const isNote = ({ metadata, status }: Pick<TaskStep, 'metadata' | 'status'>) =>
-  NOTES.includes(String(metadata?.ref_type)) && status !== 'failed';
+/** What this app notes down after a run. */
+const isOwnLook = ({ metadata }: Pick<TaskStep, 'metadata'>) => NOTES.includes(String(metadata?.ref_type));
+
+/** Without a failed check the list of what was made tells it better. */
+export const isNote = (step: Pick<TaskStep, 'metadata' | 'status'>) =>
+  isOwnLook(step) && step.status !== 'failed';
 
 /** What changed is told by its step alone; it comes after the agent's last words. Most answers change nothing. */
 const isSummary = ({ metadata, status, results }: TaskStep) =>
@@ -45,9 +48,9 @@ const isSummary = ({ metadata, status, results }: TaskStep) =>
 /** The steps, and apart from them the words that an agent closed with. */
 export function closingWords(steps: readonly TaskStep[]): { done: TaskStep[]; closing: TaskStep | null } {
   const own = steps.filter((step) => !isNote(step));
-  const last = own.at(-1);
+  const last = own.findLast((step) => !isOwnLook(step));
   const closing = last && isSaid(last) ? last : null;
-  const done = closing ? own.slice(0, -1) : own;
+  const done = own.filter((step) => step !== closing);
   return { done: [...done, ...steps.filter(isSummary)], closing };
 }
 

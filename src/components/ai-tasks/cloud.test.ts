@@ -98,7 +98,7 @@ test('the closing words stand apart, also when notes of the app follow on them',
   ]);
   expect(read(step('a', 'ai-message'), step('b', 'tool-call'))).toEqual(['ab', undefined]);
   expect(read(step('a', 'tool-call'), step('b', 'ai-message'), summary(0))).toEqual(['a', 'b']);
-  expect(read(step('a', 'ai-message'), { ...note, status: 'failed' })).toEqual(['an', undefined]);
+  expect(read(step('a', 'ai-message'), { ...note, status: 'failed' })).toEqual(['n', 'a']);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import type { TaskStep } from '@/common/records/ai-agent-task';
+import { stripStepAnsi } from '@/common/text/terminal-text.pure';
 
 type TimelineKind = 'error' | 'decision' | 'browser' | 'file' | 'desktop' | 'status';
 
@@ -88,7 +89,7 @@ function detailOf(kind: TimelineKind, step: Step, summary?: string): TaskTimelin
   if (kind === 'error') {
     const { error_message, errors } = step;
     const message = firstText(error_message, errors, isRecord(errors) ? errors.message : null);
-    return { kind, message: message?.trim() || 'Step failed' };
+    return { kind, message: stripStepAnsi(message ?? '').trim() || 'Step failed' };
   }
   if (kind === 'browser') {
     const { url, page_url, pageUrl } = step.metadata ?? {};

@@ -18,6 +18,7 @@ import {
   PanelCaption,
   Spinner,
   Switch,
+  useBusyWith,
   ValueInput,
 } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
@@ -45,15 +46,13 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const [revealed, setRevealed] = useState<Record<string, EnvVariable>>({});
   const [edits, setEdits] = useState<Record<string, EnvVariable>>({});
   const [added, setAdded] = useState<EnvVariable | null>(null);
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
 
   /** One request at a time; what went wrong is said below the list. */
   const ask = async <T,>(key: string, request: { path: string; method?: string; body?: unknown }) => {
-    setBusy(key);
     setNotice(null);
-    const reply = await call<T>(request);
-    setBusy(null);
+    const reply = await during(key, call<T>(request));
     if (!reply.ok) {
       const awaiting = 'It wasn’t approved, so nothing has changed.';
       setNotice(refusalNotice(reply, awaiting, 'That didn’t work. Try again.'));

@@ -4,6 +4,8 @@ import { useId } from 'react';
 import { toast } from 'sonner';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import type { AppRecord } from '@/common/records/app';
+import { Domain } from '@/common/records/domain';
+import { listOf } from '@/common/records/schema';
 import { changesTo, useChanges } from '@/src/components/common/use-changes';
 import {
   ConfirmDialog,
@@ -18,7 +20,6 @@ import {
   useTry,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { DomainRecord } from './domains.pure';
 
 interface DialogProps {
   app: AppRecord;
@@ -114,8 +115,9 @@ export function DeleteAppDialog({
 }) {
   const call = useQuarnAction();
   const { id, projectId } = app;
-  const { data: domains } = useQuarnFetch<DomainRecord[]>(
+  const { data: domains } = useQuarnFetch(
     projectId && `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(id)}/domains`,
+    { reads: listOf(Domain) },
   );
   const sites = [resolveAppIframeUrl(app, 'production'), resolveAppIframeUrl(app)];
   const addresses = [...sites, ...(domains ?? []).map(({ domain }) => domain)].flatMap((address) =>

@@ -2,6 +2,8 @@
 
 import { Check, Clock, ExternalLink, Globe, RotateCw, Star, Trash2, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
+import { type DnsRecord, Domain } from '@/common/records/domain';
+import { listOf } from '@/common/records/schema';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -14,16 +16,10 @@ import {
   PanelCaption,
   Spinner,
   StatusPill,
+  useBusyWith,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import {
-  type DnsRecord,
-  type DomainRecord,
-  domainIn,
-  hasWrongRecords,
-  isGivenOut,
-  isLiveDomain,
-} from './domains.pure';
+import { domainIn, hasWrongRecords, isGivenOut, isLiveDomain } from './domains.pure';
 import { type Notice, NoticeLine, refusalNotice } from './notice-line';
 import { PublishAddress } from './publish-address';
 
@@ -31,16 +27,14 @@ import { PublishAddress } from './publish-address';
 export function DomainsPanel({ projectId, appId }: { projectId: string; appId: string }) {
   const base = `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(appId)}`;
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch<DomainRecord[]>(`${base}/domains`);
+  const { data, error, loading, reload } = useQuarnFetch(`${base}/domains`, { reads: listOf(Domain) });
   const [typed, setTyped] = useState('');
-  const [running, setRunning] = useState<string | null>(null);
+  const [running, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
 
   const act = async (key: string, method: string, suffix: string, done: string, body?: unknown) => {
-    setRunning(key);
     setNotice(null);
-    const reply = await call({ path: `${base}/domains${suffix}`, method, body });
-    setRunning(null);
+    const reply = await during(key, call({ path: `${base}/domains${suffix}`, method, body }));
     if (reply.ok) {
       setNotice({ tone: 'success', text: done });
       reload();
@@ -60,7 +54,7 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
     const done = `${domain} added. Configure the DNS records shown below.`;
     if (await act('add', 'POST', '', done, { domain })) setTyped('');
   };
-  const onAction = (verb: DomainVerb, { domain }: DomainRecord) => {
+  const onAction = (verb: DomainVerb, { domain }: Domain) => {
     const { method, suffix, done } = VERBS[verb];
     void act(`${verb}:${domain}`, method, `/${encodeURIComponent(domain)}${suffix}`, done(domain));
   };
@@ -129,7 +123,7 @@ const VERBS = {
 
 type DomainVerb = keyof typeof VERBS;
 
-function DomainStatusBadge({ domain }: { domain: DomainRecord }) {
+function DomainStatusBadge({ domain }: { domain: Domain }) {
   const [tone, Icon, label] = isLiveDomain(domain)
     ? (['success', Check, 'Live'] as const)
     : domain.status === 'misconfigured' || hasWrongRecords(domain)
@@ -143,10 +137,10 @@ function DomainCard({
   running,
   onAction,
 }: {
-  domain: DomainRecord;
+  domain: Domain;
   /** What is being done to which domain. */
   running: string | null;
-  onAction: (verb: DomainVerb, domain: DomainRecord) => void;
+  onAction: (verb: DomainVerb, domain: Domain) => void;
 }) {
   const { domain: name, diagnosis, is_primary: isMain, last_checked_at: checked } = domain;
   const live = isLiveDomain(domain);
@@ -209,7 +203,7 @@ function DomainCard({
               {diagnosis.action ? <p className="mt-1">{diagnosis.action}</p> : null}
             </div>
           ) : null}
-          {steps.map(({ title, detail, records = [], intent }, i) => (
+          {steps.map(({ title, detail, records, intent }, i) => (
             <div key={title}>
               <p className="font-medium">
                 {i + 1}. {title}
@@ -219,7 +213,7 @@ function DomainCard({
             </div>
           ))}
           {steps.length === 0 ? (
-            <DnsRecordsTable records={[...(domain.required_records ?? []), ...(domain.verification ?? [])]} />
+            <DnsRecordsTable records={[...domain.required_records, ...domain.verification]} />
           ) : null}
           {checked ? <PanelCaption>Last checked {new Date(checked).toLocaleString()}</PanelCaption> : null}
         </div>
@@ -228,7 +222,7 @@ function DomainCard({
   );
 }
 
-function DnsRecordsTable({ records, intent }: { records: readonly DnsRecord[]; intent?: string }) {
+function DnsRecordsTable({ records, intent }: { records: readonly DnsRecord[]; intent?: string | null }) {
   if (records.length === 0) return null;
   const goes = intent === 'remove';
   return (

@@ -1,32 +1,9 @@
-export interface DnsRecord {
-  type: string;
-  name: string;
-  value: string;
-}
+import type { Domain } from '@/common/records/domain';
 
-/** A name that an app's owner bought, and what is still to be done for it. */
-export interface DomainRecord {
-  id: string;
-  domain: string;
-  status?: string;
-  verified?: boolean;
-  is_primary?: boolean;
-  diagnosis?: {
-    code?: string;
-    title?: string;
-    message?: string;
-    action?: string;
-    next_steps?: { title: string; detail?: string; records?: DnsRecord[]; intent?: string }[];
-  };
-  required_records?: DnsRecord[];
-  verification?: DnsRecord[];
-  last_checked_at?: string | null;
-}
-
-export const isLiveDomain = ({ verified, status }: DomainRecord) => Boolean(verified) || status === 'active';
+export const isLiveDomain = ({ verified, status }: Domain) => verified || status === 'active';
 
 /** Records stand in the way that have to be changed first. */
-export const hasWrongRecords = ({ diagnosis }: DomainRecord) =>
+export const hasWrongRecords = ({ diagnosis }: Domain) =>
   diagnosis?.code === 'wrong_records' || diagnosis?.code === 'conflicts';
 
 /** The bare name of what somebody typed or copied from a browser. */

@@ -3,8 +3,8 @@
 import { ExternalLink } from 'lucide-react';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { dedupeArtifacts, fileNameFor, toDeliverable } from '@/src/components/files/deliverables.pure';
-import { getFileIcon } from '@/src/components/files/file-icons';
+import { dedupeArtifacts, toDeliverable } from '@/src/components/files/deliverables.pure';
+import { deliverableIcon } from '@/src/components/files/subtask-artifacts';
 import { ErrorNote } from '@/src/components/kit';
 import { useTaskArtifacts } from '@/src/components/tasks/use-task-records';
 
@@ -39,7 +39,7 @@ export function TaskDeliverables({
                 onClick={() => (onWeb ? openExternalUrl(card.href) : onOpenInApp())}
                 className="bm-focus flex w-full items-center gap-2.5 rounded-md px-3 py-2 text-left hover:bg-accent"
               >
-                <span className="shrink-0">{getFileIcon(fileNameFor(card))}</span>
+                <span className="shrink-0">{deliverableIcon(card)}</span>
                 <span className="min-w-0 flex-1">
                   <span className="block truncate">{card.title || 'Untitled'}</span>
                   {detail ? (

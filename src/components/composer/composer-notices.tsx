@@ -1,7 +1,7 @@
 'use client';
 
 import { Clock, MessageCircleQuestion, Play, RotateCcw, X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
@@ -82,6 +82,8 @@ export interface ContinueProps {
   /** Steps that could start now. */
   pending: number;
   starting: boolean;
+  /** Somebody is at work on the plan. */
+  isWorking: boolean;
   /** Failed steps that can be tried again. */
   retrying: number;
   onContinue: () => Promise<DispatchOutcome>;
@@ -90,8 +92,19 @@ export interface ContinueProps {
 }
 
 /** Starts what a plan has ready, and says why nothing started. */
-export function ContinueWork({ pending, starting, retrying, onContinue, onRestart }: ContinueProps) {
+export function ContinueWork({
+  pending,
+  starting,
+  isWorking,
+  retrying,
+  onContinue,
+  onRestart,
+}: ContinueProps) {
   const [outcome, setOutcome] = useState<DispatchOutcome | null>(null);
+  // It may have been started from elsewhere.
+  useEffect(() => {
+    if (isWorking) setOutcome(null);
+  }, [isWorking]);
   const [busy, attempt] = useBusy(async (start: () => Promise<DispatchOutcome | unknown>) => {
     setOutcome(null);
     const result = (await start()) as DispatchOutcome | undefined;
@@ -107,7 +120,9 @@ export function ContinueWork({ pending, starting, retrying, onContinue, onRestar
     ? 'Starting…'
     : retrying > 0
       ? plural(retrying, 'failed step ready to retry', 'failed steps ready to retry')
-      : plural(pending, 'subtask ready to start', 'subtasks ready to start');
+      : pending > 0
+        ? plural(pending, 'subtask ready to start', 'subtasks ready to start')
+        : null;
   return (
     <div className="space-y-1.5 px-2 py-1">
       <div className="flex items-center gap-2">

@@ -4,7 +4,15 @@ import { Check, Clock, ExternalLink, Plug, RefreshCw, Zap } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { Connection } from '@/common/records/connection';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, ConfirmDialog, EmptyState, ErrorNote, Skeleton, Spinner } from '@/src/components/kit';
+import {
+  Button,
+  ConfirmDialog,
+  EmptyState,
+  ErrorNote,
+  Skeleton,
+  Spinner,
+  useBusyWith,
+} from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AccountCard, CARD_GRID } from './account-card';
 import { AppPicker, useToolkits } from './app-picker';
@@ -40,7 +48,7 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   const { find } = useToolkits(projectId);
   const connections = rowsOf(data);
   /** The slug of the toolkit that is being connected. */
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
   const [pending, setPending] = useState<{ connectionId: string; oauthUrl: string } | null>(null);
   /** The sign-in begun last: how an earlier one ends is seen on its card. */
@@ -55,14 +63,9 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
 
   /** `renews` is the account that the new one takes the place of, once it can be used. */
   const connect = async ({ slug, name }: NamedToolkit, renews?: string) => {
-    setBusy(slug);
     setNotice(null);
-    const reply = await call<{ oauth_url?: string; connection_id: string } | null>({
-      path: `${path}/connect`,
-      method: 'POST',
-      body: { toolkit: slug },
-    });
-    setBusy(null);
+    const request = { path: `${path}/connect`, method: 'POST', body: { toolkit: slug } };
+    const reply = await during(slug, call<{ oauth_url?: string; connection_id: string } | null>(request));
     if (!reply.ok || !reply.data) {
       const reason = reply.ok ? null : reply.error.message;
       return setNotice({ tone: 'error', text: reason || `Could not connect ${name}.` });

@@ -12,7 +12,7 @@ import type { ConversationArtifact } from '@/common/records/conversation';
 import { openExternalUrl, tellFailure } from '@/src/components/common/open-links';
 import { isPanelTab } from '@/src/components/common/panel-tabs.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { type Deliverable, fileNameFor, toDeliverable } from './deliverables.pure';
+import { type Deliverable, fileNameFor, isFolderKind, toDeliverable } from './deliverables.pure';
 import type { Openers } from './openers';
 import type { PreviewedFile } from './preview-content';
 
@@ -103,7 +103,8 @@ export function previewedFile(card: Deliverable, cwd?: string | null): Previewed
   if (!url) return null;
   const told = typeOfViewer(artifactViewer(card.kind, card.href));
   const mime_type = card.mime_type ?? told.mime_type;
-  return { name: fileNameFor(card), type: told.type, mime_type, url, copy: path ? remote : null };
+  const type = isFolderKind(card.kind) ? 'directory' : told.type;
+  return { name: fileNameFor(card), type, mime_type, url, copy: path ? remote : null };
 }
 
 /** What kind of file it is and where it lies, as short as somebody knows who works in that folder: "PDF · offers". */

@@ -75,7 +75,7 @@ export function toDeliverable(row: ConversationArtifact): Deliverable {
       row.title?.trim() ||
       (Object.hasOwn(DEFAULT_TITLE, kind) && DEFAULT_TITLE[kind]) ||
       kind.replace(/[_-]/g, ' '),
-    note: row.promoted_note?.trim() || textOf(data, 'description') || summary,
+    note: row.promoted_note?.trim() || row.description?.trim() || textOf(data, 'description') || summary,
     chips: chipsOf(kind, data),
     href: remote ?? local,
     local: !remote && local !== null,
@@ -173,6 +173,9 @@ const NON_FILE_KINDS = new Set(['checks', 'change_summary', 'changes', 'verify',
 /** Whether the kind stands for a file, not for a result. */
 export const isFileBackedKind = (kind: string | null | undefined) =>
   !NON_FILE_KINDS.has((kind ?? '').trim().toLowerCase());
+
+/** Whether the kind stands for a folder. */
+export const isFolderKind = (kind: string) => ['folder', 'directory'].includes(kind.trim().toLowerCase());
 
 /** The name that tells what kind of file it is: titles are often written without an ending. */
 export const fileNameFor = ({ title, href }: Pick<Deliverable, 'title' | 'href'>) =>

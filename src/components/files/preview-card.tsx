@@ -38,7 +38,7 @@ export function PreviewPicture({
           <Preview artifact={file} brief />
         ) : (
           <span className="grid size-full place-items-center">
-            {getFileIcon(file.name, false, false, 40)}
+            {getFileIcon(file.name, file.type === 'directory', false, 40)}
           </span>
         )}
       </div>

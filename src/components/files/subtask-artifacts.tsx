@@ -10,6 +10,7 @@ import {
   dedupeArtifacts,
   fileNameFor,
   isFileBackedKind,
+  isFolderKind,
   toDeliverable,
 } from './deliverables.pure';
 import { getFileIcon } from './file-icons';
@@ -113,7 +114,7 @@ function ArtifactChip({
         promoted ? 'text-foreground' : 'text-muted-foreground',
       )}
     >
-      {isFileBackedKind(card.kind) ? getFileIcon(fileNameFor(card)) : artifactKindIcon(card.kind)}
+      {deliverableIcon(card)}
       <span className="truncate">{card.title}</span>
       {!wide && leaves ? <ExternalLink aria-hidden="true" className="size-3 shrink-0 text-faint" /> : null}
     </button>
@@ -129,8 +130,13 @@ const KIND_ICONS: Readonly<Record<string, [icon: LucideIcon, colour: string]>> =
   link: [Globe, 'text-link'],
 };
 
-/** The mark of a result that is no file. */
-export function artifactKindIcon(kind: string): ReactNode {
+/** Files and folders look as they do everywhere; other results have a mark for their kind. */
+export const deliverableIcon = (card: Deliverable): ReactNode =>
+  isFileBackedKind(card.kind)
+    ? getFileIcon(fileNameFor(card), isFolderKind(card.kind))
+    : artifactKindIcon(card.kind);
+
+function artifactKindIcon(kind: string): ReactNode {
   const key = kind.trim().toLowerCase();
   const [Icon, colour] = (Object.hasOwn(KIND_ICONS, key) && KIND_ICONS[key]) || [File, 'text-faint'];
   return <Icon aria-hidden="true" className={cn('size-4 shrink-0', colour)} />;

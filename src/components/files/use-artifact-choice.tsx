@@ -13,9 +13,7 @@ import {
   revealArtifact,
 } from './artifact-open';
 import { ArtifactOpenDialog } from './artifact-open-dialog';
-import { type Deliverable, toDeliverable } from './deliverables.pure';
-
-const FOLDERS = ['folder', 'directory'];
+import { type Deliverable, isFolderKind, toDeliverable } from './deliverables.pure';
 
 /**
  * What happens when an artifact of a list is pressed: the choice where to open it, and the dialog that shows it.
@@ -100,7 +98,7 @@ export function openingOf(
   return {
     title: card.title,
     local,
-    folder: FOLDERS.includes(card.kind.trim().toLowerCase()),
+    folder: isFolderKind(card.kind),
     previewLabel: artifactBrimletOpenLabel(place, viewer),
     desktopPath: local ? localArtifactPath(href, cwd) : null,
     ...(shows && { onPreview: show }),

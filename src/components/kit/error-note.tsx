@@ -18,7 +18,7 @@ export function ErrorNote({
     return (
       <p role="alert" className={cn('flex items-start gap-1 text-2xs text-danger', className)}>
         <CircleAlert aria-hidden="true" className="mt-px size-3 shrink-0" />
-        <span className="min-w-0">{reason}</span>
+        <span className="min-w-0 break-words">{reason}</span>
       </p>
     );
   }
@@ -31,7 +31,7 @@ export function ErrorNote({
       )}
     >
       <CircleAlert aria-hidden="true" className="mt-px size-4 shrink-0 text-danger" />
-      <span className="min-w-0 flex-1 text-foreground">{reason}</span>
+      <span className="min-w-0 flex-1 break-words text-foreground">{reason}</span>
       {onRetry ? (
         <button
           type="button"

@@ -28,6 +28,6 @@ export * from './surface';
 export * from './tabs';
 export { getTaskCategoryDetails, getTaskStatusColor } from './task-colours';
 export { labelChipStyle, labelColor, POPOVER_LIST_FIT } from './theme';
-export { LEAVING, useBusy } from './use-busy';
+export { LEAVING, useBusy, useBusyWith } from './use-busy';
 export { useResizablePane } from './use-resizable-pane';
 export { useTry } from './use-try';

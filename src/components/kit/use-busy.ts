@@ -1,6 +1,6 @@
 'use client';
 
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 
 /** What work answers that leads away from here: it stays under way until its page or dialog is gone. */
 export const LEAVING = Symbol('leaving');
@@ -22,4 +22,18 @@ export function useBusy<A extends unknown[], R>(
     }
   };
   return [underWay > 0, run];
+}
+
+/** Which of several things is under way, such as the rows of a list: `await during(id, call(request))`. */
+export function useBusyWith<Key extends string = string>() {
+  const [busy, setBusy] = useState<Key | null>(null);
+  const during = useCallback(async <R>(key: Key, work: Promise<R>): Promise<R> => {
+    setBusy(key);
+    try {
+      return await work;
+    } finally {
+      setBusy((now) => (now === key ? null : now));
+    }
+  }, []);
+  return [busy, during] as const;
 }

@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ArchitectureDecisionRow } from '@/common/records/project-memory';
 import { wordsOnly } from '@/common/text/words-only.pure';
+import { useBusyWith } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DecisionDetail } from './decision-detail';
@@ -40,7 +41,7 @@ export function DecisionsPanel({
   const [writing, setWriting] = useState(false);
   const [openId, setOpenId] = useState(first);
   const [asked, setAsked] = useState<ArchitectureDecisionRow | null>(null);
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, during] = useBusyWith();
   const listed = rows.find(({ id }) => id === openId);
   // An older one is in no list yet.
   const single = useQuarnFetch<ArchitectureDecisionRow>(
@@ -50,11 +51,9 @@ export function DecisionsPanel({
 
   const settle = async ({ id }: ArchitectureDecisionRow, how: 'delete' | 'retire') => {
     setAsked(null);
-    setBusy(id);
     const retires = { method: 'PATCH', body: { status: 'superseded' } };
     const request = how === 'delete' ? { method: 'DELETE' } : retires;
-    const reply = await call({ path: `${path}/${encodeURIComponent(id)}`, ...request });
-    setBusy(null);
+    const reply = await during(id, call({ path: `${path}/${encodeURIComponent(id)}`, ...request }));
     if (!reply.ok) toast.error(reply.error?.message || 'That decision couldn’t be changed. Try again.');
     else if (how === 'delete') list.remove(id);
     else list.restart();

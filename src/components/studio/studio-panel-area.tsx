@@ -165,7 +165,9 @@ export function StudioPanelArea({
           <AgentCapabilitiesPanel key={app.id} appId={app.id} onAsk={onAsk} />
         ) : null}
         {panel === 'channels' ? <AgentChannelsPanel key={app.id} app={app} onAsk={onAsk} /> : null}
-        {panel === 'requests' ? <ApiExplorer key={app.id} projectId={projectId} appId={app.id} /> : null}
+        {panel === 'requests' ? (
+          <ApiExplorer key={app.id} projectId={projectId} appId={app.id} besidePreview />
+        ) : null}
         {panel === 'walkthrough' ? <WalkthroughPanel key={app.id} appId={app.id} /> : null}
         {panel === 'options' ? <DesignOptions key={app.id} appId={app.id} /> : null}
         {panel === 'reports' ? <ReportPanel key={app.id} appId={app.id} /> : null}

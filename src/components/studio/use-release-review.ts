@@ -5,19 +5,14 @@ import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
 import { AppVersion } from '@/common/records/app-version';
 import type { Deployment } from '@/common/records/deployment';
+import { Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
+import { isLiveDomain } from '@/src/components/apps/domains.pure';
 import { previewOf } from '@/src/components/apps/versions.pure';
 import type { Publishing } from '@/src/quarn-client/use-publishing';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 export type ReleasePhase = 'idle' | 'dispatching' | 'running' | 'awaiting_approval' | 'succeeded' | 'failed';
-
-interface Domain {
-  domain: string;
-  is_primary?: boolean;
-  verified?: boolean;
-  status?: string;
-}
 
 const LISTED = 20;
 
@@ -38,7 +33,7 @@ export function useReleaseReview({
     query: { webAppId, limit: LISTED },
   });
   const info = useQuarnFetch<{ production_url?: string | null }>(`${app}/web-info`);
-  const domains = useQuarnFetch<Domain[]>(`${app}/domains`);
+  const domains = useQuarnFetch(`${app}/domains`, { reads: listOf(Domain) });
   const variables = useQuarnFetch<unknown[]>(`${app}/envs`);
 
   const { deployments, progress, send } = publishing;
@@ -140,6 +135,5 @@ function domainSummary(
   if (!data) return 'Not checked';
   const main = data.find(({ is_primary }) => is_primary) ?? data[0];
   if (!main) return brandedUrl ? 'Brimlet address' : 'None attached';
-  const isActive = main.verified || main.status === 'active';
-  return `${main.domain} · ${isActive ? 'active' : main.status || 'not verified'}`;
+  return `${main.domain} · ${isLiveDomain(main) ? 'active' : main.status || 'not verified'}`;
 }

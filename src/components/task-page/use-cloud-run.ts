@@ -2,13 +2,13 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { HostedRun, isHostedRunLive } from '@/common/records/hosted-agent';
 import type { ComposedMessage, SendTarget } from '@/src/components/composer/send-target.pure';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export type Employee = Extract<SendTarget, { kind: 'agent_cloud_employee' }>;
 
 const POLL_MS = 2_000;
-const LIVE = ['queued', 'running'];
 
 /** Has a hosted agent answer in a conversation, and follows it until it has. */
 export function useCloudRun(projectId: string, conversationId: string | null, onChange: () => void) {
@@ -25,7 +25,8 @@ export function useCloudRun(projectId: string, conversationId: string | null, on
         body: { role: 'user', sender: 'user', content: text, mentions },
       });
       if (!saved.ok) throw new Error(saved.error.message || 'The message couldn’t be saved. Try again.');
-      const started = await call<{ id?: string }>({
+      const started = await call({
+        reads: HostedRun,
         path: `/agent-cloud/${encodeURIComponent(target.cloudAgentId)}/runs`,
         method: 'POST',
         body: { project_id: projectId, input: { message: text, conversation_id: conversationId, mentions } },
@@ -43,9 +44,9 @@ export function useCloudRun(projectId: string, conversationId: string | null, on
     const timer = setInterval(async () => {
       const path = `/agent-cloud/runs/${encodeURIComponent(run.id)}`;
       const query = { project_id: projectId };
-      const { data } = await call<{ status?: string; error?: string | null }>({ path, query });
+      const { data } = await call({ path, query, reads: HostedRun });
       changed.current();
-      if (!data?.status || LIVE.includes(data.status)) return;
+      if (!data || isHostedRunLive(data)) return;
       setRun(null);
       // A run that failed left no answer to read.
       if (data.status === 'failed') {

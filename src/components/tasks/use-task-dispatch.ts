@@ -115,7 +115,14 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
   const continueNow = useCallback(() => start(true), [start]);
   /** Starts what is ready and leaves failed steps alone. */
   const startReady = useCallback(() => start(false), [start]);
-  return { pending, starting: startingSince !== null && !isWorking, retrying, continueNow, startReady };
+  return {
+    pending,
+    starting: startingSince !== null && !isWorking,
+    isWorking,
+    retrying,
+    continueNow,
+    startReady,
+  };
 }
 
 /** Changes with everything that can make another step ready. */

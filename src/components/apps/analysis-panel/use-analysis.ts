@@ -8,10 +8,10 @@ import type {
 import { withChanges } from '@/common/daemon/json-changes.pure';
 import { BLANK, firstValues, missingInput } from '@/src/components/apps/analysis-draft.pure';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
+import { useBusyWith } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 export type AnalysisTab = 'run' | 'results' | 'history' | 'workflows';
-type Busy = 'saving' | 'running' | null;
 
 /** What was changed and not saved, for whoever comes back to it. */
 interface Unfinished {
@@ -42,7 +42,7 @@ export function useAnalysis(appId: string) {
   const [savedId, setSavedId] = useState(left?.savedId ?? null);
   const [values, setValues] = useState(left?.values ?? {});
   const [naming, setNaming] = useState(false);
-  const [busy, setBusy] = useState<Busy>(null);
+  const [busy, during] = useBusyWith<'saving' | 'running'>();
   const [problem, setProblem] = useState<string | null>(null);
   const [selectedRun, setSelectedRun] = useState<string | null>(null);
   const [lastRun, setLastRun] = useState<AnalysisRunRecord | null>(null);
@@ -63,21 +63,22 @@ export function useAnalysis(appId: string) {
     setTab('run');
   };
 
+  const send = async (id: string | undefined) => {
+    // An agent may have changed the saved one meanwhile.
+    const now = await call<{ workflows: AnalysisWorkflow[] }>({ path: `${path}/workflows` });
+    const stored = now.ok && now.data.workflows.find((workflow) => workflow.id === id);
+    const body = { ...(stored ? withChanges(stored, kept, draft) : draft), id };
+    return call<AnalysisWorkflow>({ path: `${path}/workflows`, method: 'POST', body });
+  };
   const save = async (asNew = false) => {
     if (!draft.name.trim()) {
       setNaming(true);
       return setProblem('Give this workflow a name before saving it.');
     }
     if (draft.steps.length === 0) return setProblem('Add at least one script before saving this workflow.');
-    setBusy('saving');
     setProblem(null);
     const id = (!asNew && savedId) || undefined;
-    // An agent may have changed the saved one meanwhile.
-    const now = await call<{ workflows: AnalysisWorkflow[] }>({ path: `${path}/workflows` });
-    const stored = now.ok && now.data.workflows.find((workflow) => workflow.id === id);
-    const body = { ...(stored ? withChanges(stored, kept, draft) : draft), id };
-    const reply = await call<AnalysisWorkflow>({ path: `${path}/workflows`, method: 'POST', body });
-    setBusy(null);
+    const reply = await during('saving', send(id));
     if (!reply.ok || !reply.data)
       return setProblem((!reply.ok && reply.error?.message) || 'The workflow could not be saved.');
     const saved = reply.data;
@@ -93,12 +94,11 @@ export function useAnalysis(appId: string) {
     if (!runtime.data?.available || busy || draft.steps.length === 0) return;
     const missing = missingInput(draft, values);
     if (missing) return setProblem(`Choose a value for ${missing.label} before running.`);
-    setBusy('running');
     setProblem(null);
     const workflow = { ...draft, name: draft.name.trim() || 'Untitled workflow' };
     const body = { workflow, inputs: values, savedWorkflowId: savedId };
-    const reply = await call<AnalysisRunRecord>({ path: `${path}/workflow-runs`, method: 'POST', body });
-    setBusy(null);
+    const request = { path: `${path}/workflow-runs`, method: 'POST', body };
+    const reply = await during('running', call<AnalysisRunRecord>(request));
     if (!reply.ok || !reply.data)
       return setProblem((!reply.ok && reply.error?.message) || 'The workflow could not be started.');
     setLastRun(reply.data);

@@ -19,7 +19,16 @@ import { type Filled, OperationForm } from './operation-form';
 import { SavedCall } from './saved-call';
 
 /** A service has no screen. Here its owner asks it something and sees what comes back. */
-export function ApiExplorer({ projectId, appId }: { projectId: string; appId: string }) {
+export function ApiExplorer({
+  projectId,
+  appId,
+  besidePreview = false,
+}: {
+  projectId: string;
+  appId: string;
+  /** There it is started, and told why it doesn't run. */
+  besidePreview?: boolean;
+}) {
   const path = `/apps/${encodeURIComponent(appId)}/api`;
   const call = useQuarnAction();
   const dev = useDevServer(projectId, { id: appId, type: 'api' });
@@ -98,7 +107,7 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
           }))}
         />
         {base ? <Mono className="min-w-0 truncate text-muted-foreground text-xs">{base}</Mono> : null}
-        {isStopped && saved.data.folder ? (
+        {isStopped && saved.data.folder && !besidePreview ? (
           <Button
             size="sm"
             variant="outline"
@@ -110,7 +119,7 @@ export function ApiExplorer({ projectId, appId }: { projectId: string; appId: st
           </Button>
         ) : null}
       </div>
-      {dev.error ? <ErrorNote className="whitespace-pre-wrap" reason={dev.error} /> : null}
+      {dev.error && !besidePreview ? <ErrorNote className="whitespace-pre-wrap" reason={dev.error} /> : null}
       {saved.data.notes.map((note) => (
         <p key={note} className="text-sm text-warning">
           {note}

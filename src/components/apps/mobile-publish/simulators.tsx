@@ -5,7 +5,16 @@ import { useState } from 'react';
 import type { ExpoGoInstall, Platform, SimulatorDevice, SimulatorSupport } from '@/common/apps/builds';
 import type { DevServer } from '@/common/apps/dev-server';
 import { isRecord } from '@/common/daemon/json.pure';
-import { Button, ErrorNote, InlineStatus, Modal, PanelCaption, Select, Spinner } from '@/src/components/kit';
+import {
+  Button,
+  ErrorNote,
+  InlineStatus,
+  Modal,
+  PanelCaption,
+  Select,
+  Spinner,
+  useBusyWith,
+} from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PLATFORMS } from './publishRoutes.pure';
 
@@ -90,7 +99,7 @@ function Phone({
 }) {
   const call = useQuarnAction();
   const [chosen, setChosen] = useState<string | null>(null);
-  const [doing, setBusy] = useState<'opening' | 'making' | null>(null);
+  const [doing, during] = useBusyWith<'opening' | 'making'>();
   const busy = doing ?? (making ? 'making' : null);
   const [said, setSaid] = useState<{ ok: boolean; text: string } | null>(null);
   /** The phone that lacks Expo Go. */
@@ -100,12 +109,10 @@ function Phone({
 
   const open = async () => {
     if (!device || !url) return;
-    setBusy('opening');
     setSaid(null);
     setInstall(null);
     const body = { platform, deviceId: device.id, url };
-    const answer = await call({ path: '/simulators/open', method: 'POST', body });
-    setBusy(null);
+    const answer = await during('opening', call({ path: '/simulators/open', method: 'POST', body }));
     onChanged();
     if (answer.ok) return setSaid({ ok: true, text: `Your app is open on ${device.name}.` });
     const { details, message } = answer.error;
@@ -113,10 +120,9 @@ function Phone({
     else setSaid({ ok: false, text: message || 'The app couldn’t be opened there. Try again.' });
   };
   const make = async () => {
-    setBusy('making');
     setSaid(null);
-    const answer = await call({ path: '/simulators/create', method: 'POST', body: { platform } });
-    setBusy(null);
+    const request = { path: '/simulators/create', method: 'POST', body: { platform } };
+    const answer = await during('making', call(request));
     if (!answer.ok) setSaid({ ok: false, text: answer.error.message || 'It couldn’t be made. Try again.' });
     onChanged();
   };

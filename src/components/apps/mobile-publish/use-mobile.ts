@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import type { StartedJob } from '@/common/apps/builds';
+import { useBusyWith } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 export const appPath = (appId: string, rest: string) => `/apps/${encodeURIComponent(appId)}/${rest}`;
@@ -11,13 +12,11 @@ export type Sent<T> = { data: T } | { error: string };
 /** Changes something of an app; what went wrong stays until the next try. */
 export function useAppAction(appId: string) {
   const call = useQuarnAction();
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, during] = useBusyWith();
   const [error, setError] = useState<string | null>(null);
   const send = async <T>(method: string, path: string, body?: unknown): Promise<Sent<T>> => {
-    setBusy(path);
     setError(null);
-    const answer = await call<T>({ path: appPath(appId, path), method, body });
-    setBusy(null);
+    const answer = await during(path, call<T>({ path: appPath(appId, path), method, body }));
     if (answer.ok) return { data: answer.data };
     const reason = answer.error.message || 'That didn’t work. Try again.';
     setError(reason);

@@ -17,6 +17,9 @@ export function explainPreviewError(said: string): PreviewErrorHelp {
   const [first = '', ...lines] = said.trim().split('\n');
   const detail = lines.join('\n').trim();
   if (!detail) return { message: first || 'Something went wrong.', remedies: [] };
+  const message = first.replace(/ It said:$/, '');
+  // It is known already what helps.
+  if (message.endsWith('then try again.')) return { message, remedies: [], detail };
   if (BROKEN_BUILD.test(detail)) {
     return {
       message: 'The last change stopped the app from building.',
@@ -27,5 +30,5 @@ export function explainPreviewError(said: string): PreviewErrorHelp {
   if (UNREACHABLE.test(detail)) {
     return { message: 'Couldn’t reach it — check you’re online, then try again.', remedies: [], detail };
   }
-  return { message: first.replace(/ It said:$/, ''), remedies: ['ask-agent'], detail };
+  return { message, remedies: ['ask-agent'], detail };
 }

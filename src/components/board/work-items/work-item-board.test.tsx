@@ -38,6 +38,7 @@ test('a board that is tried out takes cards as the real one does, and leaves not
 test('an agent gets a card as it was just written, and nothing else of it is written over', async () => {
   const card = {
     id: 'c',
+    projectId: 'q',
     title: 'Paint the door',
     description: 'Blue.',
     status: 'backlog',
@@ -49,7 +50,7 @@ test('an agent gets a card as it was just written, and nothing else of it is wri
   const sent: ApiFetchRequest[] = [];
   window.quarnApi = {
     fetch: async (request) => {
-      if (request.method) sent.push(request);
+      if (request.method || request.path.startsWith('/app-folders')) sent.push(request);
       return { ok: true, status: 200, data: [card] };
     },
   } as Partial<QuarnApi> as QuarnApi;
@@ -58,7 +59,11 @@ test('an agent gets a card as it was just written, and nothing else of it is wri
   await userEvent.type(screen.getByRole('textbox', { name: 'Description' }), ' Dark blue.');
   await userEvent.click(screen.getByRole('button', { name: 'Hand to an agent' }));
   await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
-  expect(sent).toMatchObject([{ method: 'PATCH' }, { path: expect.stringMatching(/\/c\/dispatch$/) }]);
+  expect(sent).toMatchObject([
+    { method: 'PATCH' },
+    { path: '/app-folders/project', query: { projectId: 'q' } },
+    { path: expect.stringMatching(/\/c\/dispatch$/) },
+  ]);
   expect(sent[0]?.body).toEqual({ description: 'Blue. Dark blue.' });
 });
 

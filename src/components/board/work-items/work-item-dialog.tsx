@@ -22,6 +22,7 @@ import {
   Textarea,
   useTry,
 } from '@/src/components/kit';
+import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { CardFiles } from './card-files';
 import { CardReport } from './card-report';
@@ -106,6 +107,8 @@ export function WorkItemDialog({
       delegateAgentType: agent === DEFAULT ? none : agent,
     };
     const saved = await (item ? change(item, written) : call({ path, method: 'POST', body: written }));
+    // Who opened nothing but the board has no folder for the agent to work in yet.
+    if (saved.ok && item && handsOver) await getOrCreateProjectWorkspacePath(call, item.projectId);
     // The agent reads the card as it is written here.
     const reply = saved.ok && handsOver ? await call({ path: `${own}/dispatch`, method: 'POST' }) : saved;
     if (saved.ok) onSaved();

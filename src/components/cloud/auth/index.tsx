@@ -18,6 +18,7 @@ import {
   Spinner,
   StatusPill,
   useBusy,
+  useBusyWith,
 } from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
@@ -259,17 +260,15 @@ function UserSection({
   onChanged: () => void;
 }) {
   const change = useToldChange();
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, during] = useBusyWith();
   const [renewed, renew] = useState<EndUser | null>(null);
   const [marked, mark] = useState<EndUser | null>(null);
   const [shown, end] = useScrolledTo(users);
   const words = WORDS[mode];
   const nameOf = ({ name, email }: EndUser, otherwise = 'user') => name || email || otherwise;
   const act = async (user: EndUser, method: string, parts: string[], done: string, failed: string) => {
-    setBusy(user.id);
     const path = businessPath(projectId, 'auth', 'users', user.id, ...parts);
-    const { problem } = await change({ path, method }, { done, failed });
-    setBusy(null);
+    const { problem } = await during(user.id, change({ path, method }, { done, failed }));
     if (!problem) onChanged();
   };
   const actionsOf = (user: EndUser): RowAction[] => [
@@ -324,16 +323,12 @@ function Sessions({
   onChanged: () => void;
 }) {
   const change = useToldChange();
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, during] = useBusyWith();
   const [shown, end] = useScrolledTo(sessions);
   const revoke = async ({ id }: Session) => {
-    setBusy(id);
     const request = { path: businessPath(projectId, 'auth', 'sessions', id), method: 'DELETE' };
-    const { problem } = await change(request, {
-      done: 'Session revoked.',
-      failed: 'Failed to revoke session.',
-    });
-    setBusy(null);
+    const words = { done: 'Session revoked.', failed: 'Failed to revoke session.' };
+    const { problem } = await during(id, change(request, words));
     if (!problem) onChanged();
   };
   if (sessions.length === 0)

@@ -14,6 +14,7 @@ import {
   Mono,
   Spinner,
   StatusPill,
+  useBusyWith,
   ValueInput,
 } from '@/src/components/kit';
 import { RETRY_NOTE, useToldChange } from '@/src/components/records/cloud-calls';
@@ -36,22 +37,19 @@ export function SignInProvidersList({ projectId }: { projectId: string }) {
   const { data, error, loading, reload } = useQuarnFetch<ProvidersReply>(projectId ? path : null);
   const [opened, open] = useState<SignInProvider | null>(null);
   const [marked, mark] = useState<string | null>(null);
-  const [removing, setRemoving] = useState<string | null>(null);
+  const [removing, during] = useBusyWith();
   if (error && !data) return null;
 
   const remove = async (id: string) => {
-    setRemoving(id);
-    const { problem } = await change(
-      { path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' },
-      {
-        done:
-          id === 'google'
-            ? 'Back to shared sign-in credentials.'
-            : `${providerLabel(id)} sign-in turned off.`,
+    const request = { path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' };
+    const isShared = id === 'google';
+    const { problem } = await during(
+      id,
+      change(request, {
+        done: isShared ? 'Back to shared sign-in credentials.' : `${providerLabel(id)} sign-in turned off.`,
         failed: "Couldn't remove those credentials.",
-      },
+      }),
     );
-    setRemoving(null);
     if (!problem) reload();
   };
   return (

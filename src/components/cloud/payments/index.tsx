@@ -16,6 +16,7 @@ import {
   SegmentedTabs,
   Select,
   Spinner,
+  useBusyWith,
 } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -47,7 +48,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     { refreshMs },
   );
   const account = useQuarnFetch<{ charges_enabled?: boolean }>(`${path}/status`, { refreshMs });
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
   const reload = () => {
     overview.reload();
@@ -55,10 +56,8 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
   };
 
   const send = async <T,>(key: string, request: ApiFetchRequest, awaiting: string, failed: string) => {
-    setBusy(key);
     setNotice(null);
-    const reply = await call<T>(request);
-    setBusy(null);
+    const reply = await during(key, call<T>(request));
     if (reply.ok) return reply;
     setNotice(refusalNotice(reply, awaiting, failed));
     return null;

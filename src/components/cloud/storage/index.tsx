@@ -28,6 +28,7 @@ import {
   Mono,
   Spinner,
   useBusy,
+  useBusyWith,
 } from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
@@ -44,7 +45,7 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
   const picker = useRef<HTMLInputElement>(null);
   const [folder, setFolder] = useState('');
   const [mode, toggle] = useViewMode(isAdvanced);
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, during] = useBusyWith();
   const [renamed, rename] = useState<string | null>(null);
   const [marked, mark] = useState<string | null>(null);
   /** Has the name of a file that is there already. */
@@ -82,10 +83,8 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
     }
   });
   const onObject = async (key: string, request: object, words: { done: string; failed: string }) => {
-    setBusy(key);
     setProblem(null);
-    const outcome = await change({ path: `${path}/object`, ...request }, words);
-    setBusy(null);
+    const outcome = await during(key, change({ path: `${path}/object`, ...request }, words));
     setProblem(outcome.problem);
     if (!outcome.problem) reload();
     return !outcome.problem;

@@ -1,5 +1,5 @@
 import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
-import { firstText } from '@/common/daemon/json.pure';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/records/conversation';
 import { argsOf, basename, commandSegments, SHELLS } from '@/common/steps/shell-words.pure';
@@ -78,7 +78,8 @@ export function buildDiffLines(input: Fields | null | undefined): string[] | nul
     const lines = input.edits.flatMap((edit: unknown) => replacement(edit as Fields) ?? []);
     if (lines.length > 0) return lines;
   }
-  return typeof input.content === 'string' ? marked('+', input.content) : null;
+  // The end of its last line begins no other.
+  return typeof input.content === 'string' ? marked('+', input.content.replace(/\n$/, '')) : null;
 }
 
 function replacement(edit: Fields | null | undefined): string[] | null {
@@ -141,7 +142,7 @@ export function readStep(step: Pick<ConversationStep, 'input' | 'output' | 'erro
 
 function rawView(fields: Fields): string | null {
   const entries = Object.entries(fields).filter(
-    ([key, value]) => !TOLD_ELSEWHERE.has(key) && !isEmpty(value),
+    ([key, value]) => !TOLD_ELSEWHERE.has(key) && !isEmpty(value) && !isNamed(value),
   );
   const [only] = entries;
   if (!only) return null;
@@ -154,6 +155,9 @@ const isEmpty = (value: unknown) =>
   value === undefined ||
   (typeof value === 'string' && value.trim() === '') ||
   (typeof value === 'object' && Object.keys(value).length === 0);
+
+/** A record that the step's own title names already. */
+const isNamed = (value: unknown) => isRecord(value) && Object.keys(value).sort().join() === 'id,title';
 
 /** Whether an error says only what the output says already. */
 export function echoesOutput(error: string | null, output: string | null): boolean {

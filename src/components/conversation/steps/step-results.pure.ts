@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import { stripStepAnsi } from '@/common/text/terminal-text.pure';
 
 /** What a step gave back, as text; data is marked, because it wants another face. */
 export interface StepResults {
@@ -27,7 +28,7 @@ function unwrap(value: unknown, depth = 0): unknown {
 
 export function formatStepResults(results: unknown): StepResults {
   const value = unwrap(results);
-  const plain = (body: string) => ({ body, isJson: false });
+  const plain = (body: string) => ({ body: stripStepAnsi(body), isJson: false });
   if (value === null || value === undefined) return plain('');
   if (typeof value !== 'object') return plain(String(value).trim());
   try {

@@ -11,6 +11,7 @@ test.each([
   [' {not json} ', '{not json}', false],
   [{ results: [] }, '', false],
   [null, '', false],
+  [{ output: '[32mDone[0m in [12ms]' }, 'Done in [12ms]', false],
   [0, '0', false],
   [false, 'false', false],
 ])('what a tool gave back reads as text: %j', (results, body, isJson) => {

@@ -119,7 +119,7 @@ it('reads what a step changed, printed and proved', () => {
     { old_string: '', new_string: 'd' },
   ];
   expect(buildDiffLines({ edits })).toEqual(['- a', '- b', '+ c', '- ', '+ d']);
-  expect([buildDiffLines({ content: 'a\nb' }), buildDiffLines({ path: 'a' })]).toEqual([
+  expect([buildDiffLines({ content: 'a\nb\n' }), buildDiffLines({ path: 'a' })]).toEqual([
     ['+ a', '+ b'],
     null,
   ]);
@@ -149,11 +149,12 @@ it('reads what a step changed, printed and proved', () => {
   expect(verifyViewOf({ checks: [...checks, { name: 'x' }] })).toBeNull();
 
   const raw = (input: Record<string, unknown>) => readStep({ input, output: { list: [] }, error: null }).raw;
-  expect([raw({ query: 'cups' }), raw({ timeout: 5, a: '' }), raw({ a: 1, b: 'x' })]).toEqual([
-    'cups',
-    null,
-    '{\n  "a": 1,\n  "b": "x"\n}',
-  ]);
+  expect([
+    raw({ query: 'cups' }),
+    raw({ timeout: 5, a: '' }),
+    raw({ decision: { id: 'd', title: 'Named by its title' } }),
+    raw({ a: 1, b: 'x' }),
+  ]).toEqual(['cups', null, null, '{\n  "a": 1,\n  "b": "x"\n}']);
   expect([echoesOutput('exit 1…', 'exit 1: no file'), echoesOutput('', 'x'), echoesOutput('a', 'b')]).toEqual(
     [true, false, false],
   );

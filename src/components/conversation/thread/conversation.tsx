@@ -275,7 +275,7 @@ export function ConversationEmptyState({
   children?: ReactNode;
 }) {
   return (
-    <div className="grid min-h-full place-items-center p-8">
+    <div className="grid min-h-full grid-cols-1 place-items-center p-8">
       {children ?? (
         <EmptyState icon={icon} title={title}>
           {description}

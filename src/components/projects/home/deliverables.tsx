@@ -10,14 +10,13 @@ import { openArtifact, previewedFile, revealArtifact } from '@/src/components/fi
 import {
   type Deliverable,
   fileNameFor,
-  isFileBackedKind,
+  isFolderKind,
   orderDeliverables,
   toDeliverable,
 } from '@/src/components/files/deliverables.pure';
-import { getFileIcon } from '@/src/components/files/file-icons';
 import { LocalThumbnail } from '@/src/components/files/local-thumbnail';
 import { readBeginning } from '@/src/components/files/preview-content';
-import { artifactKindIcon } from '@/src/components/files/subtask-artifacts';
+import { deliverableIcon } from '@/src/components/files/subtask-artifacts';
 import { useArtifactChoice } from '@/src/components/files/use-artifact-choice';
 import { Button, Chip, Mono, useBusy } from '@/src/components/kit';
 
@@ -50,9 +49,7 @@ function Row({ card, cwd, onOpen }: { card: Deliverable; cwd: string | null; onO
   const { title, note, chips, kind, href, local, action } = card;
   return (
     <li className="flex items-start gap-3 py-2.5 pr-3">
-      <span className="grid size-5 shrink-0 place-items-center">
-        {isFileBackedKind(kind) ? getFileIcon(fileNameFor(card)) : artifactKindIcon(kind)}
-      </span>
+      <span className="grid size-5 shrink-0 place-items-center">{deliverableIcon(card)}</span>
       <div className="min-w-0 flex-1">
         <button
           type="button"
@@ -85,7 +82,7 @@ function Row({ card, cwd, onOpen }: { card: Deliverable; cwd: string | null; onO
           Open
         </Button>
       ) : null}
-      {action === 'download' && FOLDERS.includes(kind) ? (
+      {action === 'download' && isFolderKind(kind) ? (
         <Button
           variant="ghost"
           size="xs"
@@ -101,8 +98,6 @@ function Row({ card, cwd, onOpen }: { card: Deliverable; cwd: string | null; onO
     </li>
   );
 }
-
-const FOLDERS: readonly string[] = ['folder', 'directory'];
 
 /** What is larger is shown where it lies instead. */
 const MOST_BYTES = 100 * 1024 * 1024;

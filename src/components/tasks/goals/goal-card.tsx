@@ -10,15 +10,9 @@ import { timeAgo } from '@/common/text/relative-time.pure';
 import { ArtifactDialog } from '@/src/components/files/artifact-dialog';
 import type { ArtifactOpeners } from '@/src/components/files/artifact-open';
 import { ArtifactActions } from '@/src/components/files/artifact-open-dialog';
-import {
-  type Deliverable,
-  fileNameFor,
-  isFileBackedKind,
-  toDeliverable,
-} from '@/src/components/files/deliverables.pure';
-import { getFileIcon } from '@/src/components/files/file-icons';
+import { type Deliverable, toDeliverable } from '@/src/components/files/deliverables.pure';
 import { LocalThumbnail } from '@/src/components/files/local-thumbnail';
-import { artifactKindIcon } from '@/src/components/files/subtask-artifacts';
+import { deliverableIcon } from '@/src/components/files/subtask-artifacts';
 import { openingOf } from '@/src/components/files/use-artifact-choice';
 import { Button, cn, FoldMark, StatusDot } from '@/src/components/kit';
 import {
@@ -269,10 +263,8 @@ function DeliverableRow({ artifact, cwd, ...openers }: PartProps & { artifact: C
           onOpen={() => setOpen(true)}
           onUnavailable={() => setMissing(true)}
         />
-      ) : isFileBackedKind(card.kind) ? (
-        getFileIcon(fileNameFor(card))
       ) : (
-        artifactKindIcon(card.kind)
+        deliverableIcon(card)
       )}
       <span className="min-w-0 flex-1 truncate" title={card.note ?? card.title}>
         {card.title}

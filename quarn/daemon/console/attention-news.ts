@@ -1,0 +1,62 @@
+import type { ConsolePayload } from '@/common/daemon/console';
+import { attentionWords, isNews } from '@/common/tasks/attention-words.pure';
+
+export interface AttentionNotice {
+  /** Empty when none is known. */
+  projectId: string;
+  /** What is new, of all that waits. */
+  fresh: string[];
+  total: number;
+  /** The most urgent of what is new. */
+  kind: 'approval' | 'ask' | 'handover';
+  /** What it says, and which work it is about. */
+  title?: string;
+  body?: string;
+  /** The page that answers an agent's own request. */
+  href?: string;
+}
+
+/** One thing that waits, as far as a notice of it is concerned. */
+interface Pending {
+  id: string;
+  kind: AttentionNotice['kind'];
+  /** Changes when there is something new to say of it. */
+  state: string;
+  words?: Pick<AttentionNotice, 'title' | 'body'>;
+}
+
+/** Tells what a project's owner has to hear of, each thing once. */
+export class AttentionNews {
+  /** What waited before anybody looked is a backlog, not news. */
+  #known: ReadonlySet<string> | undefined;
+
+  fresh(projectId: string, payload: Partial<ConsolePayload>): AttentionNotice | undefined {
+    const pending = pendingIn(payload);
+    const known = this.#known;
+    this.#known = new Set(pending.map(({ state }) => state));
+    const fresh = known ? pending.filter(({ state }) => !known.has(state)) : [];
+    const [first] = fresh;
+    if (!first) return undefined;
+    const ids = fresh.map(({ id }) => id);
+    return { projectId, fresh: ids, total: pending.length, kind: first.kind, ...first.words };
+  }
+}
+
+/** The most urgent come first. */
+function pendingIn({ attention = [], asks = [], handedOver = [] }: Partial<ConsolePayload>): Pending[] {
+  const pending: Pending[] = [
+    ...attention.filter(isNews).map((item) => ({
+      id: item.id,
+      kind: 'approval' as const,
+      state: `${item.id} ${item.proposal}`,
+      ...(item.kind && { words: { title: attentionWords(item).title, body: item.title } }),
+    })),
+    // What an agent wrote down was announced as it did so.
+    ...asks.filter(({ href }) => !href).map(({ id }) => ({ id, kind: 'ask' as const, state: id })),
+    ...handedOver.map(({ taskId }) => {
+      const id = `handover:${taskId}`;
+      return { id, kind: 'handover' as const, state: id };
+    }),
+  ];
+  return pending.filter(({ id }) => id);
+}
