@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { recordOf } from '@/common/daemon/json.pure';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
@@ -150,7 +151,7 @@ async function installPython(cwd: string, options: InstallOptions): Promise<Inst
   const hash = createHash('sha256').update(readFileSync(wanted)).digest('hex');
   // Deleted, or left without an interpreter by an upgrade of Python, the environment has nothing in it that counts.
   const hasOwn = pythonExecutable(cwd) !== 'python3';
-  const installed = (await readJsonFile<{ hash?: string }>(stamp))?.hash;
+  const installed = recordOf(await readJsonFile(stamp)).hash;
   if (hasOwn && installed === hash) return { ran: false, ok: true };
 
   let before = '';
