@@ -20,6 +20,7 @@ import {
   getLiveDevServer,
   isRegistered,
   isStarting,
+  lastWords,
   noteChangedSinceEnd,
   noteEnd,
   noteStarting,
@@ -209,7 +210,7 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
 
   if (!isStarting(entry)) return STOPPED;
   await stopDevServer(webAppId);
-  const said = entry.output.trim().split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
+  const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
   const isOffline = !installed.ok && wasOffline(stripAnsi(installed.log ?? ''));
   const problem = isOffline ? notDownloaded('The packages of this app') : 'This app did not start.';
   return { ok: false, error: `${problem}${said && ` It said:\n${said}`}` };

@@ -81,10 +81,11 @@ test('a folder goes back to a checkpoint, for whoever may work on its project', 
   expect(await list()).toMatchObject({ points: { length: 2 }, last: { label: 'a manual checkpoint' } });
 
   // Without any git, that is why it can't be done, and not the folder.
+  const { PATH } = process.env;
   vi.stubEnv('PATH', home);
   resetGitBinCache();
   for (const way of ['undo', 'checkpoints'])
     expect((await daemon.post(`/v1/${way}`, { cwd })).body.error.message).toBe(NO_GIT_MESSAGE);
-  vi.unstubAllEnvs();
+  vi.stubEnv('PATH', PATH);
   resetGitBinCache();
 });
