@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer, DevServerEnd } from '@/common/apps/dev-server';
+import { stripControlSequences } from '@/common/text/terminal-text.pure';
 import { announceChange } from '@/quarn/daemon/server/changes';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { processAlive } from '@/system/child-registry';
@@ -111,12 +112,15 @@ export const listDevServers = (): DevServer[] => [...servers.values()].map(publi
 export const devServerOutput = (webAppId: string): string =>
   (servers.get(webAppId) ?? starting.get(webAppId))?.output ?? '';
 
+/** What a server said in the end, for whoever reads why it did. */
+export const lastWords = ({ output }: DevServerEntry): string => stripControlSequences(output).trim();
+
 /** How the app's last server ended, if it did so by itself. Its last words can arrive after that. */
 export function lastEnd(webAppId: string): DevServerEnd | null {
   const end = ends.get(webAppId);
   if (!end) return null;
   const { entry, ...rest } = end;
-  return { ...rest, exitCode: entry.proc?.exitCode() ?? null, said: entry.output.trim() };
+  return { ...rest, exitCode: entry.proc?.exitCode() ?? null, said: lastWords(entry) };
 }
 
 /** Whether an address that somebody printed still answers. Only this computer is asked. */

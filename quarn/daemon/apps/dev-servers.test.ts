@@ -159,7 +159,7 @@ test('a Python app runs with what was just installed for it', async () => {
 });
 
 test('a server that dies by itself leaves its last words until the next start', async () => {
-  const dies = `${SERVER} setTimeout(() => { console.error('out of cakes'); process.exit(3); }, 300);`;
+  const dies = `${SERVER} setTimeout(() => { console.error('\\x1b[31mout of cakes\\x1b[39m'); process.exit(3); }, 300);`;
   const cwd = appFolder({
     'package.json': { scripts: { dev: 'node server.js' } },
     'server.js': dies,
@@ -168,7 +168,7 @@ test('a server that dies by itself leaves its last words until the next start', 
   const start = () => startDevServer({ webAppId: 'dies', kind: 'web', cwd });
   expect(await start()).toMatchObject({ ok: true });
   await vi.waitFor(() => expect(lastEnd('dies')).toMatchObject({ exitCode: 3 }), 10_000);
-  expect(lastEnd('dies')?.said).toMatch(/out of cakes/);
+  expect(lastEnd('dies')?.said).toMatch(/^out of cakes$/m);
   noteChangedCode(join(home, 'another'));
   expect(lastEnd('dies')?.changed).toBe(undefined);
   noteChangedCode(cwd);

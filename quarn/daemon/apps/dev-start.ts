@@ -25,6 +25,7 @@ import {
   getLiveDevServer,
   isRegistered,
   isStarting,
+  lastWords,
   noteChangedSinceEnd,
   noteEnd,
   noteStarting,
@@ -214,7 +215,9 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
 
   if (!isStarting(entry)) return STOPPED;
   await stopDevServer(webAppId);
-  const said = entry.output.trim().split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
+  const said = lastWords(entry).split(/?
+/).slice(-SHOWN_LINES).join('
+');
   const problem = lackedNetwork(installed)
     ? notDownloaded('The packages of this app')
     : 'This app did not start.';

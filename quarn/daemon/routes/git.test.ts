@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
+import { NO_GIT_MESSAGE, resetGitBinCache } from '@/quarn/daemon/shipping/git-bin';
 import { startComputer } from '@/test/computer';
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -78,4 +79,13 @@ test('a folder goes back to a checkpoint, for whoever may work on its project', 
   expect((await daemon.post('/v1/undo', { cwd })).body.data).toMatchObject({ ok: true, filesChanged: 1 });
   expect(readFileSync(page, 'utf8')).toBe(first);
   expect(await list()).toMatchObject({ points: { length: 2 }, last: { label: 'a manual checkpoint' } });
+
+  // Without any git, that is why it can't be done, and not the folder.
+  const { PATH } = process.env;
+  vi.stubEnv('PATH', home);
+  resetGitBinCache();
+  for (const way of ['undo', 'checkpoints'])
+    expect((await daemon.post(`/v1/${way}`, { cwd })).body.error.message).toBe(NO_GIT_MESSAGE);
+  vi.stubEnv('PATH', PATH);
+  resetGitBinCache();
 });

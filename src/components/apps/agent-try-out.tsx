@@ -65,6 +65,13 @@ interface Answer {
   caveats?: string[];
 }
 
+/** Whether there is an agent to talk to. */
+interface Look {
+  health: { ok: boolean; message?: string };
+}
+const lackIn = (look: Look | null | undefined) =>
+  look?.health.ok === false ? look.health.message : undefined;
+
 /** What a person would read of an answer, in whichever of the services' forms it comes. */
 function wordsIn(value: unknown): string | undefined {
   if (Array.isArray(value)) return value.map(wordsIn).find(Boolean);
@@ -89,6 +96,24 @@ const answerOf = ({ ok, status, durationMs, body, error, caveats, diff }: Channe
   caveats,
 });
 
+const directAnswerOf = ({
+  ok,
+  reply,
+  raw,
+  error,
+  activity,
+  where,
+}: AgentChatReply & Pick<AgentTarget, 'where'>): Answer => ({
+  ...(ok
+    ? reply
+      ? { text: reply, form: 'markdown' }
+      : readable(raw ?? '')
+    : { error: error || 'It didn’t answer.' }),
+  tools: activity?.map((tool) => tool.name),
+  // The copy on this computer comes first, also while one looks at the published one.
+  facts: [where === 'local' ? 'Answered on this computer' : 'Answered where it is published'],
+});
+
 /** An agent app as it runs: its owner writes to it, directly or as a customer of a chat service would. */
 export function AgentTryOut({
   appId,
@@ -105,10 +130,9 @@ export function AgentTryOut({
   const { data: simulated } = useQuarnFetch<{ channels: string[] }>(`${path}/channel-sim`);
   const { data: shape } = useQuarnFetch<AgentShapeAnswer>(`${path}/agent-shape`);
   const { data: saved } = useQuarnFetch<{ replays: SavedMessage[] }>(`${path}/replays`);
-  const { data: found } = useQuarnFetch<{ health: { ok: boolean; message?: string } }>(
-    stopped ? null : '/agent-chat/health',
-    { query: { webAppId: appId } },
-  );
+  const looked = { path: '/agent-chat/health', query: { webAppId: appId } };
+  const { data: found } = useQuarnFetch<Look>(stopped ? null : looked.path, { query: looked.query });
+  const lack = lackIn(found);
   const [channel, setChannel] = useState(DIRECT);
   const [text, setText] = useState('');
   const [talk, setTalk] = useState<Exchange[]>([]);
@@ -131,26 +155,19 @@ export function AgentTryOut({
     const reply = await call<T>({ path: to, method: 'POST', body });
     return reply.ok ? read(reply.data) : { error: reply.error.message || 'The agent didn’t answer.' };
   };
+  /** An app without an agent answers, too, but with a mere number. */
+  const explained = async (asked: Promise<Answer>): Promise<Answer> => {
+    const answer = await asked;
+    const lack = answer.error && lackIn((await call<Look>(looked)).data);
+    return lack ? { error: lack } : answer;
+  };
   const send = () => {
     const message = text.trim();
     if (!message || thinking || stopped) return;
     setText('');
     if (channel === DIRECT) {
       void exchange({ text: message }, () =>
-        post<AgentChatReply & Pick<AgentTarget, 'where'>>(
-          '/agent-chat',
-          { webAppId: appId, message },
-          ({ ok, reply, raw, error, activity, where }) => ({
-            ...(ok
-              ? reply
-                ? { text: reply, form: 'markdown' }
-                : readable(raw ?? '')
-              : { error: error || 'It didn’t answer.' }),
-            tools: activity?.map((tool) => tool.name),
-            // The copy on this computer comes first, also while one looks at the published one.
-            facts: [where === 'local' ? 'Answered on this computer' : 'Answered where it is published'],
-          }),
-        ),
+        explained(post('/agent-chat', { webAppId: appId, message }, directAnswerOf)),
       );
     } else {
       void exchange({ text: message, channel: channelLabel(channel) }, () =>
@@ -203,9 +220,9 @@ export function AgentTryOut({
               Run {name}
             </Button>
           </li>
-        ) : found?.health.ok === false && found.health.message ? (
+        ) : lack && talk.length === 0 ? (
           <li>
-            <ErrorNote reason={found.health.message} />
+            <ErrorNote reason={lack} />
           </li>
         ) : null}
         <li ref={end} aria-hidden="true" />

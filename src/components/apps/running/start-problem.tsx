@@ -8,6 +8,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { AskToFix } from '@/src/components/apps/ask-to-fix';
 import { useRestorePoints } from '@/src/components/apps/restore-points';
+import { useLogEnd } from '@/src/components/common/use-log-end';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { Button, Card, ErrorNote, LEAVING, useTry } from '@/src/components/kit';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
@@ -33,6 +34,8 @@ export function StartProblem({
   onRestored: () => void;
 }) {
   const { message, remedies, detail } = explainPreviewError(failure?.message ?? '');
+  // The reason comes last, below all that went well.
+  const end = useLogEnd<HTMLPreElement>(detail);
   const canUndo = remedies.includes('undo');
   const { last, returning, goTo } = useRestorePoints(canUndo ? cwd : null, onRestored);
   if (!failure) return null;
@@ -54,9 +57,10 @@ export function StartProblem({
       <ErrorNote reason={message} />
       {detail ? (
         <pre
+          {...end}
           // biome-ignore lint/a11y/noNoninteractiveTabindex: its end is reached by keyboard, too
           tabIndex={0}
-          className="max-h-40 overflow-auto whitespace-pre-wrap break-words rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs"
+          className="max-h-64 overflow-auto whitespace-pre-wrap break-words rounded-md bg-muted px-3 py-2 text-muted-foreground text-xs"
         >
           {detail}
         </pre>
