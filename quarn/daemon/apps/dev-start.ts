@@ -215,9 +215,7 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
 
   if (!isStarting(entry)) return STOPPED;
   await stopDevServer(webAppId);
-  const said = lastWords(entry).split(/?
-/).slice(-SHOWN_LINES).join('
-');
+  const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
   const problem = lackedNetwork(installed)
     ? notDownloaded('The packages of this app')
     : 'This app did not start.';
