@@ -82,6 +82,10 @@ test('a turn passes only with the project’s checks and those of its app', asyn
   expect((await verify()).checks).toMatchObject([
     { name: 'install', command: 'npm install', ok: false, output: expect.stringContaining('gone.tgz') },
   ]);
+  // For want of a network nothing is wrong with the change, and nobody is to put it right.
+  lay('.npmrc', 'registry=http://127.0.0.1:9\nfetch-retries=0\n');
+  lay('package.json', JSON.stringify({ scripts: { build: 'vite' }, dependencies: { lost: '1' } }));
+  expect(await verify()).toMatchObject({ ok: true, ran: false, note: expect.stringContaining('downloaded') });
 });
 
 test('runs the checks of a folder for as long as somebody waits for them', async () => {

@@ -1,8 +1,8 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { PageCheckResult, VerifyCheck, VerifyResult } from '@/common/apps/verify-result';
+import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
-import { ensureDependencies } from '@/quarn/daemon/apps/dev-installs';
+import { ensureDependencies, lackedNetwork } from '@/quarn/daemon/apps/dev-installs';
 import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
@@ -22,7 +22,7 @@ export async function verifyTurn(
 ): Promise<VerifyResult> {
   const upstream = upstreamUntil(signal, getUpstream());
   const broken = await installMissing(folder, signal);
-  if (broken) return { ok: false, cwd: folder, checks: [broken], ran: true };
+  if (broken) return broken;
   const project = await runVerify(folder, undefined, signal);
   // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
   const specs = (await fetchAppVerifySpecs(upstream, webAppId)).filter(isAboutCode);
@@ -44,20 +44,27 @@ export async function verifyTurn(
 
 /**
  * Where an app's packages were never installed every check fails, whatever the turn has done. Gives the install that
- * failed: what follows from it says nothing about why.
+ * failed as the verdict: what follows from it says nothing about why.
  */
-async function installMissing(folder: string, signal: AbortSignal): Promise<VerifyCheck | undefined> {
+async function installMissing(folder: string, signal: AbortSignal): Promise<VerifyResult | undefined> {
   const apps = detectChecks(folder).length > 0 ? [''] : detectAppFolders(folder);
   for (const app of apps) {
     const { dependencies, devDependencies } = packageIn(join(folder, app)) ?? {};
     const needsPackages = Object.keys({ ...recordOf(dependencies), ...recordOf(devDependencies) }).length > 0;
     if (!needsPackages || signal.aborted) continue;
     const startedAt = Date.now();
-    const { ran, ok, tool, log = '' } = await ensureDependencies(join(folder, app), { signal });
+    const installed = await ensureDependencies(join(folder, app), { signal });
+    const { ran, ok, tool, log = '' } = installed;
     if (!ran || ok) continue;
+    // That is no fault of the change, and no agent can put it right.
+    if (lackedNetwork(installed)) {
+      const note = 'The packages of this app couldn’t be downloaded, so nothing was checked.';
+      return { ok: true, cwd: folder, checks: [], ran: false, unverifiable: true, note };
+    }
     const name = [app, 'install'].filter(Boolean).join(': ');
     const durationMs = Date.now() - startedAt;
-    return { name, command: `${tool} install`, ok, exitCode: 1, durationMs, output: log.trim() };
+    const check = { name, command: `${tool} install`, ok, exitCode: 1, durationMs, output: log.trim() };
+    return { ok, cwd: folder, checks: [check], ran };
   }
   return undefined;
 }

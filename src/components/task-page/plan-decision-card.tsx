@@ -124,7 +124,7 @@ export function TaskDecisionCard({
         >
           Not now
         </Button>
-        <p className="min-w-0 flex-1 text-right text-faint text-xs">
+        <p className="min-w-40 flex-1 text-right text-faint text-xs">
           {filing
             ? 'The manager is still writing — more steps may yet be added.'
             : 'You can still change the subtasks in the panel.'}
