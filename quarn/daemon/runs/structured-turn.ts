@@ -121,7 +121,7 @@ async function work(turn: LiveTurn): Promise<Ending> {
   ]);
   if (control.stopped) return { outcome: 'cancelled' };
 
-  const { error, report, reply } = await agent.work();
+  const { error, report, reply } = await agent.work().finally(() => takeStock(turn));
   if (control.stopped) return { outcome: 'cancelled' };
   if (report) await tellEnd(turn, report);
   if (error) return { outcome: 'failed', error, completionSummary: reply };
@@ -173,7 +173,6 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
     activeRuns.delete(key);
     return end;
   }
-  await takeStock(turn);
   // What was done shows where it broke off; tasks and steps of a plan have a state of their own.
   if (isCancelled && !turn.worked && !opts.subtaskId && !opts.taskId) await tellEnd(turn, 'Stopped.');
   if (turn.managed) {

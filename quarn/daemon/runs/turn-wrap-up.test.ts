@@ -7,7 +7,7 @@ import type { VerifyResult } from '@/common/apps/verify-result';
 import type { RunArtifact, RunMessage, RunStep } from '@/common/steps/run-records';
 import { readJournal } from '@/quarn/daemon/context/run-journal';
 import { initUpstream } from '@/quarn/daemon/server/upstream';
-import { markRestorePoint } from '@/quarn/daemon/shipping/undo';
+import { listRestorePoints, markRestorePoint, undoTo } from '@/quarn/daemon/shipping/undo';
 import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 import { provideTurnServices, type TurnServices } from './turn-services';
@@ -212,6 +212,18 @@ it('has the agent put right what the checks find, twice at most', { timeout: 40_
   agents.turn('claude', [say('It sells shoes.')]);
   expect((await turn()).steps.some(({ refType }) => refType === 'verify')).toBe(false);
   expect((await turn({ subtaskId: 's', prompt: 'x' })).end?.checked).toBeUndefined();
+});
+
+it('knows what its owner writes during the checks from what the agent wrote', async () => {
+  const verify = async () => {
+    writeFileSync(join(app, 'mine.txt'), 'mine');
+    return checked(true);
+  };
+  provideTurnServices({ verify });
+  agents.turn('claude', [write('new.css', 'a{}'), say('Done.')]);
+  await turn();
+  const [point] = await listRestorePoints(app);
+  expect(await undoTo(app, point!.ref)).toMatchObject({ byHand: ['mine.txt'] });
 });
 
 it('reconciles each app’s own folder, and tells the owner only what the owner must settle', async () => {

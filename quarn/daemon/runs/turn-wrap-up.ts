@@ -45,7 +45,6 @@ export async function closeFolder(
   agent: TurnAgent,
 ): Promise<Pick<TurnEnd, 'checked' | 'completionSummary'>> {
   const { before } = turn;
-  await takeStock(turn);
   let change = await measure(before);
   const touched = before.length > 0 ? change.files.length > 0 : turn.edited;
   const gate = touched && isChecked(turn) ? await runGate(turn, agent) : undefined;
@@ -60,8 +59,9 @@ export async function closeFolder(
   return { checked, ...(reply && { completionSummary: reply }) };
 }
 
-/** Takes what is in the folders for the turn's work: previews show it, and what changes from here on is the work of people. */
-export async function takeStock({ before }: LiveTurn): Promise<void> {
+/** Takes what is in the folders for the agent's work: previews show it, and what changes while nobody works is the work of people. */
+export async function takeStock({ before, control }: LiveTurn): Promise<void> {
+  if (control.left) return;
   const take = async (place: Restorable) => {
     const { folder, point, files = point.ref } = place;
     const now = await filesNow(folder);
@@ -105,7 +105,7 @@ async function runGate(turn: LiveTurn, agent: TurnAgent): Promise<Gate | undefin
     // Where nothing could run there is nothing to put right.
     const isFine = (verify.ok || !verify.ran) && (toCardPageCheck(page)?.ok ?? true);
     if (isFine || fixes === MAX_FIXES || isHalted(control)) return found;
-    const fix = await agent.correct(fixPrompt(verify, page));
+    const fix = await agent.correct(fixPrompt(verify, page)).finally(() => takeStock(turn));
     reply = fix.reply ?? reply;
     if (fix.report) await tell(turn, fix.report);
     if (fix.error || isHalted(control)) return { ...found, fixes: fixes + 1, reply };
