@@ -64,6 +64,7 @@ const ALSO_SHOWN: Readonly<Record<string, string>> = {
   'app-env': 'apps env',
   apps: 'app-env app-folders deployments domains env',
   artifacts: 'project-artifacts project-tasks talk',
+  asks: 'project-tasks',
   composio: 'integrations',
   databases: 'db',
   deploy: 'apps deployments domains git versions',

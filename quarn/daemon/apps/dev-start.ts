@@ -112,7 +112,7 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
       await stopDevServer(webAppId);
       return await start(options);
     }
-    const elsewhere = result.ok ? null : await serverRunningElsewhere(entry.output);
+    const elsewhere = result.ok ? null : await serverRunningElsewhere(cwd, entry.output);
     if (elsewhere) return adopt(elsewhere);
     if (options.unasked && !result.ok && result !== STOPPED) noteEnd(entry);
     return result;

@@ -5,6 +5,7 @@ import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
+import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
 import {
   lastRestorePoint,
   listRestorePoints,
@@ -44,6 +45,7 @@ async function passSent(call: Call) {
   const { isAllowed, cwd } = await passMeant(call, fields);
   if (!isAllowed) return undefined;
   if (!cwd) throw new Refusal('cwd is required.');
+  if (!gitBin()) throw new Refusal(NO_GIT_MESSAGE, 409);
   return { fields, cwd };
 }
 

@@ -1,5 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { toAgentAsk } from '@/common/cards/ai-request';
+import { type Change, isOldAfter, subjectOf } from '@/common/daemon/change.pure';
+import { setPageChannels } from '@/system/page-channels';
 import {
   answerAsk,
   cancelAsk,
@@ -51,6 +53,16 @@ describe('a question', () => {
         output: expect.objectContaining({ output: 'blue', resolution: 'answered' }),
       }),
     );
+  });
+
+  it('renews what windows tell of its task as it comes and as it goes', () => {
+    const changes: unknown[] = [];
+    const broadcast = (_: string, change: unknown) => changes.push(change);
+    setPageChannels({ handle: () => () => {}, sendTo: () => {}, broadcast });
+    const { ask } = createAsk({ ...question, runKey: 'r', projectId: 'p' });
+    cancelAsk(ask.id);
+    const tasks = subjectOf('/project-tasks?parent=null&project=p');
+    expect(changes.map((change) => isOldAfter(change as Change, tasks))).toEqual([true, true]);
   });
 
   it('never waits for a timeline that fails', async () => {

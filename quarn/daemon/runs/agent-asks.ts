@@ -6,6 +6,7 @@ import {
   readDecision,
   summarizeAnswer,
 } from '@/common/cards/ai-request';
+import { announceChange } from '@/quarn/daemon/server/changes';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import type { RunSink } from './run-sink';
 
@@ -63,7 +64,7 @@ export function createAsk({ recorder, ...input }: AskInput): {
     const settle = (outcome: AskOutcome) => {
       if (!pending.delete(ask.id)) return; // The first to settle it wins.
       clearTimeout(timer);
-      refreshConsoleFeed();
+      tellWindows(ask);
       answer(outcome);
       if (recorder) {
         void recorded?.then((stepId) => (stepId ? recordOutcome(recorder, stepId, outcome) : undefined));
@@ -79,9 +80,14 @@ export function createAsk({ recorder, ...input }: AskInput): {
     );
     timer.unref();
     pending.set(ask.id, { ask, settle });
-    refreshConsoleFeed();
+    tellWindows(ask);
   });
   return { ask, answered };
+}
+
+function tellWindows({ projectId }: PendingAsk): void {
+  refreshConsoleFeed();
+  announceChange({ kind: 'asks', projectId });
 }
 
 async function recordQuestion(recorder: NonNullable<AskInput['recorder']>, ask: PendingAsk) {

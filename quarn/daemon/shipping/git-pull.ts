@@ -20,6 +20,7 @@ import {
   ignoredInTheWay,
   joinCommits,
   namesIn,
+  requireGit,
   unfinishedWork,
   withOwnIndex,
 } from './repository';
@@ -51,6 +52,7 @@ const FILLING_SECONDS = 20;
 
 /** The server knows no smaller question: its answer always carries the code. */
 export async function readSource(copy: ServerCopy, branch?: string) {
+  requireGit();
   for (let seconds = 1; ; seconds++) {
     const answer = await copy.upstream.call({
       path: sourcePath(copy),

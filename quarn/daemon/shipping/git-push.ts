@@ -1,7 +1,6 @@
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { withFolderLock } from '@/system/folder-lock';
 import { LAST_SENT, SERVER_REFS } from './git-adopt';
-import { gitBin, NO_GIT_MESSAGE } from './git-bin';
 import { cleanupBundle, createBundle, noteSent } from './git-bundle';
 import { readSource, type ServerCopy, sourcePath } from './git-pull';
 import { materializeLocalGit } from './git-source';
@@ -12,7 +11,6 @@ import { FULL_ID, GitSourceError, git, isPartOf } from './repository';
  * the restore points.
  */
 export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string): Promise<{ ref: string }> {
-  if (!gitBin()) throw new GitSourceError(NO_GIT_MESSAGE);
   if (!hasAppSource(cwd)) {
     throw new GitSourceError(
       "There's nothing in this folder yet, so there's nothing to send. Ask your agent to build the app first.",

@@ -13,7 +13,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { NO_GIT_MESSAGE, resetGitBinCache } from './git-bin';
 import { seedAppFolder } from './git-seed';
-import { syncBoth, syncPull, syncPush } from './git-sync';
+import { switchBranch, syncBoth, syncPull, syncPush } from './git-sync';
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -179,8 +179,10 @@ test('without any git there is nothing to wait for', async () => {
   const call = vi.fn();
   const request = { upstream: { call }, projectId: 'p', webAppId: 'a' };
   const seeded = await seedAppFolder({ ...request, cwd: folder({}) });
-  const pushing = syncPush({ ...request, cwd: folder({ 'index.html': '' }), target: { webAppId: 'a' } });
-  await expect(pushing).rejects.toThrow(NO_GIT_MESSAGE);
+  const exchange = { ...request, cwd: folder({ 'index.html': '' }), target: { webAppId: 'a' } };
+  await expect(syncPush(exchange)).rejects.toThrow(NO_GIT_MESSAGE);
+  await expect(switchBranch({ ...exchange, branch: 'next' })).rejects.toThrow(NO_GIT_MESSAGE);
+  expect((await syncPull(exchange)).message).toBe(NO_GIT_MESSAGE);
   expect(seeded).toMatchObject({ ok: false, retryable: false, message: NO_GIT_MESSAGE });
   expect(call).not.toHaveBeenCalled();
   vi.unstubAllEnvs();

@@ -4,7 +4,7 @@ import { lstat, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { RunResult } from '@/system/run-process';
-import { NO_GIT_MESSAGE } from './git-bin';
+import { gitBin, NO_GIT_MESSAGE } from './git-bin';
 import { type GitOptions, runGit } from './run-git';
 
 /** What is known of the repository in a folder, and how git is asked about it. */
@@ -24,6 +24,11 @@ export function gitWords({ stderr, stdout, timedOut, error }: RunResult): string
 
 /** Why code could not be made ready or sent, as a sentence for the user. */
 export class GitSourceError extends Error {}
+
+/** Without any git there is nothing to wait for, neither here nor on the server. */
+export function requireGit(): void {
+  if (!gitBin()) throw new GitSourceError(NO_GIT_MESSAGE);
+}
 
 /** What a command printed. Fails with git's own words. */
 export async function gitDo(folder: string, args: readonly string[], options?: GitOptions): Promise<string> {
@@ -64,6 +69,7 @@ const FALLBACK_IDENTITY = { name: 'Brimlet Quarn', email: 'brimlet@localhost' };
 
 /** Makes the folder a repository of its own. Where nobody ever told git who they are, it gets a name to commit under. */
 export async function ensureRepository(folder: string): Promise<void> {
+  requireGit();
   await removeOldLocks(folder);
   if (await isGitRepo(folder)) return;
   const made = await git(folder, ['init', '--quiet']);
