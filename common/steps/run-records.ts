@@ -15,7 +15,7 @@ export type RunStepType =
   | 'bridge:requestHumanInput'
   | (string & {});
 
-export type RunStepStatus = 'pending' | 'in_progress' | 'completed' | 'failed' | 'cancelled';
+export type RunStepStatus = 'pending' | 'in_progress' | 'completed' | 'failed' | 'cancelled' | 'skipped';
 
 /** How a whole run ended. */
 export type RunOutcome = 'completed' | 'failed' | 'cancelled';

@@ -128,9 +128,14 @@ async function checkFolder({ sink, opts, control }: LiveTurn, folder: string) {
   });
   // What a stop broke off has found nothing.
   const found = control.stopped ? undefined : verify;
-  const status = !found ? 'cancelled' : found.ok ? 'completed' : 'failed';
+  const status = found ? checkStatus(found) : 'cancelled';
   if (stepId) await sink.patchStep(stepId, { status, ...(found && { output: { ...found } }) });
   return found;
+}
+
+function checkStatus({ ok, ran }: VerifyResult) {
+  if (!ok) return 'failed';
+  return ran ? 'completed' : 'skipped';
 }
 
 async function lookAtPage({ sink, opts, control }: LiveTurn): Promise<PageCheckResult | undefined> {

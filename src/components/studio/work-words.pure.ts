@@ -9,11 +9,12 @@ import type { Wording, WorkTone } from '@/src/components/conversation/steps/work
 
 /** What some steps did for the app, as its owner would put it: "Made 3 changes, checked it works". */
 export const wordWork: Wording = (steps) => {
-  const text = achieved(steps);
+  const done = steps.filter((step) => !(isCheck(step) && step.status === 'skipped'));
+  const text = achieved(done);
   const stopped = steps.some(({ status }) => status === 'cancelled');
   // A mistyped command that an agent put right is no news for the owner; what failed for good says so in its own place.
   const label = `${text.charAt(0).toUpperCase()}${text.slice(1)}${stopped ? ' · stopped' : ''}`;
-  return { label, tone: toneOf(steps) };
+  return { label, tone: toneOf(done) };
 };
 
 /** What its owner cares for most. */

@@ -34,6 +34,8 @@ test.each<[string, string, ConversationStep[]]>([
   // What went wrong is never told as done.
   ['Made a change', 'deploy', [edit, check('verify', 'failed'), check('page_check'), publish('failed')]],
   ['Made a change, checked it works', 'check', [check('verify', 'failed'), edit, check('verify')]],
+  // There was nothing to check, or no way to.
+  ['Update menu.tsx', 'change', [edit, check('verify', 'skipped')]],
 ])('%s', (label, tone, steps) => {
   expect(wordWork(steps)).toEqual({ label, tone });
 });
