@@ -15,7 +15,7 @@ export class ConfigurationStore {
   ) {}
 
   static async open(path: string): Promise<ConfigurationStore> {
-    const saved = await readJsonFile<Records>(path);
+    const saved = await readJsonFile(path);
     return new ConfigurationStore(path, isRecord(saved) ? (saved as Records) : {});
   }
 

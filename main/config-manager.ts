@@ -142,7 +142,7 @@ function defaults(): AppConfig {
 
 /** A file that can't be read counts as empty; it is set aside before it is written again. */
 async function read(path: string, which: string): Promise<Record<string, unknown>> {
-  const value = await readJsonFile<unknown>(path);
+  const value = await readJsonFile(path);
   if (value !== null && typeof value === 'object' && !Array.isArray(value)) {
     return value as Record<string, unknown>;
   }

@@ -16,9 +16,10 @@ const queue = serialQueue();
 
 /**
  * Reads one of our small state files. A missing file gives `undefined`; so does one that is no JSON,
- * which then stays on disk under another name when the file is next written.
+ * which then stays on disk under another name when the file is next written. Another version or a person may have written
+ * it: whoever reads it makes sure of what is in it.
  */
-export async function readJsonFile<T>(path: string): Promise<T | undefined> {
+export async function readJsonFile(path: string): Promise<unknown> {
   let text: string;
   try {
     text = await readFile(path, 'utf8');
@@ -27,7 +28,7 @@ export async function readJsonFile<T>(path: string): Promise<T | undefined> {
     return undefined;
   }
   try {
-    const value = JSON.parse(text) as T;
+    const value: unknown = JSON.parse(text);
     unreadable.delete(resolve(path));
     return value;
   } catch {
@@ -44,11 +45,11 @@ export function writeJsonFile(path: string, value: unknown, options: WriteJsonOp
 /** Reads, changes and writes the file as one step; concurrent updates follow one another. */
 export function updateJsonFile<T>(
   path: string,
-  change: (current: T | undefined) => T,
+  change: (current: unknown) => T,
   options: WriteJsonOptions = {},
 ): Promise<T> {
   return queue(resolve(path), async () => {
-    const next = change(await readJsonFile<T>(path));
+    const next = change(await readJsonFile(path));
     await write(path, next, options);
     return next;
   });

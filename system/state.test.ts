@@ -25,7 +25,7 @@ describe('state files', () => {
 
   it('applies concurrent updates one after another', async () => {
     const path = join(folder, 'count.json');
-    await Promise.all(Array.from({ length: 20 }, () => updateJsonFile<number>(path, (n = 0) => n + 1)));
+    await Promise.all(Array.from({ length: 20 }, () => updateJsonFile(path, (n) => Number(n ?? 0) + 1)));
     expect(await readJsonFile(path)).toBe(20);
   });
 });

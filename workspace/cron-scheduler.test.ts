@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
+import type { WorkspaceCronJob, WorkspaceGoal } from '@/common/records/workspace-agent';
 import { CronScheduler, type SchedulePorts } from './cron-scheduler';
 import {
   deleteCronJob,

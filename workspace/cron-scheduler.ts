@@ -1,16 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { Cron } from 'croner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
+import type { CronStatus, WorkspacePushes } from '@/common/channels/workspace';
+import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import type {
   CronJobRun,
-  CronStatus,
   GoalHeartbeat,
   WorkspaceCronJob,
   WorkspaceGoal,
-  WorkspacePushes,
-} from '@/common/channels/workspace';
-import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
-import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+} from '@/common/records/workspace-agent';
 import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { failureInWords, messageOf } from '@/common/text/error-message.pure';
 import { dividesEvenly, intervalMs, intervalToCron } from '@/common/text/interval-cron.pure';

@@ -1,13 +1,14 @@
 import { readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import type {
-  CronJobRun,
-  GoalHeartbeat,
-  GoalStatus,
+import { isRecord } from '@/common/daemon/json.pure';
+import { readAs, type Schema } from '@/common/records/schema';
+import {
+  type CronJobRun,
+  type GoalHeartbeat,
+  type GoalStatus,
   WorkspaceCronJob,
   WorkspaceGoal,
-} from '@/common/channels/workspace';
-import { isRecord } from '@/common/daemon/json.pure';
+} from '@/common/records/workspace-agent';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import { below, entriesIn, initializeProject, workspaceProjectFolder } from './agent-files';
 
@@ -23,35 +24,35 @@ const pathOf = (projectId: string, kind: Kind, id: string) =>
 const now = () => new Date().toISOString();
 
 /** A file that was written by hand may lack a field; its name says which record it is. */
-async function read<T>(path: string, empty: Partial<T>): Promise<T | null> {
-  const record = await readJsonFile<T>(path);
-  return isRecord(record) ? ({ ...empty, ...record, id: basename(path, '.json') } as T) : null;
-}
+const recordIn = <T>(schema: Schema<T>, path: string, stored: unknown): T | undefined =>
+  isRecord(stored) ? readAs(schema, { ...stored, id: basename(path, '.json') }) : undefined;
+
+const read = async <T>(schema: Schema<T>, path: string): Promise<T | null> =>
+  recordIn(schema, path, await readJsonFile(path)) ?? null;
 
 async function list<T extends { createdAt: string }>(
+  schema: Schema<T>,
   projectId: string,
   kind: Kind,
-  empty: Partial<T>,
 ): Promise<T[]> {
   const folder = join(await initializeProject(projectId), kind);
   const names = (await entriesIn(folder)).map(({ name }) => name).filter((name) => name.endsWith('.json'));
-  const records = await Promise.all(names.map((name) => read<T>(join(folder, name), empty)));
+  const records = await Promise.all(names.map((name) => read(schema, join(folder, name))));
   for (const [at, name] of names.entries())
     if (!records[at])
       console.error(`[Workspace] Failed to read ${kind === 'goals' ? 'goal' : 'cron job'}:`, name);
-  return records
-    .filter((record) => record !== null)
-    .sort((a, b) => String(b.createdAt ?? '').localeCompare(String(a.createdAt ?? '')));
+  return records.filter((record) => record !== null).sort((a, b) => b.createdAt.localeCompare(a.createdAt));
 }
 
 const GONE = Symbol('gone');
 
 /** Changes the record as it is now, and never brings back one that was deleted. */
-async function change<T extends object>(path: string, next: (current: T) => T): Promise<T | null> {
+async function change<T>(schema: Schema<T>, path: string, next: (current: T) => T): Promise<T | null> {
   try {
-    return await updateJsonFile<T>(path, (current) => {
-      if (!isRecord(current)) throw GONE;
-      return next(current as T);
+    return await updateJsonFile(path, (stored) => {
+      const current = recordIn(schema, path, stored);
+      if (!current) throw GONE;
+      return next(current);
     });
   } catch (error) {
     if (error === GONE) return null;
@@ -59,62 +60,58 @@ async function change<T extends object>(path: string, next: (current: T) => T): 
   }
 }
 
-export const listCronJobs = (projectId: string) =>
-  list<WorkspaceCronJob>(projectId, 'cronjobs', { runHistory: [] });
+export const listCronJobs = (projectId: string) => list(WorkspaceCronJob, projectId, 'cronjobs');
 
 export const getCronJob = (projectId: string, jobId: string) =>
-  read<WorkspaceCronJob>(pathOf(projectId, 'cronjobs', jobId), { runHistory: [] });
+  read(WorkspaceCronJob, pathOf(projectId, 'cronjobs', jobId));
 
 /** A run may have ended since the page read the job: what is known of runs stays. */
 export async function saveCronJob(projectId: string, job: WorkspaceCronJob): Promise<void> {
   const path = pathOf(projectId, 'cronjobs', job.id);
   await initializeProject(projectId);
-  await updateJsonFile<WorkspaceCronJob>(path, (known) => ({
-    ...job,
-    projectId,
-    lastRunAt: known?.lastRunAt ?? job.lastRunAt,
-    runHistory: known?.runHistory ?? job.runHistory ?? [],
-  }));
+  await updateJsonFile(path, (stored) => {
+    const { lastRunAt, runHistory } = recordIn(WorkspaceCronJob, path, stored) ?? job;
+    return { ...job, projectId, lastRunAt: lastRunAt ?? job.lastRunAt, runHistory };
+  });
 }
 
 export const recordRun = ({ projectId, id }: WorkspaceCronJob, run: CronJobRun) =>
-  change<WorkspaceCronJob>(pathOf(projectId, 'cronjobs', id), (job) => ({
+  change(WorkspaceCronJob, pathOf(projectId, 'cronjobs', id), (job) => ({
     ...job,
     lastRunAt: run.startedAt,
     updatedAt: now(),
-    runHistory: [run, ...(job.runHistory ?? [])].slice(0, MAX_RUNS),
+    runHistory: [run, ...job.runHistory].slice(0, MAX_RUNS),
   }));
 
 export const deleteCronJob = (projectId: string, jobId: string): Promise<void> =>
   rm(pathOf(projectId, 'cronjobs', jobId), { force: true });
 
-export const listGoals = (projectId: string) => list<WorkspaceGoal>(projectId, 'goals', { history: [] });
+export const listGoals = (projectId: string) => list(WorkspaceGoal, projectId, 'goals');
 
 export const getGoal = (projectId: string, goalId: string) =>
-  read<WorkspaceGoal>(pathOf(projectId, 'goals', goalId), { history: [] });
+  read(WorkspaceGoal, pathOf(projectId, 'goals', goalId));
 
 export async function saveGoal(projectId: string, goal: WorkspaceGoal): Promise<void> {
   const path = pathOf(projectId, 'goals', goal.id);
   await initializeProject(projectId);
-  await updateJsonFile<WorkspaceGoal>(path, (known) => ({
-    ...goal,
-    projectId,
-    history: known?.history ?? goal.history ?? [],
-  }));
+  await updateJsonFile(path, (stored) => {
+    const { history } = recordIn(WorkspaceGoal, path, stored) ?? goal;
+    return { ...goal, projectId, history };
+  });
 }
 
 export const updateGoalStatus = (projectId: string, goalId: string, status: GoalStatus) =>
-  change<WorkspaceGoal>(pathOf(projectId, 'goals', goalId), (goal) => ({
+  change(WorkspaceGoal, pathOf(projectId, 'goals', goalId), (goal) => ({
     ...goal,
     status,
     updatedAt: now(),
   }));
 
 export const recordHeartbeat = ({ projectId, id }: WorkspaceGoal, heartbeat: GoalHeartbeat) =>
-  change<WorkspaceGoal>(pathOf(projectId, 'goals', id), (goal) => ({
+  change(WorkspaceGoal, pathOf(projectId, 'goals', id), (goal) => ({
     ...goal,
     updatedAt: now(),
-    history: [heartbeat, ...(goal.history ?? [])].slice(0, MAX_HEARTBEATS),
+    history: [heartbeat, ...goal.history].slice(0, MAX_HEARTBEATS),
   }));
 
 export const deleteGoal = (projectId: string, goalId: string): Promise<void> =>

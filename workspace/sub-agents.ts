@@ -1,8 +1,10 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import type { AgentFileInfo, WorkspaceSubAgent } from '@/common/channels/workspace';
+import type { AgentFileInfo } from '@/common/channels/workspace';
 import { isRecord } from '@/common/daemon/json.pure';
 import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
+import { readAs } from '@/common/records/schema';
+import { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
 import { writeWholeFile } from '@/system/whole-file';
 import {
@@ -32,28 +34,16 @@ export async function listSubAgents(projectId: string): Promise<WorkspaceSubAgen
   const records = await Promise.all(
     entries.filter((entry) => entry.isDirectory()).map(({ name }) => readRecord(join(folder, name))),
   );
-  return records
-    .filter((record) => record !== null)
-    .sort((a, b) => String(b.createdAt ?? '').localeCompare(String(a.createdAt ?? '')));
+  return records.filter((record) => record !== null).sort((a, b) => b.createdAt.localeCompare(a.createdAt));
 }
 
 export const getSubAgent = async (projectId: string, agentId: string): Promise<WorkspaceSubAgent | null> =>
   readRecord(subAgentFolder(projectId, agentId));
 
-/** What records of early versions lack. */
-const LATER_FIELDS = {
-  systemPrompt: '',
-  model: '',
-  provider: 'openrouter',
-  localDirectory: '',
-  imageUrl: null,
-};
-
 /** An agent is known by its folder, also when somebody copied that. */
 async function readRecord(folder: string): Promise<WorkspaceSubAgent | null> {
-  const record = await readJsonFile<WorkspaceSubAgent>(recordPath(folder));
-  if (!isRecord(record)) return null;
-  return { ...LATER_FIELDS, ...record, id: basename(folder) };
+  const stored = await readJsonFile(recordPath(folder));
+  return (isRecord(stored) && readAs(WorkspaceSubAgent, { ...stored, id: basename(folder) })) || null;
 }
 
 export const saveSubAgent = async (projectId: string, record: WorkspaceSubAgent): Promise<void> =>

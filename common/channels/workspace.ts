@@ -1,3 +1,11 @@
+import type {
+  CronJobRun,
+  GoalHeartbeat,
+  GoalStatus,
+  WorkspaceCronJob,
+  WorkspaceGoal,
+  WorkspaceSubAgent,
+} from '@/common/records/workspace-agent';
 import type { FileTreeEntry } from './files';
 
 export interface ProjectWorkspaceStatus {
@@ -38,84 +46,10 @@ export interface SkillCommandResult {
   error?: string;
 }
 
-export interface WorkspaceSubAgent {
-  id: string;
-  name: string;
-  domain: string;
-  description: string;
-  enabled: boolean;
-  icon: string;
-  color: string;
-  category: 'computer' | 'general';
-  projectId: string;
-  coreApiAgentId: string | null;
-  createdAt: string;
-  updatedAt: string;
-  syncedAt: string | null;
-  systemPrompt: string;
-  model: string;
-  provider: string;
-  localDirectory: string;
-  imageUrl: string | null;
-}
-
-export interface CronJobRun {
-  id: string;
-  startedAt: string;
-  completedAt: string | null;
-  status: 'running' | 'success' | 'failed';
-  taskId: string | null;
-  error: string | null;
-}
-
-export interface WorkspaceCronJob {
-  id: string;
-  projectId: string;
-  name: string;
-  agentMessage: string;
-  enabled: boolean;
-  intervalValue: number;
-  intervalUnit: 'minutes' | 'hours' | 'days';
-  /** What its tasks run on; without one, the cloud decides. */
-  model?: string;
-  createdAt: string;
-  updatedAt: string;
-  lastRunAt?: string | null;
-  runHistory: CronJobRun[];
-}
-
 export interface CronStatus {
   enabled: boolean;
   jobCount: number;
   nextWake: null;
-}
-
-export interface GoalHeartbeat {
-  id: string;
-  timestamp: string;
-  taskId: string | null;
-  status: 'success' | 'failed';
-  summary: string | null;
-}
-
-export type GoalStatus = 'active' | 'paused' | 'completed';
-
-export interface WorkspaceGoal {
-  id: string;
-  projectId: string;
-  name: string;
-  description: string;
-  successCriteria: string;
-  agentMessage: string;
-  /** As for jobs. */
-  model?: string;
-  heartbeatIntervalMinutes: number;
-  status: GoalStatus;
-  primaryTaskId: string;
-  deviceId: string | null;
-  createdAt: string;
-  updatedAt: string;
-  history: GoalHeartbeat[];
 }
 
 export interface WorkflowTriggerFired {

@@ -48,6 +48,12 @@ export const numberOrText = () => v.fallback(v.optional(v.union([v.number(), v.s
 
 export const number = () => v.fallback(v.nullable(v.pipe(v.number(), v.finite())), null);
 
+/** A number that may arrive as text, as databases give exact ones. */
+export const numeric = () => {
+  const written = v.union([v.number(), v.pipe(v.string(), v.nonEmpty())]);
+  return v.fallback(v.nullable(v.pipe(written, v.transform(Number), v.finite())), null);
+};
+
 /** How many there are. */
 export const count = () => v.fallback(v.pipe(v.number(), v.finite()), 0);
 
@@ -147,6 +153,10 @@ export function record<const F extends Fields>(
     v.looseObject(fields),
   ) as Schema<Values<F>>;
 }
+
+/** The same of records whose other fields are used as well, such as those that are edited field by field. */
+export const openRecord = <const F extends Fields>(fields: F) =>
+  record(fields) as Schema<Values<F> & Record<string, unknown>>;
 
 const otherSpelling = (name: string) =>
   name.includes('_')

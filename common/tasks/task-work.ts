@@ -4,6 +4,9 @@ import type { TaskWork } from '@/common/records/task-work';
 export const isBeingPlanned = ({ workers }: TaskWork): boolean =>
   workers.some(({ stepId, role }) => stepId === null && (role ?? 'pm') === 'pm');
 
+/** Whoever is at work waits for the answer, too. */
+export const asks = ({ work }: { work: TaskWork }): boolean => work.questions.length > 0;
+
 interface Proposal {
   work: TaskWork;
   subtaskTotal: number;
@@ -14,7 +17,7 @@ export type ProposalState = 'planning' | 'asks' | 'proposed' | 'stopped' | 'unpl
 
 export function proposalState({ work, subtaskTotal }: Proposal): ProposalState {
   if (isBeingPlanned(work)) return 'planning';
-  if (work.questions.length > 0) return 'asks';
+  if (asks({ work })) return 'asks';
   if (subtaskTotal > 0) return 'proposed';
   return work.brokenOff ? 'stopped' : 'unplanned';
 }

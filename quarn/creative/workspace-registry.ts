@@ -103,7 +103,7 @@ export async function takeFolder(projectId: string, kind: WorkspaceKind, folder:
   await writeFile(join(folder, WORKSPACE_MARKER), markerText(kind), { flag: 'wx' }).catch((error) => {
     if (error.code !== 'EEXIST') throw error;
   });
-  await updateJsonFile<Record<string, unknown>>(storeFile(), (known) => ({
+  await updateJsonFile(storeFile(), (known) => ({
     ...recordOf(known),
     [keyOf(projectId, kind)]: folder,
   }));

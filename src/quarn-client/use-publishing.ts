@@ -31,8 +31,8 @@ const RESTING_MS = 60_000;
 /** More of a log than anybody reads on a page. */
 const MAX_LINES = 500;
 const LISTED = 30;
-/** Long enough for what says how another computer's work is kept. */
-const WARNING_MS = 60_000;
+/** Long enough for what says how another computer's work is kept; whoever has read it puts it away. */
+const WARNING = { duration: 60_000, cancel: { label: 'Close', onClick: () => {} } };
 
 const howOften = (list: DeploymentList | null) =>
   list?.deployments.some(({ status }) => !isFinalStatus(status)) ? BUILDING_MS : RESTING_MS;
@@ -171,7 +171,7 @@ export function usePublish(
           if (reply.status === 429 && !watchers.get(webAppId)?.size) {
             toast.error(`An app couldn’t be published. ${reply.error?.message}`);
           }
-          if (reply.ok && reply.data?.warn) toast.warning(reply.data.warn, { duration: WARNING_MS });
+          if (reply.ok && reply.data?.warn) toast.warning(reply.data.warn, WARNING);
           onSent();
           return reply;
         }

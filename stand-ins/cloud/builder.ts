@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { timeLimit } from '@/common/time-limit';
 import type { Site } from './rows';
 
 /** Turns the source of an app into something that can be served, by the usual commands of its kind. */
@@ -112,10 +113,7 @@ async function buildPython(context: BuildContext): Promise<Site> {
 
 export function build(context: BuildContext): Promise<Site> {
   const has = (name: string) => existsSync(join(context.folder, name));
-  const timed = {
-    ...context,
-    signal: AbortSignal.any([context.signal, AbortSignal.timeout(MINUTES * 60_000)]),
-  };
+  const timed = { ...context, signal: timeLimit(MINUTES * 60_000, context.signal) };
   if (has('package.json')) return buildNode(timed);
   if (has('requirements.txt') || has('pyproject.toml')) return buildPython(timed);
   return Promise.resolve({ kind: 'files', folder: context.folder });

@@ -1,3 +1,4 @@
+import { timeLimit } from '@/common/time-limit';
 import type { Cloud } from './cloud';
 
 /** The cloud models behind this server's own agents, reached with the key from its environment. */
@@ -50,7 +51,7 @@ export async function askModel(
       usage: { include: true },
       ...(tools.length > 0 && { tools: tools.map((tool) => ({ type: 'function', function: tool })) }),
     }),
-    signal: AbortSignal.any([AbortSignal.timeout(5 * 60_000), ...(signal ? [signal] : [])]),
+    signal: timeLimit(5 * 60_000, signal),
   });
   const body = await answer.json().catch(() => null);
   const message = body?.choices?.[0]?.message;

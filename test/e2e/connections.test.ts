@@ -73,6 +73,8 @@ test('an owner renews an expired account, connects another with a key, and has a
   }).listen(process.env.PORT);`;
   writeFileSync(join(folder, 'server.js'), server);
 
+  // In a small window the wish for a change is written below the app's own conversation, not over it.
+  await app.resize(900, 700);
   await page.goto(new URL(`/quarn/studio?project=${account.project}&webApp=${id}`, page.url()).href);
   await page.getByRole('button', { name: 'Run Helper' }).click();
   await page.getByRole('button', { name: 'Review' }).click();

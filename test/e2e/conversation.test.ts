@@ -167,7 +167,8 @@ test('a plan is filed in a channel, approved with one press, stopped, resumed an
   await page.getByRole('log').getByText('I bake a page.').waitFor();
   await page.getByRole('button', { name: 'Stop this subtask' }).click();
   await page.getByText('Stopped by you', { exact: true }).waitFor();
-  // Why nothing starts is told until something does, from wherever.
+  // Whoever comes back can go on. Why nothing starts is told until something does, from wherever.
+  await page.reload();
   const standstill = page.getByText(/^Nothing started — "Build the page" is stopped by you/);
   await page.getByRole('button', { name: 'Continue' }).click();
   await standstill.waitFor();

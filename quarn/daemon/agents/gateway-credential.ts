@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@/common/daemon/json.pure';
+import { timeLimit } from '@/common/time-limit';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { getUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
 import {
@@ -64,7 +65,7 @@ export async function fetchGatewayCredential(
   model: string,
   stop?: AbortSignal,
 ): Promise<GatewayCredential | GatewayDenial> {
-  const signal = AbortSignal.any([AbortSignal.timeout(CREDENTIAL_LIMIT_MS), ...(stop ? [stop] : [])]);
+  const signal = timeLimit(CREDENTIAL_LIMIT_MS, stop);
   const [result, owner] = await Promise.all([
     call({ path: '/agent-gateway/credential', method: 'POST', body: { model }, signal }),
     signedIn(signal),

@@ -35,7 +35,7 @@ export async function rememberObservedModels(agentId: string, models: readonly u
   try {
     const known = (await observedModels(agentId))?.models;
     if (known && known.length === seen.length && known.every((model, i) => model === seen[i])) return false;
-    await updateJsonFile(file(), (store: unknown) => ({
+    await updateJsonFile(file(), (store) => ({
       ...(isRecord(store) ? store : {}),
       [agentId]: { models: seen, at: new Date().toISOString() },
     }));

@@ -73,7 +73,7 @@ export async function enqueuePendingSettlement(
 ): Promise<void> {
   if (!(item.costUsd > 0)) return;
   const entry: PendingSettlement = { ...item, at: item.at ?? Date.now(), attempts: item.attempts ?? 0 };
-  await updateJsonFile(file, (list: unknown) =>
+  await updateJsonFile(file, (list) =>
     [...validItems(list).filter(({ turnId }) => turnId !== item.turnId), entry].slice(-MAX_PENDING),
   );
 }
@@ -82,7 +82,7 @@ export async function removePendingSettlement(
   turnId: string,
   file = pendingSettlementsPath(),
 ): Promise<void> {
-  await updateJsonFile(file, (list: unknown) => validItems(list).filter((item) => item.turnId !== turnId));
+  await updateJsonFile(file, (list) => validItems(list).filter((item) => item.turnId !== turnId));
 }
 
 /** A number is used again: an entry from before this process began is not of its own turns. */
@@ -109,7 +109,7 @@ async function drain(send: SendSettlement, file: string): Promise<{ sent: number
   const delivered = new Map<string, boolean>();
   for (const item of waiting) delivered.set(item.turnId, await send(item).catch(() => false));
   // The file is read again: a turn may have ended, and added its own, while these were on their way.
-  await updateJsonFile(file, (list: unknown) =>
+  await updateJsonFile(file, (list) =>
     validItems(list)
       .filter(({ turnId }) => delivered.get(turnId) !== true)
       .map((item) => (delivered.has(item.turnId) ? { ...item, attempts: item.attempts + 1 } : item)),

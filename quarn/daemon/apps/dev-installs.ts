@@ -1,8 +1,11 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { recordOf } from '@/common/daemon/json.pure';
+import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
+import { wasOffline } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
 import { unfinishedFolders } from '@/system/unfinished-folders';
 import { spawnDevProcess } from './dev-process';
@@ -27,6 +30,9 @@ export interface InstallResult {
   /** This computer can't install anything for the folder. */
   missingRuntime?: Runtime;
 }
+
+/** Whether packages are missing only because there was no way to them. */
+export const lackedNetwork = ({ ok, log = '' }: InstallResult) => !ok && wasOffline(stripAnsi(log));
 
 const RUNTIMES = {
   node: { name: 'Node.js', site: 'https://nodejs.org/en/download' },
@@ -145,7 +151,7 @@ async function installPython(cwd: string, options: InstallOptions): Promise<Inst
   const hash = createHash('sha256').update(readFileSync(wanted)).digest('hex');
   // Deleted, or left without an interpreter by an upgrade of Python, the environment has nothing in it that counts.
   const hasOwn = pythonExecutable(cwd) !== 'python3';
-  const installed = (await readJsonFile<{ hash?: string }>(stamp))?.hash;
+  const installed = recordOf(await readJsonFile(stamp)).hash;
   if (hasOwn && installed === hash) return { ran: false, ok: true };
 
   let before = '';

@@ -180,9 +180,10 @@ test('a server that dies by itself leaves its last words until the next start', 
 
 test('an app runs as it was changed while it started, and lives on while its server begins anew', async () => {
   const restarts = `const server = require('node:http').createServer((_, response) => {
-    response.end(process.env.GREETING);
-    server.close(() => setTimeout(() => server.listen(process.env.PORT), 1500));
-    server.closeAllConnections();
+    response.writeHead(200, { connection: 'close' }).end(process.env.GREETING, () => {
+      server.close(() => setTimeout(() => server.listen(process.env.PORT), 1500));
+      server.closeAllConnections();
+    });
   }).listen(process.env.PORT)`;
   const dev = (command: string) => ({ 'package.json': { scripts: { dev: command } } });
   const cwd = appFolder({ ...dev(`node -e "setTimeout(() => {}, 2000)" --`), 'server.js': restarts });
@@ -301,15 +302,21 @@ test('the files of a folder say how it is served', () => {
 
 test('a Next server that has the folder already is taken, and nothing else that its lock could name', async () => {
   const code = `require('node:http').createServer().listen(0, function () { console.log(this.address().port) })`;
-  const theirs = spawn(process.execPath, ['-e', code]);
+  const own = appFolder({});
+  const theirs = spawn(process.execPath, ['-e', code], { cwd: own });
   const ended = once(theirs, 'exit');
   const port = Number(String((await once(theirs.stdout, 'data'))[0]));
-  const start = (lock: object) =>
-    startDevServer({ webAppId: 'next', kind: 'web', cwd: appFolder({ '.next/dev/lock': lock }) });
+  const start = (lock: object, cwd = own) => {
+    mkdirSync(join(cwd, '.next/dev'), { recursive: true });
+    writeFileSync(join(cwd, '.next/dev/lock'), JSON.stringify(lock));
+    return startDevServer({ webAppId: 'next', kind: 'web', cwd });
+  };
 
   // Left by a server that has ended since, while another program got its port.
   expect(await start({ pid: process.pid, port })).toMatchObject({ ok: false });
   const strange = { pid: theirs.pid, port, appUrl: `http://example.com:${port}` };
+  // A folder that was copied has the lock of the one that it was copied from.
+  expect(await start(strange, appFolder({}))).toMatchObject({ ok: false });
   expect(await start(strange)).toMatchObject({ server: { adopted: true, url: `http://localhost:${port}` } });
   await stopDevServer('next');
   expect(await ended).toEqual([null, 'SIGTERM']);

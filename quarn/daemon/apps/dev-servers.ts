@@ -1,6 +1,6 @@
 /** The apps that run on this computer: what others use of them. */
 export { expectedAppPort, resolveAppPort } from './app-port';
-export { hasTunnelDependency, installTunnelDependency } from './dev-installs';
+export { hasTunnelDependency, installTunnelDependency, lackedNetwork } from './dev-installs';
 export {
   devServerOutput,
   getBegunDevServer,

@@ -1,12 +1,17 @@
 import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer } from '@/common/apps/dev-server';
-import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
-import { notDownloaded, wasOffline } from '@/system/npx';
+import { notDownloaded } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
 import { givenAppPort, resolveAppPort } from './app-port';
-import { ensureDependencies, missingProgram, type Runtime, scriptBinary } from './dev-installs';
+import {
+  ensureDependencies,
+  lackedNetwork,
+  missingProgram,
+  type Runtime,
+  scriptBinary,
+} from './dev-installs';
 import { type DevProcess, lanAddress, spawnDevProcess } from './dev-process';
 import { type DevServerPlan, planFor, refreshesPages } from './dev-server-plan';
 import { remember } from './dev-server-registry';
@@ -108,7 +113,7 @@ async function start(options: StartOptions): Promise<DevServerStartResult> {
       await stopDevServer(webAppId);
       return await start(options);
     }
-    const elsewhere = result.ok ? null : await serverRunningElsewhere(entry.output);
+    const elsewhere = result.ok ? null : await serverRunningElsewhere(cwd, entry.output);
     if (elsewhere) return adopt(elsewhere);
     if (options.unasked && !result.ok && result !== STOPPED) noteEnd(entry);
     return result;
@@ -211,8 +216,9 @@ async function launch(entry: DevServerEntry, plan: DevServerPlan): Promise<DevSe
   if (!isStarting(entry)) return STOPPED;
   await stopDevServer(webAppId);
   const said = lastWords(entry).split(/\r?\n/).slice(-SHOWN_LINES).join('\n');
-  const isOffline = !installed.ok && wasOffline(stripAnsi(installed.log ?? ''));
-  const problem = isOffline ? notDownloaded('The packages of this app') : 'This app did not start.';
+  const problem = lackedNetwork(installed)
+    ? notDownloaded('The packages of this app')
+    : 'This app did not start.';
   return { ok: false, error: `${problem}${said && ` It said:\n${said}`}` };
 }
 

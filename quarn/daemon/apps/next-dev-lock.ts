@@ -1,8 +1,9 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
 import { addressIn, isLoopbackHost, portOfUrl } from '@/common/text/web-address.pure';
-import { listenerPids } from './port-listeners';
+import { isInside } from '@/system/safe-path';
+import { folderOfProcess, listenerPids } from './port-listeners';
 
 /**
  * Next serves a folder only once, whatever the port, and says in a lock file where. A second server would start, say that it
@@ -17,19 +18,29 @@ export interface NextDevServer {
 /** The server that holds the folder right now. */
 export async function liveNextDevServer(cwd: string): Promise<NextDevServer | null> {
   try {
-    return await ifRunning(parseNextDevLock(readFileSync(join(cwd, '.next', 'dev', 'lock'), 'utf8')));
+    return await ifRunning(cwd, parseNextDevLock(readFileSync(join(cwd, '.next', 'dev', 'lock'), 'utf8')));
   } catch {
     return null;
   }
 }
 
-/** The server that Next names when it refuses to start a second one. */
-export const serverRunningElsewhere = (output: string) => ifRunning(runningElsewhereFrom(output));
+/** The server that Next names when it refuses to start a second one in a folder. */
+export const serverRunningElsewhere = (cwd: string, output: string) =>
+  ifRunning(cwd, runningElsewhereFrom(output));
 
-/** A lock outlives its server, and anybody can write one: at its port there may be a program that isn't the app's. */
-async function ifRunning(server: NextDevServer | null): Promise<NextDevServer | null> {
-  return server && (await listenerPids(server.port)).includes(server.pid) ? server : null;
+/**
+ * A lock outlives its server, is copied along with its folder, and anybody can write one: at its port there may be a program
+ * that isn't the app's.
+ */
+async function ifRunning(cwd: string, server: NextDevServer | null): Promise<NextDevServer | null> {
+  if (!server || !(await listenerPids(server.port)).includes(server.pid)) return null;
+  const folder = await folderOfProcess(server.pid);
+  return !folder || isStartedFor(realpathSync(cwd), folder) ? server : null;
 }
+
+/** Next is started in the app's folder, or in that of a project around it. */
+const isStartedFor = (app: string, folder: string) =>
+  isInside(app, folder) || (isInside(folder, app) && existsSync(join(folder, 'package.json')));
 
 export function parseNextDevLock(raw: string): NextDevServer | null {
   let lock: unknown;

@@ -49,6 +49,15 @@ function fromProc(port: number): number[] {
     .map(Number);
 }
 
+/** The folder that a process works in. Windows doesn't tell. */
+export async function folderOfProcess(pid: number): Promise<string | undefined> {
+  if (process.platform === 'win32') return undefined;
+  if (process.platform === 'linux') return attempt(() => readlinkSync(`/proc/${pid}/cwd`), undefined);
+  const args = ['-a', '-p', String(pid), '-d', 'cwd', '-Fn'];
+  const { stdout } = await runProcess('lsof', args, { timeoutMs: PROBE_TIMEOUT_MS });
+  return /^n(.+)/m.exec(stdout)?.[1];
+}
+
 function attempt<T>(read: () => T, otherwise: T): T {
   try {
     return read();

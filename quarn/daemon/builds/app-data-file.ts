@@ -19,6 +19,6 @@ export const appDataFile = (name: string) => ({
       const all = isRecord(current) ? current : {};
       return { ...all, [appId]: change(Object.hasOwn(all, appId) ? recordOf(all[appId]) : {}) };
     };
-    await updateJsonFile<unknown>(appDataPath(name), update, { mode: 0o600 });
+    await updateJsonFile(appDataPath(name), update, { mode: 0o600 });
   },
 });

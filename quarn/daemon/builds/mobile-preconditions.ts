@@ -50,7 +50,7 @@ export const patchAppJson = (cwd: string, patch: ExpoConfigPatch) =>
   change(cwd, 'app.json', (document) => applyPatch(document, patch));
 
 const change = (cwd: string, file: 'app.json' | 'eas.json', edit: (document: unknown) => unknown) =>
-  updateJsonFile<unknown>(
+  updateJsonFile(
     join(cwd, file),
     (document) => {
       if (document === undefined) throw unreadable(file);

@@ -4,7 +4,7 @@ import { readAs } from '@/common/records/schema';
 import { NO_WORK, TaskWork } from '@/common/records/task-work';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { isOpenIncident } from '@/common/tasks/project-task';
-import { canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
+import { asks, canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
 
 /**
  * What of a project's board concerns its owner right now. No process stands behind a plan that waits for approval or
@@ -50,7 +50,7 @@ export function consoleTaskAttention(rows: readonly BoardRow[]): AttentionItem[]
         createdAt: textIn(row, 'updated_at', 'updatedAt', 'created_at'),
         proposal,
       }),
-      message: messageFor(kind, proposal, incident, counts.subtaskTotal),
+      message: messageFor(kind, proposal && asks(plan) ? 'asks' : proposal, incident, counts.subtaskTotal),
       ...counts,
       canApprove: proposal !== undefined && canBeApproved(plan),
       targets: targetNames(row.targets),

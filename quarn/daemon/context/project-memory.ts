@@ -84,7 +84,7 @@ export async function rememberChecks(folder: string, names: readonly string[]): 
 async function change(folder: string, update: (memory: ProjectMemory) => ProjectMemory): Promise<void> {
   try {
     if (!folder || !(await stat(folder)).isDirectory()) return;
-    await updateJsonFile(memoryFile(folder), (stored: unknown) => update(memoryIn(stored)));
+    await updateJsonFile(memoryFile(folder), (stored) => update(memoryIn(stored)));
   } catch {
     // No folder, or one that can't be written.
   }

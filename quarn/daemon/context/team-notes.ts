@@ -66,7 +66,7 @@ export async function addTeamNote(
   const added: TeamNote = { role: role || 'teammate', ...(agent && { agent }), text, at };
   const add = (known: TeamNote[]) => (isKnown(known) ? known : [...known, added].slice(-MAX_NOTES));
   try {
-    return await updateJsonFile(fileOf(projectDir, taskId), (stored: unknown) => add(notesIn(stored)));
+    return await updateJsonFile(fileOf(projectDir, taskId), (stored) => add(notesIn(stored)));
   } catch {
     // The next step goes without it.
     return add(notes);

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, posix } from 'node:path';
+import { recordOf } from '@/common/daemon/json.pure';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import { resolveInside, safeLeafName } from '@/system/safe-path';
@@ -20,8 +21,6 @@ export interface MirrorFolder {
   /** What lies there, for the log. */
   what: string;
 }
-
-type Hashes = Record<string, string>;
 
 /** Gives the path to keep on the record. No file, no path: it never fails the record. */
 export async function writeMirror(
@@ -70,8 +69,8 @@ async function setEditedAside(file: string, next: string): Promise<void> {
   if (!existsSync(file)) return;
   const present = await readFile(file, 'utf8');
   if (present.trim() === '' || present === next) return;
-  const hashes = await readJsonFile<Hashes>(hashFile());
-  if (hashes?.[file] === hashOf(present)) return;
+  const hashes = recordOf(await readJsonFile(hashFile()));
+  if (hashes[file] === hashOf(present)) return;
   const time = new Date().toISOString().slice(0, 19).replaceAll(':', '-');
   await writeWholeFile(file.replace(/\.md$/, `.edited-${time}.md`), present);
 }
@@ -81,4 +80,4 @@ const hashOf = (text: string) => createHash('sha256').update(text).digest('base6
 
 /** An absent hash forgets the file. */
 const remember = (file: string, hash: string | undefined) =>
-  updateJsonFile<Hashes>(hashFile(), (hashes = {}) => ({ ...hashes, [file]: hash }) as Hashes);
+  updateJsonFile(hashFile(), (hashes) => ({ ...recordOf(hashes), [file]: hash }));

@@ -9,6 +9,7 @@ import {
   getLiveDevServer,
   hasTunnelDependency,
   installTunnelDependency,
+  lackedNetwork,
   lastEnd,
   startDevServer,
   stopDevServer,
@@ -20,6 +21,7 @@ import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
+import { notDownloaded } from '@/system/npx';
 import { serialQueue } from '@/system/serial-queue';
 import { passAppHere } from './apps';
 
@@ -123,10 +125,12 @@ async function installTunnel(call: Call): Promise<void> {
   const { response } = call;
   const sent = await passSent(call);
   if (!sent) return;
-  const { ok, log } = hasTunnelDependency(sent.cwd) ? { ok: true } : await installTunnelDependency(sent.cwd);
-  if (ok) return sendData(response, { installed: true });
-  const said = log ? ` It said:\n${log.trim()}` : '';
-  sendError(response, 'internal', `Couldn't install @expo/ngrok.${said}`, 500);
+  if (hasTunnelDependency(sent.cwd)) return sendData(response, { installed: true });
+  const result = await installTunnelDependency(sent.cwd);
+  if (result.ok) return sendData(response, { installed: true });
+  const problem = lackedNetwork(result) ? notDownloaded('@expo/ngrok') : "Couldn't install @expo/ngrok.";
+  const said = result.log ? ` It said:\n${result.log.trim()}` : '';
+  sendError(response, 'internal', `${problem}${said}`, 500);
 }
 
 /** Best effort: it decides which of two files is written, and which of two scripts is meant. */

@@ -50,25 +50,25 @@ async function keep(call: Call): Promise<void> {
 }
 
 /** Whose talks are open, by their ids: an app that dies can't say that they are over. */
-type OpenTalks = Readonly<Record<string, string>>;
-
 const openTalks = () => brimletFile('voice-talks.json');
 
 const note = (talk: string, account?: string) =>
-  updateJsonFile<OpenTalks>(openTalks(), ({ [talk]: _, ...others } = {}) =>
-    account === undefined ? others : { ...others, [talk]: account },
-  );
+  updateJsonFile(openTalks(), (stored) => {
+    const { [talk]: _, ...others } = recordOf(stored);
+    return account === undefined ? others : { ...others, [talk]: account };
+  });
 
 /** The cloud has it by now, under an id of its own, or never will. */
 const rename = (talk: string, id: string | null) =>
-  updateJsonFile<OpenTalks>(openTalks(), ({ [talk]: account, ...others } = {}) =>
-    id && account !== undefined ? { ...others, [id]: account } : others,
-  );
+  updateJsonFile(openTalks(), (stored) => {
+    const { [talk]: account, ...others } = recordOf(stored);
+    return id && account !== undefined ? { ...others, [id]: account } : others;
+  });
 
 /** Ends the talks of an app that died. Right only before this one has begun any. */
 export async function endAbandonedTalks(): Promise<void> {
   const account = getUpstream().account?.();
-  for (const [talk, owner] of Object.entries((await readJsonFile<OpenTalks>(openTalks())) ?? {})) {
+  for (const [talk, owner] of Object.entries(recordOf(await readJsonFile(openTalks())))) {
     if (owner !== account) continue;
     const path = `/v1/voice-conversations${upstreamPath(talk)}`;
     write(`voice talk ${talk}`, { path, absolute: true, method: 'PATCH', body: { status: 'ended' } });

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { timeLimit } from '@/common/time-limit';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import { appsOnDisk, resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -27,8 +28,7 @@ const FIRST_CODE_MS = 60_000;
  */
 export function autoSyncFolder(turn: LiveTurn, phase: 'pull' | 'push'): Promise<void> {
   const isFirst = phase === 'pull' && !hasAppSource(turn.opts.cwd ?? '');
-  const patience = AbortSignal.timeout(isFirst ? FIRST_CODE_MS : PATIENCE_MS);
-  const signal = AbortSignal.any([patience, turn.control.abort.signal]);
+  const signal = timeLimit(isFirst ? FIRST_CODE_MS : PATIENCE_MS, turn.control.abort.signal);
   const work = syncFolders(turn, phase, signal).catch((error) => {
     console.warn(`[Brimlet Code] auto-${phase} failed (turn continues):`, error);
   });

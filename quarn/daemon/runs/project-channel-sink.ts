@@ -74,19 +74,17 @@ export function makeProjectChannelSink(options: ChannelSinkOptions): RunSink {
       await send({ path, method: 'PATCH', body: redactValue(patch) }).answer;
     },
 
-    // What is made for the owner belongs to the tasks that are filed here. What only the owner can do next is asked here.
+    // What is made for the owner belongs to the tasks that are filed here. What only the owner can do next is asked here,
+    // on a card, which stands below whatever the agent goes on to say.
     async createArtifact({ title, url, refType, data }) {
-      if (refType === 'connection' && url) {
-        const card = JSON.stringify({ kind: 'link', title, url });
-        await sink.createMessage({
-          role: 'assistant',
-          sender: 'brimlet',
-          content: `\`\`\`brimlet-card\n${card}\n\`\`\``,
-        });
-      } else if (refType === 'billing') {
-        const content = `${title}. ${data?.reason ?? ''} You find your credits in the settings, under “Credits & Usage”.`;
-        await sink.createMessage({ role: 'assistant', sender: 'brimlet', content });
-      }
+      let card: object;
+      if (refType === 'connection' && url) card = { kind: 'link', title, url };
+      else if (refType === 'billing') {
+        const summary = `${data?.reason ?? ''} You find your credits in the settings, under “Credits & Usage”.`;
+        card = { kind: 'result', verdict: 'waiting', title, summary };
+      } else return;
+      const content = `\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
+      await sink.createMessage({ role: 'assistant', sender: 'brimlet', content });
     },
 
     async setSession(agent, sessionId) {

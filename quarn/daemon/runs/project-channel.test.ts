@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { channelResumeSession, makeProjectChannelSink } from './project-channel-sink';
 import {
@@ -97,6 +98,17 @@ it('speaks in the channel as who really answers, and keeps a session for each', 
     ['On it.', 'pm', 'claude_code', 'opus'],
     ['I took over.', 'pm', 'codex', 'gpt-5.6'],
     ['Done.', 'pm', 'codex', 'Agent default'],
+  ]);
+
+  const refused = { title: 'Add credits', refType: 'billing', data: { reason: 'No credit left.' } };
+  await sink.createArtifact({ kind: 'app_action', location: 'cloud', ...refused });
+  expect(parseAgentCards(String(sent.at(-1)?.body.content))).toMatchObject([
+    {
+      kind: 'result',
+      verdict: 'waiting',
+      title: 'Add credits',
+      summary: expect.stringContaining('No credit left.'),
+    },
   ]);
 
   const id = await sink.createStep({ type: 'command', title: 'Look', status: 'in_progress' });

@@ -1,3 +1,5 @@
+import { recordOf } from '@/common/daemon/json.pure';
+import { dictionary, id, readAs, record, textOr } from '@/common/records/schema';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getUpstream } from '@/quarn/daemon/server/upstream';
@@ -11,17 +13,14 @@ import { type SyncTarget, turnServices } from './turn-services';
  * Work of agents that couldn't be sent to the cloud, and so is on this computer only. Its owner reads that where the app
  * is shown, and it is sent as soon as that is possible, also when the app was closed meanwhile.
  */
-interface UnsentWork extends SyncTarget {
-  reason: string;
-}
-
+const UnsentWork = record({ folder: id(), webAppId: id(), projectId: textOr(''), reason: textOr('') });
 /** By app. */
-type UnsentList = Readonly<Record<string, UnsentWork>>;
+const UnsentList = dictionary(UnsentWork);
 
 const RETRY_MS = 2 * 60_000;
 
 const listFile = () => brimletFile('unsent-work.json');
-const readUnsent = async () => (await readJsonFile<UnsentList>(listFile())) ?? {};
+const readUnsent = async () => readAs(UnsentList, await readJsonFile(listFile())) ?? {};
 
 /** Sends what an agent has changed in an app's folder; fails with the reason when that can't be done now. */
 export async function sendWork(target: SyncTarget): Promise<void> {
@@ -37,9 +36,10 @@ export async function sendWork(target: SyncTarget): Promise<void> {
 async function note(target: SyncTarget, reason?: string): Promise<void> {
   const { webAppId } = target;
   if (!reason && !(await readUnsent())[webAppId]) return;
-  await updateJsonFile<UnsentList>(listFile(), ({ [webAppId]: _, ...others } = {}) =>
-    reason ? { ...others, [webAppId]: { ...target, reason } } : others,
-  );
+  await updateJsonFile(listFile(), (stored) => {
+    const { [webAppId]: _, ...others } = recordOf(stored);
+    return reason ? { ...others, [webAppId]: { ...target, reason } } : others;
+  });
 }
 
 /** Why the cloud lacks the newest work on an app; nothing when it has it, however it got there. */

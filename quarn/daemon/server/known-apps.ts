@@ -1,4 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { recordOf } from '@/common/daemon/json.pure';
+import { optionalText, type Read, readAs, record } from '@/common/records/schema';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import type { UpstreamResult } from './upstream';
@@ -8,23 +10,22 @@ import type { UpstreamResult } from './upstream';
  * it is away, or slow, its last word counts. Nothing else is ever written here: markers in folders are not, since agents
  * can write those.
  */
-export interface KnownApp {
-  folder?: string;
-  projectId?: string;
-  organizationId?: string;
-  type?: string;
-  framework?: string;
-}
-
-/** Earlier versions kept the folder alone. */
-type Stored = Readonly<Record<string, string | KnownApp>>;
+const KnownApp = record({
+  folder: optionalText(),
+  projectId: optionalText(),
+  organizationId: optionalText(),
+  type: optionalText(),
+  framework: optionalText(),
+});
+export type KnownApp = Partial<Read<typeof KnownApp>>;
 
 const file = () => brimletFile('app-folders.json');
-const readStored = (app: string | KnownApp | undefined): KnownApp =>
-  typeof app === 'string' ? { folder: app } : (app ?? {});
+/** Earlier versions kept the folder alone. */
+const readStored = (app: unknown): KnownApp =>
+  typeof app === 'string' ? { folder: app } : (readAs(KnownApp, app) ?? {});
 
 export async function readKnownApps(): Promise<Map<string, KnownApp>> {
-  const stored = (await readJsonFile<Stored>(file())) ?? {};
+  const stored = recordOf(await readJsonFile(file()));
   return new Map(Object.entries(stored).map(([id, app]) => [id, readStored(app)]));
 }
 
@@ -36,17 +37,20 @@ export async function rememberApps(news: ReadonlyMap<string, KnownApp>): Promise
     return Object.entries(app).some(([field, value]) => value !== before[field]);
   });
   if (changed.length === 0) return;
-  await updateJsonFile<Stored>(file(), (old = {}) => ({
-    ...old,
-    ...Object.fromEntries(changed.map(([id, app]) => [id, { ...readStored(old[id]), ...app }])),
-  })).catch(() => {});
+  await updateJsonFile(file(), (stored) => {
+    const old = recordOf(stored);
+    return {
+      ...old,
+      ...Object.fromEntries(changed.map(([id, app]) => [id, { ...readStored(old[id]), ...app }])),
+    };
+  }).catch(() => {});
 }
 
 /** A deleted app is nobody's: its last word goes with it. */
 export async function forgetApp(appId: string): Promise<void> {
   if (!(await readKnownApps()).has(appId)) return;
-  await updateJsonFile<Stored>(file(), (old = {}) => {
-    const { [appId]: _, ...others } = old;
+  await updateJsonFile(file(), (stored) => {
+    const { [appId]: _, ...others } = recordOf(stored);
     return others;
   }).catch(() => {});
 }

@@ -42,7 +42,7 @@ async function change(
   const file = fileIn(folder);
   if (!file || !webAppId) return;
   try {
-    await updateJsonFile<unknown>(file, (stored) => {
+    await updateJsonFile(file, (stored) => {
       const all = recordOf(stored);
       const record = next(recordIn(all, webAppId, environment));
       return record ? { ...all, [webAppId]: { ...recordOf(all[webAppId]), [environment]: record } } : all;

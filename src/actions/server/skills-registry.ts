@@ -1,4 +1,5 @@
 import { CloudError } from '@/src/actions/cloud-error';
+import type { Page } from '@/src/actions/records';
 import { cloudRequest, queryText, segment } from './core-api';
 
 const ROOT = '/v1/skills-registry';
@@ -8,13 +9,6 @@ export interface RegistrySkill {
   id: string;
   name: string;
   [more: string]: unknown;
-}
-
-interface RegistryPage {
-  data: RegistrySkill[];
-  total: number;
-  page: number;
-  limit: number;
 }
 
 export function searchRegistrySkills({
@@ -27,7 +21,7 @@ export function searchRegistrySkills({
   category?: string;
   page?: number;
   limit?: number;
-} = {}): Promise<RegistryPage> {
+} = {}): Promise<Page<RegistrySkill>> {
   const query = {
     keyword: keyword?.trim() || undefined,
     category: category && category !== 'All' ? category : undefined,

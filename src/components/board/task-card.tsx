@@ -6,7 +6,7 @@ import type { ComponentProps, ReactNode, Ref } from 'react';
 import type { ProjectTask, TaskBrief } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { agentLine, categoryMeta, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
-import { canBeApproved, proposalState } from '@/common/tasks/task-work';
+import { asks, canBeApproved, proposalState } from '@/common/tasks/task-work';
 import { plural } from '@/common/text/title-case.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
 import { taskHref } from '@/src/components/common/page-links.pure';
@@ -144,7 +144,7 @@ const Line = ({ className, children }: { className?: string; children: ReactNode
 function Proposal({ task, projectId }: { task: ProjectTask; projectId: string }) {
   const { id, subtaskTotal } = task;
   const { deciding, error, decide } = usePlanDecision(projectId);
-  const state = proposalState(task);
+  const state = asks(task) ? 'asks' : proposalState(task);
   if (!canBeApproved(task)) {
     const note = state === 'planning' || state === 'proposed' ? 'Waiting for the plan.' : WITHOUT_PLAN[state];
     return <Line className="text-warning">{note}</Line>;

@@ -95,8 +95,8 @@ export function ImageUploadField({
                 busy && 'opacity-30',
               )}
             />
-          ) : (
-            <ImageIcon aria-hidden="true" className={cn('size-5', busy && 'opacity-30')} />
+          ) : busy ? null : (
+            <ImageIcon aria-hidden="true" className="size-5" />
           )}
           {busy ? <Spinner className="absolute" /> : null}
         </div>

@@ -1,6 +1,7 @@
 'use client';
 
 import { useState } from 'react';
+import { id, openRecord } from '@/common/records/schema';
 import { SegmentedTabs } from '@/src/components/kit';
 import { inWords } from '@/src/components/records/cell-format.pure';
 import { type FieldSpec, withJsonBody } from '@/src/components/records/record-body.pure';
@@ -19,6 +20,10 @@ const active: FieldSpec = { key: 'is_active', label: 'Active', type: 'boolean' }
 const slug: FieldSpec = { key: 'slug', placeholder: 'about-us' };
 const body: FieldSpec = { key: 'body', type: 'textarea', placeholder: '{"text": "Hello world"}' };
 
+/** Nothing but what is in their fields. */
+type FieldsAlone = Omit<RecordKind, 'reads'>;
+const ROW = openRecord({ id: id() });
+
 /** Pages and posts: their content is JSON, and they go online by a verb of their own. */
 const PUBLISHED: Pick<RecordKind, 'toForm' | 'toSend' | 'verbs'> = {
   toForm: (row) => ({ ...row, body: row.body ? JSON.stringify(row.body, null, 2) : null }),
@@ -30,7 +35,7 @@ const PUBLISHED: Pick<RecordKind, 'toForm' | 'toSend' | 'verbs'> = {
   },
 };
 
-const MARKETING: Record<string, RecordKind> = {
+const MARKETING: Record<string, FieldsAlone> = {
   campaigns: {
     path: ['campaigns'],
     title: 'Campaigns',
@@ -146,7 +151,7 @@ const MARKETING: Record<string, RecordKind> = {
 const publishedAt: ColumnSpec = { key: 'published_at', label: 'Published' };
 const state: FieldSpec = { key: 'status', type: 'select', options: words('draft', 'published', 'archived') };
 
-const CONTENT: Record<string, RecordKind> = {
+const CONTENT: Record<string, FieldsAlone> = {
   pages: {
     ...PUBLISHED,
     path: ['pages'],
@@ -198,7 +203,7 @@ function Kinds({
   label,
 }: {
   projectId: string;
-  kinds: Record<string, RecordKind>;
+  kinds: Record<string, FieldsAlone>;
   label: string;
 }) {
   const [chosen, setChosen] = useState(Object.keys(kinds)[0]!);
@@ -211,7 +216,7 @@ function Kinds({
         onChange={setChosen}
         options={Object.entries(kinds).map(([value, kind]) => ({ value, label: inWords(kind.title) }))}
       />
-      <RecordTab key={chosen} projectId={projectId} kind={kinds[chosen]!} />
+      <RecordTab key={chosen} projectId={projectId} kind={{ ...kinds[chosen]!, reads: ROW }} />
     </div>
   );
 }

@@ -1,6 +1,7 @@
 'use client';
 
 import { useState } from 'react';
+import { SupportThread } from '@/common/records/commerce';
 import { Button, Card, Field, Input } from '@/src/components/kit';
 import { BusinessActionRow, type RecordAction } from '@/src/components/records/action-row';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -10,25 +11,17 @@ import { businessPath, usePage, useRecords } from '@/src/components/records/use-
 import type { WriteReply } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
-interface Conversation {
-  id: string;
-  subject?: string | null;
-  customer_id?: string | null;
-  status?: string | null;
-  assigned_to?: string | null;
-  updated_at?: string | null;
-}
-
-const subjectOf = ({ subject }: Conversation) => subject || '(no subject)';
+const subjectOf = ({ subject }: SupportThread) => subject || '(no subject)';
 
 /** What customers have asked. Each thread is given to somebody, and closed once it is settled. */
 export function SupportInbox({ projectId }: { projectId: string }) {
-  const { all, reading, reload } = useRecords<Conversation>(
+  const { all, reading, reload } = useRecords(
     projectId ? businessPath(projectId, 'support', 'conversations') : null,
+    SupportThread,
   );
   const page = usePage(all);
-  const [managed, setManaged] = useState<Conversation | null>(null);
-  const columns: ColumnSpec<Conversation>[] = [
+  const [managed, setManaged] = useState<SupportThread | null>(null);
+  const columns: ColumnSpec<SupportThread>[] = [
     { key: 'subject', label: 'Subject / customer', render: (thread) => <Subject thread={thread} /> },
     statusColumn(),
     { key: 'assigned_to' },
@@ -75,7 +68,7 @@ export function SupportInbox({ projectId }: { projectId: string }) {
   );
 }
 
-function Subject({ thread }: { thread: Conversation }) {
+function Subject({ thread }: { thread: SupportThread }) {
   const { customer_id } = thread;
   return (
     <div className="min-w-0">
@@ -96,7 +89,7 @@ function ThreadPanel({
   onChanged,
 }: {
   projectId: string;
-  thread: Conversation;
+  thread: SupportThread;
   onDone: () => void;
   onChanged: () => void;
 }) {

@@ -1,12 +1,8 @@
+import type { SpendTotals } from '@/common/agents/spend';
 import { plural } from '@/common/text/title-case.pure';
-export interface Spend {
-  turns: number;
-  inputTokens: number;
-  outputTokens: number;
-  costUsd: number | null;
-  /** Not every agent says what a turn cost. */
-  costCoverage?: { stated: number; total: number };
-}
+/** Not every agent says what a turn cost. */
+export type Spend = Pick<SpendTotals, 'turns' | 'inputTokens' | 'outputTokens'> &
+  Partial<Pick<SpendTotals, 'costCoverage'>> & { costUsd: number | null };
 
 function tokenCount(tokens: number): string {
   if (tokens >= 1_000_000) return `${(tokens / 1_000_000).toFixed(1)}M`;

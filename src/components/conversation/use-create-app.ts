@@ -6,13 +6,17 @@ import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { NewApp } from './thread/types';
 
-export interface CreateAppInput {
-  projectId: string;
+/** An app that is to be made. */
+export interface AppWish {
   type: string;
   name: string;
   framework?: string;
   manifestId?: string;
   manifestVariant?: string;
+}
+
+export interface CreateAppInput extends AppWish {
+  projectId: string;
   description?: string;
 }
 

@@ -47,6 +47,8 @@ it('names it and tells its facts', () => {
     ['Before and after', '2 versions', 'next run Monday'],
     ['constructor'],
   ]);
+  const words = { description: 'What it is', promoted_note: ' ' };
+  expect(toDeliverable(row(words)).note).toBe('What it is');
 });
 
 it('keeps the newest of what was recorded twice, and puts the app before its checks', () => {

@@ -9,7 +9,8 @@ import { aiTaskHref } from '@/src/components/common/page-links.pure';
 import { composeMessage } from '@/src/components/composer/send-target.pure';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
-import { type AppWish, type IntentFile, stageWorkIntent, type WorkDestination } from './work-intent';
+import type { AppWish } from '@/src/components/conversation/use-create-app';
+import { type IntentFile, stageWorkIntent, type WorkDestination } from './work-intent';
 
 /** The app that software work is about: one that is there, or one that is to be made first. */
 export type AppChoice = { kind: 'app'; app: AppRecord } | { kind: 'new'; wish: AppWish };

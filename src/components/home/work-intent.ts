@@ -1,6 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
+import type { AppWish } from '@/src/components/conversation/use-create-app';
 
 /**
  * A request on its way from the home screen to the page that carries it out. It lies in the storage of the window, so
@@ -23,15 +24,6 @@ export const DESTINATION_EXPLANATION: Readonly<Record<WorkDestination, string>> 
 
 export interface IntentFile extends AttachedFile {
   name: string;
-}
-
-/** An app that is to be made first. */
-export interface AppWish {
-  type: string;
-  name: string;
-  framework?: string;
-  manifestId?: string;
-  manifestVariant?: string;
 }
 
 export interface WorkIntent {

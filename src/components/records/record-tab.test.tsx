@@ -2,6 +2,7 @@
 import { cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { id, openRecord } from '@/common/records/schema';
 import { clearSharedReads } from '@/src/quarn-client/reads';
 import { type RecordKind, RecordTab } from './record-tab';
 
@@ -12,6 +13,7 @@ interface Request {
 }
 
 const CUPS: RecordKind = {
+  reads: openRecord({ id: id() }),
   path: ['products'],
   title: 'Cups',
   columns: [{ key: 'name' }],

@@ -1,6 +1,7 @@
 'use client';
 
 import { type ReactNode, useState } from 'react';
+import type { Schema } from '@/common/records/schema';
 import { ConfirmDialog } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BusinessActionRow } from './action-row';
@@ -21,6 +22,8 @@ interface RecordVerb {
 
 /** Everything that tells one kind of business record from another. */
 export interface RecordKind<Row extends StoredRecord = StoredRecord> {
+  /** What one of them is. */
+  reads: Schema<Row>;
   /** Below the project; several segments for a kind inside an area. */
   path: readonly string[];
   title: string;
@@ -53,7 +56,10 @@ export function RecordTab<Row extends StoredRecord>({
   editor?: (row: Row | null, events: { onClose: () => void; onSaved: () => void }) => ReactNode;
 }) {
   const call = useQuarnAction();
-  const { all, reading, reload } = useRecords<Row>(projectId ? businessPath(projectId, ...kind.path) : null);
+  const { all, reading, reload } = useRecords(
+    projectId ? businessPath(projectId, ...kind.path) : null,
+    kind.reads,
+  );
   const page = usePage(all);
   const [open, setOpen] = useState<{ row: Row | null } | null>(null);
   const [asked, setAsked] = useState<Row | null>(null);

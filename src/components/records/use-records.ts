@@ -1,6 +1,7 @@
 'use client';
 
 import { useState } from 'react';
+import { listOf, type Schema } from '@/common/records/schema';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 const PAGE_SIZE = 25;
@@ -12,8 +13,8 @@ export const businessPath = (projectId: string, ...parts: string[]) =>
 const NOTHING: never[] = [];
 
 /** All records of one kind, with what their table has to know about the reading. */
-export function useRecords<Row>(path: string | null, query?: Record<string, unknown>) {
-  const read = useQuarnFetch<Row[]>(path, { query });
+export function useRecords<Row>(path: string | null, row: Schema<Row>, query?: Record<string, unknown>) {
+  const read = useQuarnFetch(path, { reads: listOf(row), query });
   const { loading, refreshing, awaitingApproval, reload } = read;
   return {
     all: (read.data ?? NOTHING) as readonly Row[],

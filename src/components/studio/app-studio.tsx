@@ -108,7 +108,7 @@ export function AppStudio({
             onSent={reloadOnline}
           />
         ) : null}
-        <div className="relative min-h-0 flex-1">
+        <div className="group/preview relative flex min-h-0 flex-1 flex-col">
           <StudioPreview
             projectId={projectId}
             app={app}
@@ -122,7 +122,8 @@ export function AppStudio({
             onRestored={onChange}
           />
           {assistantOpen ? null : (
-            <div className="pointer-events-none absolute inset-x-0 bottom-0 flex justify-center p-4">
+            // Over an app's page, which scrolls below it. What else is shown there has its own buttons and fields.
+            <div className="pointer-events-none inset-x-0 bottom-0 flex shrink-0 justify-center p-4 group-has-[iframe]/preview:absolute">
               <div className="pointer-events-auto w-full max-w-[45rem] rounded-xl border bg-raised p-2 shadow-lg">
                 <p className="flex items-center gap-1.5 px-1 pb-1.5 text-muted-foreground text-xs">
                   <MessageCircle aria-hidden="true" className="size-3.5" />

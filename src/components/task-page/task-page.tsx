@@ -272,6 +272,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
             artifacts={talk.artifacts}
             cwd={folder}
             planning={talk.running}
+            asking={questions.open.length > 0}
             willRunOn={runOn}
             onStartPlanning={plan.make}
             onChanged={talk.refresh}

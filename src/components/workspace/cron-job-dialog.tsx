@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { WorkspaceCronJob } from '@/common/channels/workspace';
+import type { WorkspaceCronJob } from '@/common/records/workspace-agent';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { Field, Input, Select, Textarea } from '@/src/components/kit';
 import { ModelField } from './model-field';

@@ -1,7 +1,7 @@
 import { CalendarClock, Pencil, Play, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import type { WorkspaceCronJob } from '@/common/channels/workspace';
+import type { WorkspaceCronJob } from '@/common/records/workspace-agent';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { ConfirmDialog, Switch, useBusy } from '@/src/components/kit';

@@ -2,7 +2,7 @@ import { Check, ExternalLink, Pause, Play, Target, Trash2 } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import type { GoalStatus, WorkspaceGoal } from '@/common/channels/workspace';
+import type { GoalStatus, WorkspaceGoal } from '@/common/records/workspace-agent';
 import { shortDate } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { aiTaskHref } from '@/src/components/common/page-links.pure';

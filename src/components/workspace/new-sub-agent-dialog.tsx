@@ -2,7 +2,7 @@
 
 import { type FormEvent, useId, useState } from 'react';
 import { toast } from 'sonner';
-import type { WorkspaceSubAgent } from '@/common/channels/workspace';
+import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { messageOf } from '@/common/text/error-message.pure';
 import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { Button, ErrorNote, Modal, useTry } from '@/src/components/kit';

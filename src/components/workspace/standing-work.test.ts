@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
-import type { WorkspaceGoal } from '@/common/channels/workspace';
+import type { WorkspaceGoal } from '@/common/records/workspace-agent';
 import { newGoal } from './standing-work';
 
 const cloud = vi.hoisted(() => ({ createAiAgentTask: vi.fn(), cancelAiAgentTask: vi.fn(async () => {}) }));

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/channels/workspace';
+import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/records/workspace-agent';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { startAiTask } from '@/src/components/ai-tasks/start-ai-task';
 import { useRecentWork } from '@/src/components/common/recent-work';

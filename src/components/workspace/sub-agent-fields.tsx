@@ -16,7 +16,7 @@ import {
   Wallet,
 } from 'lucide-react';
 import { useRef, useState } from 'react';
-import type { WorkspaceSubAgent } from '@/common/channels/workspace';
+import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { Button, Field, Input, Select, Textarea } from '@/src/components/kit';
 import { DOMAINS, domainOf } from './domains.pure';
 import { ModelField } from './model-field';

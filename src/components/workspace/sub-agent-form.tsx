@@ -2,7 +2,7 @@
 
 import { Check, FolderOpen } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
-import type { WorkspaceSubAgent } from '@/common/channels/workspace';
+import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { messageOf } from '@/common/text/error-message.pure';
 import { changesTo } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { WorkspaceSubAgent } from '@/common/channels/workspace';
+import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { createSubAgent, deleteSubAgent, saveSubAgent } from './sub-agents';
 
 const cloud = vi.hoisted(() => ({

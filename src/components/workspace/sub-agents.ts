@@ -2,7 +2,7 @@
  * The sub-agents of a project. Their records lie in the workspace on this computer; the account's cloud has a copy of
  * each, for the pages that show who worked on a task. The copy follows in the background and never holds up a change.
  */
-import type { WorkspaceSubAgent } from '@/common/channels/workspace';
+import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { messageOf } from '@/common/text/error-message.pure';
 import { createCoreApiSubAgent, deleteCoreApiSubAgent, updateCoreApiSubAgent } from '@/src/actions/agents';
 import { uploadFileMultipart } from '@/src/actions/storage';

@@ -3,7 +3,7 @@
 import { Bot, Plus, Trash2 } from 'lucide-react';
 import { Fragment, useState } from 'react';
 import { toast } from 'sonner';
-import type { WorkspaceSubAgent } from '@/common/channels/workspace';
+import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
   Badge,

@@ -99,7 +99,7 @@ export function StudioPreview({
   const build = deployments?.find((row) => row.environment === site && isReadyStatus(row.status))?.id;
 
   return (
-    <section aria-label="Preview" className="flex h-full min-w-0 flex-col">
+    <section aria-label="Preview" className="flex h-full min-h-0 min-w-0 flex-col">
       <div
         className={cn(
           'flex h-10 shrink-0 items-center gap-1 border-b px-3',
@@ -253,5 +253,5 @@ function NotRunning({
 }
 
 const Middle = ({ children }: { children: ReactNode }) => (
-  <div className="grid min-h-0 flex-1 place-items-center overflow-y-auto p-8">{children}</div>
+  <div className="grid min-h-0 flex-1 place-items-center overflow-y-auto px-8 py-4">{children}</div>
 );

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Order, Product } from './commerce-records';
+import type { Order, Product } from '@/common/records/commerce';
 import { emptyLine, orderBody, orderForm, orderProblem } from './order-form.pure';
 import {
   parseOptions,

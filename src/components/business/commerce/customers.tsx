@@ -1,8 +1,10 @@
+import { Customer } from '@/common/records/commerce';
 import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
-import { type Customer, customerName } from './commerce-records';
+import { customerName } from './commerce-records';
 
 const CUSTOMERS: RecordKind<Customer> = {
+  reads: Customer,
   path: ['customers'],
   title: 'Customers',
   columns: [

@@ -1,6 +1,7 @@
 'use client';
 
 import { type KeyboardEvent, useState } from 'react';
+import { Customer, type Deal, type PipelineStage } from '@/common/records/commerce';
 import { useChanges } from '@/src/components/common/use-changes';
 import { Button, Field, Input } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
@@ -12,7 +13,7 @@ import { businessPath, useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import { type Customer, currencyOf, customerName, type Deal, type PipelineStage } from './commerce-records';
+import { currencyOf, customerName } from './commerce-records';
 
 const fieldsWith = (stages: readonly PipelineStage[], worth: string): FieldSpec[] => [
   { key: 'title', placeholder: 'Deal name', wide: true },
@@ -51,7 +52,7 @@ export function DealEditor({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
-  const { all } = useRecords<Customer>(businessPath(projectId, 'customers'));
+  const { all } = useRecords(businessPath(projectId, 'customers'), Customer);
   const [created, setCreated] = useState<Customer[]>([]);
   const [naming, setNaming] = useState(false);
   // The day is what is edited; it is stored with a time.
@@ -154,14 +155,10 @@ function NewCustomer({
       ...(company_name && { company_name }),
     };
     const reply = await write(async () => {
-      const sent = await call<{ id?: string } | null>({
-        path: businessPath(projectId, 'customers'),
-        method: 'POST',
-        body,
-      });
-      return sent.ok && !sent.data?.id ? { ok: false } : sent;
+      const path = businessPath(projectId, 'customers');
+      return call({ path, method: 'POST', body, reads: Customer });
     }, 'Couldn’t create customer.');
-    if (reply) onCreated({ ...body, id: (reply.data as { id: string }).id });
+    if (reply) onCreated({ ...(reply.data as Customer), ...body });
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter') return;

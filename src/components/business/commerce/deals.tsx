@@ -1,13 +1,15 @@
 'use client';
 
+import { Deal, Pipeline, PipelineStage } from '@/common/records/commerce';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
 import { businessPath, useRecords } from '@/src/components/records/use-records';
-import { currencyOf, type Deal, type Pipeline, type PipelineStage } from './commerce-records';
+import { currencyOf } from './commerce-records';
 import { DealEditor } from './deal-editor';
 
 const dealsIn = (stages: readonly PipelineStage[]): RecordKind<Deal> => ({
+  reads: Deal,
   path: ['sales', 'deals'],
   title: 'Deals',
   columns: [
@@ -42,9 +44,9 @@ const dealsIn = (stages: readonly PipelineStage[]): RecordKind<Deal> => ({
 /** What is being sold to whom, and how far each sale has come in the project's own pipeline. */
 export function SalesTab({ projectId }: { projectId: string }) {
   const at = (...parts: string[]) => businessPath(projectId, 'sales', 'pipelines', ...parts);
-  const { all: pipelines } = useRecords<Pipeline>(projectId ? at() : null);
+  const { all: pipelines } = useRecords(projectId ? at() : null, Pipeline);
   const pipeline = (pipelines.find(({ is_default }) => is_default) ?? pipelines[0])?.id ?? null;
-  const { all: stages } = useRecords<PipelineStage>(pipeline && at(pipeline, 'stages'));
+  const { all: stages } = useRecords(pipeline && at(pipeline, 'stages'), PipelineStage);
   return (
     <RecordTab
       projectId={projectId}

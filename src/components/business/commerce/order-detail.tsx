@@ -1,6 +1,7 @@
 'use client';
 
 import type { ReactNode } from 'react';
+import { Customer, type Order } from '@/common/records/commerce';
 import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { BusinessActionRow, type RecordAction } from '@/src/components/records/action-row';
 import { formatCellValue } from '@/src/components/records/cell-format.pure';
@@ -8,7 +9,7 @@ import { formatMoney } from '@/src/components/records/money.pure';
 import { StatusBadge } from '@/src/components/records/status-badge';
 import { businessPath, useRecords } from '@/src/components/records/use-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { type Customer, currencyOf, customerName, type Order } from './commerce-records';
+import { currencyOf, customerName } from './commerce-records';
 import { DetailRow } from './detail-row';
 import { ADDRESS_FIELDS, ADJUSTMENTS } from './order-form.pure';
 
@@ -71,7 +72,7 @@ export function OrderDetail({
 }
 
 function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
-  const { all: customers } = useRecords<Customer>(businessPath(projectId, 'customers'));
+  const { all: customers } = useRecords(businessPath(projectId, 'customers'), Customer);
   const customer = customers.find(({ id }) => id === order.customer_id);
   const money = (amount: unknown) => formatMoney(amount, currencyOf(order.currency));
   const address = (value: unknown) =>
@@ -102,11 +103,11 @@ function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
           ))}
       </dl>
       <dl className="rounded-md border bg-surface px-3 py-2">
-        {(order.line_items ?? []).map((line) => (
+        {order.line_items.map((line) => (
           <DetailRow
             key={line.sort_order}
             label={`${line.quantity} × ${line.name}`}
-            value={money(line.quantity * line.unit_price - (line.discount_amount ?? 0))}
+            value={money(line.quantity * (line.unit_price ?? 0) - (line.discount_amount ?? 0))}
           />
         ))}
         <DetailRow label="Subtotal" value={money(order.subtotal)} />

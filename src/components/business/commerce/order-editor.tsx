@@ -2,6 +2,7 @@
 
 import { Plus, Trash2 } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { Customer, type Order, type OrderMode, Product } from '@/common/records/commerce';
 import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -11,14 +12,7 @@ import { RecordFields } from '@/src/components/records/record-fields';
 import { businessPath, useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import {
-  type Customer,
-  currencyOf,
-  customerName,
-  type Order,
-  type OrderMode,
-  type Product,
-} from './commerce-records';
+import { currencyOf, customerName } from './commerce-records';
 import { DetailRow } from './detail-row';
 import {
   ADDRESS_FIELDS,
@@ -86,7 +80,7 @@ export function OrderEditor({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
-  const { all: customers } = useRecords<Customer>(businessPath(projectId, 'customers'));
+  const { all: customers } = useRecords(businessPath(projectId, 'customers'), Customer);
   const { shown: form, edits, change: edit, set: change } = useChanges(orderForm(order, defaultCurrency));
   const { busy, problem, write, refuse } = useWrite();
   const { values, shipping, billing, sameAddress, lines } = form;
@@ -224,7 +218,7 @@ function LineItems({
   lines: readonly LineForm[];
   onChange: (lines: readonly LineForm[]) => void;
 }) {
-  const { all: products } = useRecords<Product>(businessPath(projectId, 'products'));
+  const { all: products } = useRecords(businessPath(projectId, 'products'), Product);
   const names = useId();
   const nextKey = useRef(0);
   const edit = (key: string, changes: Partial<LineForm>) =>

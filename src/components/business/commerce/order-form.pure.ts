@@ -1,7 +1,7 @@
+import type { LineItem, Order, OrderMode } from '@/common/records/commerce';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { amountText, toMinorUnits, wholeAmount } from '@/src/components/records/money.pure';
 import type { BusinessRecord, Values } from '@/src/components/records/record-body.pure';
-import type { LineItem, Order, OrderMode } from './commerce-records';
 
 /** What an order costs besides its goods, by the field that holds it. */
 export const ADJUSTMENTS = {
@@ -126,7 +126,7 @@ function addressBody(address: Values): Values | null {
   return filled.length > 0 ? Object.fromEntries(filled.map(([key, value]) => [key, value.trim()])) : null;
 }
 
-const lineItems = (lines: readonly LineForm[]): LineItem[] =>
+const lineItems = (lines: readonly LineForm[]): Partial<LineItem>[] =>
   named(lines).map((line, sort_order) => ({
     name: line.name.trim(),
     ...(line.product_id && { product_id: line.product_id }),

@@ -1,6 +1,7 @@
 'use client';
 
 import { useState } from 'react';
+import { Customer, Order } from '@/common/records/commerce';
 import { useBusinessConfig } from '@/src/components/business/use-business-config';
 import { SearchField } from '@/src/components/kit';
 import { formatMoney } from '@/src/components/records/money.pure';
@@ -8,7 +9,7 @@ import { ChoiceField } from '@/src/components/records/record-fields';
 import { BusinessRecordList, type ColumnSpec } from '@/src/components/records/record-list';
 import { statusColumn } from '@/src/components/records/status-badge';
 import { businessPath, usePage, useRecords } from '@/src/components/records/use-records';
-import { type Customer, currencyOf, customerName, type Order } from './commerce-records';
+import { currencyOf, customerName } from './commerce-records';
 import { OrderDetail } from './order-detail';
 import { OrderEditor } from './order-editor';
 import { ORDER_STATUSES } from './order-words';
@@ -35,8 +36,8 @@ export function OrdersTab({ projectId }: { projectId: string }) {
   const [status, setStatus] = useState('');
   const [mode, setMode] = useState('live');
   const { data: config } = useBusinessConfig(projectId);
-  const { all: customers } = useRecords<Customer>(projectId ? businessPath(projectId, 'customers') : null);
-  const { all, reading, reload } = useRecords<Order>(projectId ? businessPath(projectId, 'orders') : null, {
+  const { all: customers } = useRecords(projectId ? businessPath(projectId, 'customers') : null, Customer);
+  const { all, reading, reload } = useRecords(projectId ? businessPath(projectId, 'orders') : null, Order, {
     ...(status && { status }),
     mode,
   });

@@ -2,6 +2,7 @@
 
 import { Plus, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import type { Product, ProductVariant } from '@/common/records/commerce';
 import type { BusinessConfig } from '@/src/components/business/business-records';
 import { ImageUploadField } from '@/src/components/business/image-upload-field';
 import { useChanges } from '@/src/components/common/use-changes';
@@ -12,7 +13,6 @@ import { RecordFields } from '@/src/components/records/record-fields';
 import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import type { Product, ProductVariant } from './commerce-records';
 import {
   type ProductForm,
   type ProductParts,

@@ -1,10 +1,10 @@
 import { withChanges } from '@/common/daemon/json-changes.pure';
+import type { Product, ProductVariant } from '@/common/records/commerce';
 import { changesTo } from '@/src/components/common/use-changes';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { amountText, toMinorUnits } from '@/src/components/records/money.pure';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 import type { WriteReply } from '@/src/components/records/use-write';
-import type { Product, ProductVariant } from './commerce-records';
 
 /** What both a product and each of its variants are sold by. Numbers are held as they are typed. */
 export interface StockForm {

@@ -1,14 +1,16 @@
 'use client';
 
 import { ImageIcon } from 'lucide-react';
+import { Product } from '@/common/records/commerce';
 import { useBusinessConfig } from '@/src/components/business/use-business-config';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
-import { currencyOf, type Product } from './commerce-records';
+import { currencyOf } from './commerce-records';
 import { ProductEditor } from './product-editor';
 
 const PRODUCTS: RecordKind<Product> = {
+  reads: Product,
   path: ['products'],
   title: 'Products',
   columns: [

@@ -26,7 +26,9 @@ export function AgentWords({
   const { words, cards, unclear, nextSteps } = useMemo(() => readAgentText(content), [content]);
   return (
     <div>
-      {words ? <MarkdownView isAssistantContent compact={!isLast} content={words} /> : null}
+      {words && !repeatsTitle(words, cards) ? (
+        <MarkdownView isAssistantContent compact={!isLast} content={words} />
+      ) : null}
       <TurnCards cards={cards} />
       <UnclearAsks notices={unclear} />
       <AsksInText asks={asks} waitForTurn />
@@ -34,6 +36,10 @@ export function AgentWords({
     </div>
   );
 }
+
+/** Why a turn failed comes as a sentence, for places without cards, and as a card that is called the same. */
+const repeatsTitle = (words: string, cards: readonly AgentCard[]) =>
+  cards.some(({ title }) => title === words.replace(/\.$/, ''));
 
 /** The same where there is no room to answer it. */
 export const AgentWordsInBrief = ({ content }: { content: string }) => (

@@ -5,6 +5,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { SummaryText } from '@/src/components/common/summary-text';
+import { AgentWords } from './agent-words';
 import { MessageArtifacts } from './message-artifacts';
 import { NextStepChips } from './next-steps';
 import { SubtaskRow } from './subtask-row';
@@ -92,6 +93,18 @@ it('says why a step of the plan broke off, also when that is on no card', () => 
   );
   screen.getByText('It ran for too long.');
   expect(screen.queryByText('On it.')).toBeNull(); // That is folded away.
+});
+
+it('says once why a turn could not start', async () => {
+  const card = { kind: 'error', title: "Couldn't start this turn", message: 'Choose a model.' };
+  const content = `Couldn't start this turn.\n\n\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
+  render(
+    <ThreadScopeProvider viewer={{}} running={false} handlers={{}}>
+      <AgentWords isLast content={content} asks={[]} />
+    </ThreadScopeProvider>,
+  );
+  await screen.findByText('Choose a model.');
+  expect(screen.getAllByText(/Couldn't start this turn/)).toHaveLength(1);
 });
 
 it('shows three files of a turn, and the rest when asked', async () => {

@@ -210,8 +210,8 @@ function* rowsOf(talk: Talk, askedInSteps: StepAsks['byStep'], records: ThreadRe
     const key = turn.prompt?.id ?? turn.narration[0]?.id ?? turn.id;
     if (turn.prompt) yield { kind: 'prompt', key: `prompt:${key}`, message: turn.prompt };
     const steps = stepsOf(turn, newest, replySteps);
-    const live = newest && records.running;
-    const state = { running: live, subtasks, steps: own, active };
+    const state = { running: newest && records.running, subtasks, steps: own, active };
+    const tells = managerActivityEarnsItsPlace(state);
     const answer: AnswerRow = {
       kind: 'answer',
       key: `answer:${key}`,
@@ -220,8 +220,9 @@ function* rowsOf(talk: Talk, askedInSteps: StepAsks['byStep'], records: ThreadRe
       artifacts: made.get(turn.id) ?? NONE,
       asks: asks.get(turn.id) ?? NONE,
       pendingAsks: entry === asking ? pendingAsks : NONE,
-      live,
-      tells: managerActivityEarnsItsPlace(state),
+      // Who has answered is done, also while the plan's steps are worked on.
+      live: tells || (state.running && !turn.outcome),
+      tells,
       decides: turn.id === anchor,
     };
     if (hasAnswer(answer) || managerLineEarnsItsPlace({ ...state, hasOutcome: turn.outcome !== null }))

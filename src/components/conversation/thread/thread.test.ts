@@ -262,6 +262,14 @@ it('leaves the telling to the teammates at work, until the manager does somethin
   expect(rows([{ ...step, subtask_id: 's' }])).toEqual(['prompt', 'subtask']);
   expect(rows([step])).toEqual(['prompt', 'answer', 'subtask']);
   expect(rows([], [])).toEqual(['prompt', 'answer']);
+
+  // Once the manager has answered, that answer reads as finished while the plan is worked on.
+  const messages = [say('u', 'user'), say('a', 'assistant', { created_at: at(4) })];
+  const isLive = (steps: ConversationStep[]) =>
+    createThreadLayout()({ ...records, messages, steps, subtasks: [subtask], running: true }).flatMap(
+      (row) => (row.kind === 'answer' ? row.live : []),
+    );
+  expect([isLive([{ ...step, subtask_id: 's' }]), isLive([step])]).toEqual([[false], [true]]);
 });
 
 it('puts a question of whoever works on the plan where the reader is, also when nobody wrote there', () => {

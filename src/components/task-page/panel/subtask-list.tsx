@@ -33,6 +33,8 @@ export interface SubtaskListProps extends SubtaskHandlers {
   onRunOn?: (subtask: ProjectTask, runner: Partial<TaskRunner>) => unknown;
   onStartPlanning?: () => unknown;
   planning?: boolean;
+  /** Whoever plans waits for the owner. */
+  asking?: boolean;
 }
 
 const NOTHING: readonly never[] = [];
@@ -47,15 +49,17 @@ export function SubtaskList({
   onRunOn,
   onStartPlanning,
   planning = false,
+  asking = false,
   ...handlers
 }: SubtaskListProps) {
   const { subtasks } = task;
   const proposed = task.approvalState === 'awaiting';
   if (subtasks.length === 0) {
+    const busy = asking ? 'The manager waits for your answer' : 'The manager is planning this';
     return (
       <EmptyState
         icon={<ListChecks />}
-        title={planning ? 'The manager is planning this' : 'No subtasks yet'}
+        title={planning ? busy : 'No subtasks yet'}
         action={
           (proposed || isUntouched(task)) && !planning && onStartPlanning ? (
             <Button size="sm" onClick={onStartPlanning}>

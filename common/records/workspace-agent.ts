@@ -1,0 +1,94 @@
+import {
+  count,
+  flag,
+  id,
+  listIn,
+  optional,
+  optionalText,
+  type Read,
+  record,
+  text,
+  textOr,
+  wordOf,
+} from './schema';
+
+/** What a project's own agents on this computer are, and what they do by themselves. Each is a file that people may edit. */
+
+export const WorkspaceSubAgent = record({
+  id: id(),
+  name: textOr(''),
+  domain: textOr(''),
+  description: textOr(''),
+  enabled: flag(),
+  icon: textOr(''),
+  color: textOr(''),
+  category: wordOf('general', 'computer'),
+  projectId: textOr(''),
+  coreApiAgentId: text(),
+  createdAt: textOr(''),
+  updatedAt: textOr(''),
+  syncedAt: text(),
+  systemPrompt: textOr(''),
+  model: textOr(''),
+  provider: textOr('openrouter'),
+  localDirectory: textOr(''),
+  imageUrl: text(),
+});
+
+const CronJobRun = record({
+  id: id(),
+  startedAt: textOr(''),
+  completedAt: text(),
+  status: wordOf('failed', 'running', 'success'),
+  taskId: text(),
+  error: text(),
+});
+
+export const WorkspaceCronJob = record({
+  id: id(),
+  projectId: textOr(''),
+  name: textOr(''),
+  agentMessage: textOr(''),
+  enabled: flag(),
+  intervalValue: count(),
+  intervalUnit: wordOf('days', 'hours', 'minutes'),
+  /** What its tasks run on; without one, the cloud decides. */
+  model: optionalText(),
+  createdAt: textOr(''),
+  updatedAt: textOr(''),
+  lastRunAt: optional(text()),
+  runHistory: listIn(CronJobRun),
+});
+
+const GoalHeartbeat = record({
+  id: id(),
+  timestamp: textOr(''),
+  taskId: text(),
+  status: wordOf('failed', 'success'),
+  summary: text(),
+});
+
+export const WorkspaceGoal = record({
+  id: id(),
+  projectId: textOr(''),
+  name: textOr(''),
+  description: textOr(''),
+  successCriteria: textOr(''),
+  agentMessage: textOr(''),
+  /** As for jobs. */
+  model: optionalText(),
+  heartbeatIntervalMinutes: count(),
+  status: wordOf('paused', 'active', 'completed'),
+  primaryTaskId: textOr(''),
+  deviceId: text(),
+  createdAt: textOr(''),
+  updatedAt: textOr(''),
+  history: listIn(GoalHeartbeat),
+});
+
+export type WorkspaceSubAgent = Read<typeof WorkspaceSubAgent>;
+export type CronJobRun = Read<typeof CronJobRun>;
+export type WorkspaceCronJob = Read<typeof WorkspaceCronJob>;
+export type GoalHeartbeat = Read<typeof GoalHeartbeat>;
+export type WorkspaceGoal = Read<typeof WorkspaceGoal>;
+export type GoalStatus = WorkspaceGoal['status'];
