@@ -217,6 +217,8 @@ it('has the agent put right what the checks find, twice at most', { timeout: 40_
 it('knows what its owner writes during the checks from what the agent wrote', async () => {
   const verify = async () => {
     writeFileSync(join(app, 'mine.txt'), 'mine');
+    // The packages that a check needs are installed first.
+    writeFileSync(join(app, 'package-lock.json'), '{}');
     return checked(true);
   };
   provideTurnServices({ verify });

@@ -9,6 +9,10 @@ import { git, gitDo, namesIn, withOwnIndex } from './repository';
 /** By the files that a turn began with; the commit there has those that it ended with. */
 const TURNS = 'refs/brimlet/turns';
 
+/** What installs and builds write beside the code, such as for a check or a preview. */
+const BY_TOOLS =
+  /(^|\/)(package-lock\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|next-env\.d\.ts|[^/]*\.tsbuildinfo)$/;
+
 /** All files of a folder as they are now, whatever of them is staged. Nothing where git can't read them. */
 export const filesNow = (folder: string): Promise<string | undefined> =>
   withOwnIndex(async (env) => {
@@ -43,7 +47,8 @@ export async function changedByHand(folder: string, from: string, to: string): P
   // Of a state that no turn began with, nobody knows what came next.
   if (since[0]?.start !== start) return [];
   const pauses = since.map(({ end }, place) => changedCode(folder, end, since[place + 1]?.start ?? to));
-  return [...new Set((await Promise.all(pauses)).flat())];
+  const names = new Set((await Promise.all(pauses)).flat());
+  return [...names].filter((name) => !BY_TOOLS.test(name));
 }
 
 const treeOf = (folder: string, name: string) => gitDo(folder, ['rev-parse', `${name}^{tree}`]);
