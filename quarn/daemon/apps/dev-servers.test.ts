@@ -180,19 +180,18 @@ test('a server that dies by itself leaves its last words until the next start', 
 
 test('an app runs as it was changed while it started, and lives on while its server begins anew', async () => {
   const restarts = `const server = require('node:http').createServer((_, response) => {
-    response.writeHead(200, { connection: 'close' }).end(process.env.GREETING, () => {
+    response.writeHead(200, { connection: 'close' }).end('Hello', () => {
       server.close(() => setTimeout(() => server.listen(process.env.PORT), 1500));
       server.closeAllConnections();
     });
   }).listen(process.env.PORT)`;
-  const dev = (command: string) => ({ 'package.json': { scripts: { dev: command } } });
-  const cwd = appFolder({ ...dev(`node -e "setTimeout(() => {}, 2000)" --`), 'server.js': restarts });
+  const dev = (command: string) => JSON.stringify({ scripts: { dev: command } });
+  const waits = `node -e "setInterval(() => fs.existsSync('server.js') && process.exit(), 50)" --`;
+  const cwd = appFolder({ 'package.json': dev(waits) });
   const starting = startDevServer({ webAppId: 'anew', kind: 'web', cwd });
-  await vi.waitFor(() => expect(devServerOutput('anew')).toContain('setTimeout'), 30_000);
-  writeFileSync(
-    join(cwd, 'package.json'),
-    JSON.stringify(dev('GREETING=Hello node server.js')['package.json']),
-  );
+  await vi.waitFor(() => expect(devServerOutput('anew')).toContain('setInterval'), 30_000);
+  writeFileSync(join(cwd, 'package.json'), dev('node server.js'));
+  writeFileSync(join(cwd, 'server.js'), restarts);
   expect(await starting).toMatchObject({ ok: true });
   await fetch(`http://localhost:${expectedAppPort('anew')}`).catch(() => {});
   expect(await getLiveDevServer('anew')).toBeTruthy();
