@@ -111,7 +111,8 @@ async function start(call: Call): Promise<void> {
         framework: app?.framework,
       };
       const synced = await syncCloudEnvToLocal({ upstream, ...target });
-      if (synced.ok && synced.pulled > 0 && getDevServer(webAppId)) await stopDevServer(webAppId);
+      // Also one that is only about to come up.
+      if (synced.ok && synced.pulled > 0) await stopDevServer(webAppId);
     }
     return startDevServer({ webAppId, cwd, kind: known ?? app?.type ?? 'web', tunnel: tunnel === true });
   });
