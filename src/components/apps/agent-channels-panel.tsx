@@ -15,6 +15,7 @@ import {
   IconButton,
   Spinner,
   StatusPill,
+  useBusyWith,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type Ask, CapabilitySection, ChannelAddChip, type OfferedChannel } from './capability-pieces';
@@ -35,7 +36,7 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
   const call = useQuarnAction();
   const attached = useQuarnFetch<AttachedChannel[]>(path);
   const offered = useQuarnFetch<OfferedChannel[]>('/channels', { query: { appType: app.type } });
-  const [busy, setBusy] = useState<string | null>(null);
+  const [busy, during] = useBusyWith();
   const [open, setOpen] = useState<string | null>(null);
   const [removing, setRemoving] = useState<AttachedChannel | null>(null);
   /** The channel whose file couldn't be made, and why. */
@@ -45,7 +46,6 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
   const failed = [attached, offered].find(({ error, data }) => error && !data);
 
   const add = async ({ id, label }: OfferedChannel) => {
-    setBusy(id);
     setProblem(null);
     const reply = await call({ path, method: 'POST', body: { channelId: id, appType: app.type } });
     if (reply.ok) {
@@ -62,7 +62,6 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
         : file.error.message;
       if (text) setProblem({ label, text });
     } else setProblem({ text: reply.error.message || `${label} couldn’t be added. Try again.` });
-    setBusy(null);
   };
   const remove = async ({ channelId }: AttachedChannel) => {
     const reply = await call({ path: `${path}/${encodeURIComponent(channelId)}`, method: 'DELETE' });
@@ -126,7 +125,7 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
               key={channel.id}
               channel={channel}
               busy={busy === channel.id}
-              onAdd={() => add(channel)}
+              onAdd={() => during(channel.id, add(channel))}
             />
           ))}
         </div>

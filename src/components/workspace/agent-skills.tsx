@@ -3,7 +3,7 @@
 import { Trash2 } from 'lucide-react';
 import { Activity, useState } from 'react';
 import type { WorkspaceSkill } from '@/common/channels/workspace';
-import { ErrorNote, IconButton, SegmentedTabs, Skeleton } from '@/src/components/kit';
+import { ErrorNote, IconButton, SegmentedTabs, Skeleton, useBusyWith } from '@/src/components/kit';
 import { CustomSkillForm } from './custom-skill-form';
 import { NodeRequiredBanner } from './node-required-banner';
 import { SkillRegistryBrowser } from './skill-registry-browser';
@@ -30,11 +30,10 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
     listSkills({ projectId, agentId }),
   );
   /** The folder of the skill that is being removed. */
-  const [removing, setRemoving] = useState<string | null>(null);
+  const [removing, during] = useBusyWith();
   const [error, setError] = useState<string | null>(null);
 
   const remove = async (installed: WorkspaceSkill) => {
-    setRemoving(installed.path);
     setError(null);
     try {
       const result = await uninstallSkill({ projectId, agentId }, folderName(installed));
@@ -44,7 +43,6 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
       setError(`${installed.name} couldn’t be removed. Try again.`);
     }
     await reload();
-    setRemoving(null);
   };
 
   const ways = { target: { projectId, agentId }, onInstalled: reload };
@@ -89,7 +87,7 @@ export function AgentSkills({ projectId, agentId, name }: SkillTarget & { name: 
                 label={`Remove ${installed.name}`}
                 title="Remove"
                 disabled={removing !== null}
-                onClick={() => remove(installed)}
+                onClick={() => during(installed.path, remove(installed))}
                 loading={removing === installed.path}
               >
                 <Trash2 aria-hidden="true" />
