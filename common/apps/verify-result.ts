@@ -1,4 +1,5 @@
 import { plural } from '@/common/text/title-case.pure';
+
 /** What the checks of a folder found, as the gate produced it and as cards show it. */
 export interface VerifyResult {
   /** Nothing that ran has failed; also true when there was nothing to run. */
@@ -8,7 +9,7 @@ export interface VerifyResult {
   checks: VerifyCheck[];
   /** At least one check ran. */
   ran: boolean;
-  /** A project without a single check: nothing proves that a change works. */
+  /** There is code, but no check of it, or no way to run one: nothing proves that a change works. */
   unverifiable?: boolean;
   note?: string;
 }

@@ -109,6 +109,7 @@ export const ConversationArtifact = record({
   id: id(),
   kind: textOr('other'),
   title: optional(text()),
+  description: optional(text()),
   mime_type: optional(text()),
   size_bytes: optional(number()),
   local_path: optional(text()),
@@ -119,7 +120,6 @@ export const ConversationArtifact = record({
   /** Of the step that made it. */
   subtask_title: optional(text()),
   promoted_at: optional(text()),
-  description: optional(text()),
   promoted_note: optional(text()),
   created_at: optional(text()),
 });

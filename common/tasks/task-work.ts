@@ -4,7 +4,7 @@ import type { TaskWork } from '@/common/records/task-work';
 export const isBeingPlanned = ({ workers }: TaskWork): boolean =>
   workers.some(({ stepId, role }) => stepId === null && (role ?? 'pm') === 'pm');
 
-/** Whoever is at work waits for the answer, too. */
+/** The owner has a question to answer. Until then whoever works on the task waits, too. */
 export const asks = ({ work }: { work: TaskWork }): boolean => work.questions.length > 0;
 
 interface Proposal {

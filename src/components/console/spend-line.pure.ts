@@ -1,5 +1,6 @@
 import type { SpendTotals } from '@/common/agents/spend';
 import { plural } from '@/common/text/title-case.pure';
+
 /** Not every agent says what a turn cost. */
 export type Spend = Pick<SpendTotals, 'turns' | 'inputTokens' | 'outputTokens'> &
   Partial<Pick<SpendTotals, 'costCoverage'>> & { costUsd: number | null };

@@ -55,11 +55,11 @@ export function SubtaskList({
   const { subtasks } = task;
   const proposed = task.approvalState === 'awaiting';
   if (subtasks.length === 0) {
-    const busy = asking ? 'The manager waits for your answer' : 'The manager is planning this';
+    const manager = asking ? 'The manager waits for your answer' : 'The manager is planning this';
     return (
       <EmptyState
         icon={<ListChecks />}
-        title={planning ? busy : 'No subtasks yet'}
+        title={planning ? manager : 'No subtasks yet'}
         action={
           (proposed || isUntouched(task)) && !planning && onStartPlanning ? (
             <Button size="sm" onClick={onStartPlanning}>
