@@ -20,7 +20,7 @@ const active: FieldSpec = { key: 'is_active', label: 'Active', type: 'boolean' }
 const slug: FieldSpec = { key: 'slug', placeholder: 'about-us' };
 const body: FieldSpec = { key: 'body', type: 'textarea', placeholder: '{"text": "Hello world"}' };
 
-/** Nothing but what is in their fields. */
+/** They are shown and edited field by field, so one schema reads them all. */
 type FieldsAlone = Omit<RecordKind, 'reads'>;
 const ROW = openRecord({ id: id() });
 
