@@ -88,7 +88,7 @@ export const ConversationStep = record({
   id: id(),
   type: textOr(''),
   title: text(),
-  /** Of a run's step, or "skipped". */
+  /** Of a run’s step. */
   status: textOr('pending'),
   created_at: textOr(''),
   started_at: optional(text()),
