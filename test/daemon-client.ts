@@ -34,6 +34,8 @@ export function daemonClient(session: SessionHandshake, caller: Caller = {}) {
           ...(session.socketPath
             ? { socketPath: session.socketPath }
             : { host: endpoint?.hostname, port: endpoint?.port }),
+          // Each call of the tool is a program of its own. A connection that is kept can end in the moment of the next call.
+          agent: false,
           method,
           path,
           headers: {

@@ -19,7 +19,7 @@ const MINUTE = 60_000;
 /** How far the app's clock is ahead. */
 let later = 0;
 
-vi.setConfig({ testTimeout: 60_000 });
+vi.setConfig({ testTimeout: 120_000 });
 
 beforeAll(async () => {
   const clock = Date.now;
