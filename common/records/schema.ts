@@ -68,8 +68,11 @@ export const optional = <S extends v.GenericSchema<unknown>>(schema: S) => v.opt
 /** Whatever it is. */
 export const anything = () => v.optional(v.unknown());
 
-/** Fields whose names are not ours. */
-export const anyRecord = () => v.fallback(v.nullable(v.custom<Record<string, unknown>>(isRecord)), null);
+/** Something whose fields are not ours to name, such as a row of a person's own table. */
+export const AnyRow = v.custom<Record<string, unknown>>(isRecord);
+
+/** The same inside a record, or null. */
+export const anyRecord = () => v.fallback(v.nullable(AnyRow), null);
 
 /** A record of its own inside another, or null. */
 export const maybe = <T>(schema: Schema<T>): v.SchemaWithFallback<Schema<T | null>, null> =>
@@ -99,7 +102,7 @@ const entriesOf = <T>(schema: Schema<T>): Schema<T[]> =>
 /** Entries under names of their own; those that aren't what they should be are left out. */
 export const dictionary = <T>(schema: Schema<T>): Schema<Record<string, T>> =>
   v.pipe(
-    v.custom<Record<string, unknown>>(isRecord),
+    AnyRow,
     v.transform((entries) =>
       Object.fromEntries(
         Object.entries(entries).flatMap(([name, entry]) => {
@@ -147,11 +150,7 @@ export function record<const F extends Fields>(
     }
     return one;
   };
-  return v.pipe(
-    v.custom<Record<string, unknown>>(isRecord),
-    v.transform(underOwnNames),
-    v.looseObject(fields),
-  ) as Schema<Values<F>>;
+  return v.pipe(AnyRow, v.transform(underOwnNames), v.looseObject(fields)) as Schema<Values<F>>;
 }
 
 /** The same of records whose other fields are used as well, such as those that are edited field by field. */
