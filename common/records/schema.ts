@@ -78,6 +78,12 @@ export const anyRecord = () => v.fallback(v.nullable(AnyRow), null);
 export const maybe = <T>(schema: Schema<T>): v.SchemaWithFallback<Schema<T | null>, null> =>
   v.fallback(v.nullable(schema) as Schema<T | null>, null);
 
+/** The first of two that it is. */
+export const either = <T>(one: Schema<T>, other: Schema<T>): Schema<T> => v.union([one, other]);
+
+/** A record that nobody has written yet reads as null. */
+export const orNull = <T>(schema: Schema<T>): Schema<T | null> => v.nullish(schema, null) as Schema<T | null>;
+
 const lists = new WeakMap<object, unknown>();
 
 /**
