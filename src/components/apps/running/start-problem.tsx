@@ -101,7 +101,7 @@ const RUNTIMES: Record<MissingRuntime, { label: string; request: string }> = {
 
 const managerRequest = (tool: string) => ({
   label: tool,
-  request: `This computer has Node.js but not ${tool}, which this app's packages are installed with, so its dev server can't run yet. Install ${tool} the way that suits this computer — e.g. \`corepack enable\` or \`npm install -g ${tool}\` — then confirm \`${tool} --version\` works.`,
+  request: `This computer has Node.js but not ${tool}, which this app's packages are installed with, so its dev server can't run yet. Install ${tool} the way that suits this computer — e.g. \`npm install -g ${tool}\` — then confirm \`${tool} --version\` works.`,
 });
 
 /** Has an agent install what an app needs to run, and goes where it tells how that went. */
