@@ -2,13 +2,13 @@ import { randomBytes } from 'node:crypto';
 import { to } from '@/cli/client';
 import { command, type Desk, type Group } from '@/cli/command';
 import { table } from '@/cli/print';
-import { EndUser } from '@/common/records/end-user';
+import { EndUser, SignIn } from '@/common/records/end-user';
 import { listOf } from '@/common/records/schema';
 import { needProject } from './project';
 
 const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'auth', ...parts);
 
-const stateText = ({ enabled, providers = [] }: { enabled: boolean; providers?: string[] }) =>
+const stateText = ({ enabled, providers }: SignIn) =>
   enabled ? `Sign-in is on. Users come in with: ${providers.join(', ')}.` : 'Sign-in is off.';
 
 export const auth: Group = {
@@ -20,15 +20,17 @@ project's database, in the tables user, account, session and verification.
 \`brimlet auth block\` keeps out whoever signs in with a password. Whoever comes in with an account from elsewhere, such as
 Google, can only be deleted.`,
   commands: [
-    command<{ enabled: boolean; providers?: string[] }>({
+    command({
       usage: 'auth status',
       about: 'Whether users can sign in, and how',
+      reads: SignIn,
       run: (_, desk) => desk.get(at(desk)),
       print: stateText,
     }),
-    command<{ enabled: boolean; providers?: string[] }>({
+    command({
       usage: 'auth enable',
       about: 'Turn sign-in on; it makes the tables it needs',
+      reads: SignIn,
       only: 'builder',
       run: (_, desk) => desk.patch(at(desk), { enabled: true }),
       print: stateText,

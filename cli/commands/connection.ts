@@ -3,8 +3,7 @@ import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isRecord, parseRecord } from '@/common/daemon/json.pure';
-import { Connection } from '@/common/records/connection';
-import { listOf } from '@/common/records/schema';
+import { ConnectionList } from '@/common/records/connection';
 import { needProject } from './project';
 
 interface Action {
@@ -34,7 +33,7 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
     command({
       usage: 'connection list',
       about: 'The accounts that are connected, and whether they can be used',
-      reads: listOf(Connection),
+      reads: ConnectionList,
       run: (_, desk) => desk.get(at(desk)),
       print: (connections) =>
         table(

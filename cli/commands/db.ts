@@ -1,6 +1,8 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group } from '@/cli/command';
 import { facts, recordTable, table } from '@/cli/print';
+import { Database, TableColumn, TableRows, TableSummary } from '@/common/records/database';
+import { listOf } from '@/common/records/schema';
 import { needProject } from './project';
 
 type Row = Record<string, unknown>;
@@ -18,16 +20,18 @@ numbers, times and JSON come as text, exactly as they are stored.
 
 The tables user, account, session and verification hold the accounts of the apps' users: \`brimlet help auth\`.`,
   commands: [
-    command<{ name: string; status?: string }>({
+    command({
       usage: 'db create',
       about: 'Make sure that the project has its database',
+      reads: Database,
       only: 'builder',
       run: (_, { place, post }) => post(to('projects', needProject(place), 'databases')),
       print: ({ name, status }) => `The database "${name}" is there${status ? ` (${status})` : ''}.`,
     }),
-    command<{ table_name: string; row_count?: number; column_count?: number; table_size?: string }[]>({
+    command({
       usage: 'db tables',
       about: 'All tables, with how much is in them',
+      reads: listOf(TableSummary),
       run: (_, desk) => desk.get(at(desk, 'tables')),
       print: (tables) =>
         table(
@@ -40,11 +44,10 @@ The tables user, account, session and verification hold the accounts of the apps
           'There are no tables yet.',
         ),
     }),
-    command<
-      { column_name: string; data_type: string; is_nullable: string; column_default?: string | null }[]
-    >({
+    command({
       usage: 'db columns <table>',
       about: 'What a table is made of',
+      reads: listOf(TableColumn),
       run: (input, desk) => desk.get(at(desk, 'tables', input.need('table'), 'columns')),
       print: (columns) =>
         table(
@@ -57,9 +60,10 @@ The tables user, account, session and verification hold the accounts of the apps
           'It has no columns.',
         ),
     }),
-    command<{ rows: Row[]; total: number }>({
+    command({
       usage: 'db rows <table>',
       about: 'Rows of a table, 50 at a time',
+      reads: TableRows,
       options: {
         '--limit <number>': 'how many, 500 at most',
         '--offset <number>': 'how many to leave out before them',

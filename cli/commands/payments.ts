@@ -1,6 +1,8 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { recordTable, table } from '@/cli/print';
+import { PaymentOverview } from '@/common/records/payments';
+import { AnyRow, listOf } from '@/common/records/schema';
 import { needProject } from './project';
 
 const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'payments', ...parts);
@@ -13,13 +15,14 @@ export const payments: Group = {
   guide: `Reading only: the owner turns payments on, and real charges too. Amounts are in the smallest coin of their currency, so
 1250 is 12.50 euros and 1250 yen. Times are seconds since 1970.`,
   commands: [
-    command<{ environments: Record<string, { mode?: string; ready?: boolean }> }>({
+    command({
       usage: 'payments status',
       about: 'Where test or real charges are made',
+      reads: PaymentOverview,
       run: (_, desk) => desk.get(at(desk, 'overview')),
       print: ({ environments }) =>
         table(
-          Object.entries(environments).map(([name, { mode = 'test', ready }]) => [
+          Object.entries(environments).map(([name, { mode, ready }]) => [
             name,
             mode,
             ready ? 'ready' : 'setup needed',
@@ -27,9 +30,10 @@ export const payments: Group = {
           'Payments are not set up.',
         ),
     }),
-    command<Record<string, unknown>[]>({
+    command({
       usage: 'payments list [kind]',
       about: `The newest records: ${KINDS.join(', ')}`,
+      reads: listOf(AnyRow),
       options: { '--live': 'of real charges; without it of test ones' },
       run(input, desk) {
         const kind = input.text('kind') ?? 'payments';

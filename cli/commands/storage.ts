@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { table } from '@/cli/print';
+import { ProjectStorage, StoredObject, StoredObjects } from '@/common/records/stored-object';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { needProject } from './project';
 
@@ -24,16 +25,18 @@ export const storage: Group = {
   guide: `Put media here and use it in the apps by the address you get. A file's key reads like a path, such as
 \`products/cup.png\`. One that is stored under a key that is taken replaces what was there.`,
   commands: [
-    command<{ bucket: string }>({
+    command({
       usage: 'storage create',
       about: 'Make sure that the project has its storage',
+      reads: ProjectStorage,
       only: 'builder',
       run: (_, desk) => desk.post(at(desk)),
       print: ({ bucket }) => `The storage "${bucket}" is there.`,
     }),
-    command<{ files: { key: string; url: string; size: number }[] }>({
+    command({
       usage: 'storage list',
       about: 'All files with their addresses',
+      reads: StoredObjects,
       run: (_, desk) => desk.get(at(desk, 'hierarchy')),
       print: ({ files }) =>
         table(
@@ -41,9 +44,10 @@ export const storage: Group = {
           'No files are stored yet.',
         ),
     }),
-    command<{ key: string; url: string }>({
+    command({
       usage: 'storage put <file>',
       about: 'Store a file of this computer and get its address',
+      reads: StoredObject,
       only: 'builder',
       options: {
         '--folder <path>': 'where it belongs, such as products',
@@ -59,9 +63,10 @@ export const storage: Group = {
       },
       print: ({ key, url }) => `Stored as ${key}:\n${url}`,
     }),
-    command<{ key: string }>({
+    command({
       usage: 'storage move <key> <new-key>',
       about: 'Give a file another key',
+      reads: StoredObject,
       only: 'builder',
       run: (input, desk) =>
         desk.patch(at(desk, 'object'), { oldKey: input.need('key'), newKey: input.need('new-key') }),

@@ -1,4 +1,4 @@
-import { flag, id, type Read, record, text, textOr } from './schema';
+import { count, flag, id, listOf, type Read, record, text, textOr } from './schema';
 
 /** What an organization works on: apps, and the team that builds them. */
 export const Project = record({
@@ -16,4 +16,8 @@ export const Project = record({
   updated_at: textOr(''),
 });
 
+/** Some of an organization's projects, and how many there are. */
+export const ProjectPage = record({ data: listOf(Project), total: count(), page: count(), limit: count() });
+
 export type Project = Read<typeof Project>;
+export type ProjectPage = Read<typeof ProjectPage>;

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import { AppRecord } from './app';
+import { ChatWebhookTrigger } from './automation';
+import { BusinessSettings } from './business';
+import { ConnectionList } from './connection';
 import { Conversation } from './conversation';
 import { Deployment } from './deployment';
 import { DocumentRow } from './project-memory';
@@ -57,6 +60,30 @@ test('what is stored in another form than it is used in is read into that, also 
   expect(readAs(DocumentRow, document)).toEqual(document);
   const file = readAs(AttachmentRow, { id: 'f', file_name: 'a.png', size_bytes: '12' });
   expect(file).toMatchObject({ fileName: 'a.png', sizeBytes: 12 });
+});
+
+test('what is written back whole keeps all that it held', () => {
+  const settings = {
+    tagline: '',
+    brand_colors: { primary: '#112233', accent: { dark: '#000000' } },
+    address: { postal_code: 1010, line2: null },
+    motto_of_tomorrow: 'Onward',
+  };
+  expect(readAs(BusinessSettings, settings)).toEqual(settings);
+  const chat_webhook_config = { app_type: 'line', bot_token: '••t', app_config: { port: 443, region: '' } };
+  expect(readAs(ChatWebhookTrigger, { id: 't', chat_webhook_config })).toMatchObject({ chat_webhook_config });
+});
+
+test('a record that nobody wrote yet and a list in its older shape are read as such', () => {
+  expect([null, [], 'none'].map((answer) => readAs(BusinessSettings, answer))).toEqual([
+    null,
+    undefined,
+    undefined,
+  ]);
+  const rows = [{ id: 'c', status: 'ACTIVE' }, { status: 'ACTIVE' }];
+  for (const answer of [rows, { items: rows }]) {
+    expect(readAs(ConnectionList, answer)).toEqual([{ id: 'c', status: 'ACTIVE' }]);
+  }
 });
 
 test('what is no such record at all is told apart from one that lacks something', () => {

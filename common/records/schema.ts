@@ -68,12 +68,21 @@ export const optional = <S extends v.GenericSchema<unknown>>(schema: S) => v.opt
 /** Whatever it is. */
 export const anything = () => v.optional(v.unknown());
 
-/** Fields whose names are not ours. */
-export const anyRecord = () => v.fallback(v.nullable(v.custom<Record<string, unknown>>(isRecord)), null);
+/** Something whose fields are not ours to name, such as a row of a person's own table. */
+export const AnyRow = v.custom<Record<string, unknown>>(isRecord);
+
+/** The same inside a record, or null. */
+export const anyRecord = () => v.fallback(v.nullable(AnyRow), null);
 
 /** A record of its own inside another, or null. */
 export const maybe = <T>(schema: Schema<T>): v.SchemaWithFallback<Schema<T | null>, null> =>
   v.fallback(v.nullable(schema) as Schema<T | null>, null);
+
+/** The first of two that it is. */
+export const either = <T>(one: Schema<T>, other: Schema<T>): Schema<T> => v.union([one, other]);
+
+/** A record that nobody has written yet reads as null. */
+export const orNull = <T>(schema: Schema<T>): Schema<T | null> => v.nullish(schema, null) as Schema<T | null>;
 
 const lists = new WeakMap<object, unknown>();
 
@@ -99,7 +108,7 @@ const entriesOf = <T>(schema: Schema<T>): Schema<T[]> =>
 /** Entries under names of their own; those that aren't what they should be are left out. */
 export const dictionary = <T>(schema: Schema<T>): Schema<Record<string, T>> =>
   v.pipe(
-    v.custom<Record<string, unknown>>(isRecord),
+    AnyRow,
     v.transform((entries) =>
       Object.fromEntries(
         Object.entries(entries).flatMap(([name, entry]) => {
@@ -147,11 +156,7 @@ export function record<const F extends Fields>(
     }
     return one;
   };
-  return v.pipe(
-    v.custom<Record<string, unknown>>(isRecord),
-    v.transform(underOwnNames),
-    v.looseObject(fields),
-  ) as Schema<Values<F>>;
+  return v.pipe(AnyRow, v.transform(underOwnNames), v.looseObject(fields)) as Schema<Values<F>>;
 }
 
 /** The same of records whose other fields are used as well, such as those that are edited field by field. */

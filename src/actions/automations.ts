@@ -1,14 +1,6 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/automations';
 
-export type {
-  AiAutomation,
-  ChatWebhookConfig,
-  ChatWebhookTrigger,
-  TriggerEvent,
-  TriggerTask,
-} from './server/automations';
-
 export const {
   getAiAutomationsByProjectId,
   createAiAutomation,

@@ -1,7 +1,5 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/bridge-devices';
 
-export type { BridgeDevice, DeviceToolCategory } from './server/bridge-devices';
-
 export const { getUserBridgeDevice, getDeviceTools, setDeviceTool } =
   pageActions<typeof server>('bridge-devices');

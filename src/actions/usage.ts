@@ -1,8 +1,6 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/usage';
 
-export type { CreditRow } from './server/usage';
-
 export const {
   getOrganizationCredit,
   getCreditUsageHistory,

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { Organization } from '@/src/actions/records';
+import type { Organization } from '@/common/records/account';
 
 export interface OrganizationState {
   id: string;

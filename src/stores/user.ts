@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { BrimletUser } from '@/src/actions/records';
+import type { BrimletUser } from '@/common/records/account';
 
 export type UserState = Pick<BrimletUser, 'id' | 'email' | 'full_name' | 'image_url'>;
 

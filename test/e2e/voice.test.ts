@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
-import type { VoiceConversation } from '@/src/actions/voice';
+import type { VoiceConversation } from '@/common/records/voice-conversation';
 import { sender } from '@/stand-ins/cloud/test-account';
 import { fakeAgents, run, say } from '@/test/fake-agents';
 import { type App, launchApp } from '@/test/launch-app';

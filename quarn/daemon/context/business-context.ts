@@ -1,5 +1,7 @@
 import { BUSINESS_FLAGS } from '@/common/business/business-flags';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
+import { BusinessConfig } from '@/common/records/business';
+import { readAs } from '@/common/records/schema';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 
@@ -10,14 +12,11 @@ export async function fetchBusinessContext(
   upstream: UpstreamLike,
   projectId: string | undefined,
 ): Promise<string | undefined> {
-  const config = await read(upstream, projectId, 'business-config');
-  if (!isRecord(config)) return undefined;
-  const type = textOf(config.business_type);
+  const config = readAs(BusinessConfig, await read(upstream, projectId, 'business-config'));
+  const type = textOf(config?.business_type);
   if (!type) return undefined;
-  const subtype = textOf(config.business_subtype);
-  const features = Object.entries(BUSINESS_FLAGS).flatMap(([flag, label]) =>
-    config[flag] === true ? [label] : [],
-  );
+  const subtype = textOf(config?.business_subtype);
+  const features = Object.entries(BUSINESS_FLAGS).flatMap(([flag, label]) => (config?.[flag] ? [label] : []));
   return (
     `This project is a ${type}${subtype && ` (${subtype})`} business` +
     (features.length > 0 ? ` with ${features.join(', ')} enabled.` : '.')

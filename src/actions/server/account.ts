@@ -1,6 +1,7 @@
-import type { Project } from '@/common/records/project';
+import { BrimletUser, Organization } from '@/common/records/account';
+import { Project, ProjectPage } from '@/common/records/project';
+import { listOf } from '@/common/records/schema';
 import { CloudError } from '@/src/actions/cloud-error';
-import type { BrimletUser, Organization, Page } from '@/src/actions/records';
 import { cloudRequest, segment } from './core-api';
 
 export interface Account {
@@ -15,8 +16,8 @@ export interface Account {
  */
 export async function loadAccount(openProjectId?: string): Promise<Account> {
   const [user, organizations] = await Promise.all([
-    cloudRequest<BrimletUser>('/users/me'),
-    cloudRequest<Organization[]>('/organizations'),
+    cloudRequest('/users/me', { reads: BrimletUser }),
+    cloudRequest('/organizations', { reads: listOf(Organization) }),
   ]);
   const active = organizations.find(({ id }) => id === user.active_organization_id);
   const wanted = [openProjectId, user.active_project_id];
@@ -32,7 +33,7 @@ async function firstProject(
   for (const id of wanted) {
     if (!id) continue;
     try {
-      return await cloudRequest<Project>(`/projects/${segment(id)}`);
+      return await cloudRequest(`/projects/${segment(id)}`, { reads: Project });
     } catch (error) {
       // It may have been deleted from another computer.
       if (!(error instanceof CloudError) || error.status !== 404) throw error;
@@ -40,7 +41,7 @@ async function firstProject(
   }
   if (!organization) return null;
   const path = `/organizations/${segment(organization.id)}/projects`;
-  return (await cloudRequest<Page<Project>>(path, { query: { limit: 1 } })).data[0] ?? null;
+  return (await cloudRequest(path, { reads: ProjectPage, query: { limit: 1 } })).data[0] ?? null;
 }
 
 /** Remembers where the user is, so that their next window opens there. */
@@ -52,5 +53,5 @@ export async function rememberActive(active: {
 }
 
 export async function updateUser(changes: { full_name?: string; image_url?: string }): Promise<BrimletUser> {
-  return cloudRequest<BrimletUser>('/users/me', { method: 'PATCH', body: changes });
+  return cloudRequest('/users/me', { reads: BrimletUser, method: 'PATCH', body: changes });
 }

@@ -1,39 +1,14 @@
+import { BridgeDevice, DeviceTools } from '@/common/records/bridge-device';
+import { either, listOf, shaped } from '@/common/records/schema';
 import { unlessMissing } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from './core-api';
 
-export interface BridgeDevice {
-  id: string;
-  deviceId: string;
-  deviceName: string | null;
-  platform: string | null;
-  userId: string;
-  projectId: string;
-  lastSeen: string | null;
-}
-
-export interface DeviceToolCategory {
-  categoryId: string;
-  name: string;
-  description: string;
-  riskLevel: string;
-  tools: { toolId: string; name: string; description: string; enabled: boolean }[];
-}
-
 const ROOT = '/bridge/devices';
 
-/** The backend has sent both spellings of these fields. */
-function readDevice(row: Record<string, unknown>): BridgeDevice {
-  const text = (camel: string, snake: string) => (row[camel] ?? row[snake] ?? null) as string | null;
-  return {
-    id: String(row.id),
-    deviceId: text('deviceId', 'device_id') ?? '',
-    deviceName: text('deviceName', 'device_name'),
-    platform: (row.platform ?? null) as string | null,
-    userId: text('userId', 'user_id') ?? '',
-    projectId: text('projectId', 'project_id') ?? '',
-    lastSeen: text('lastSeen', 'last_seen'),
-  };
-}
+const DEVICES = either(
+  listOf(BridgeDevice),
+  shaped(BridgeDevice, (device) => [device]),
+);
 
 /** The user's computer for a project: the named one, else the one seen last. */
 export async function getUserBridgeDevice(
@@ -42,12 +17,7 @@ export async function getUserBridgeDevice(
   deviceId?: string,
 ): Promise<BridgeDevice | null> {
   const path = `${ROOT}/user/${segment(userId)}/project/${segment(projectId)}`;
-  const answer = await cloudRequest<Record<string, unknown> | Record<string, unknown>[]>(path).catch(
-    unlessMissing,
-  );
-  if (!answer) return null;
-  if (!Array.isArray(answer)) return readDevice(answer);
-  const devices = answer.map(readDevice);
+  const devices = (await cloudRequest(path, { reads: DEVICES }).catch(unlessMissing)) ?? [];
   return devices.find((device) => deviceId && device.deviceId === deviceId) ?? devices[0] ?? null;
 }
 
@@ -59,7 +29,7 @@ export async function updateBridgeDevice(
     ...(deviceName === undefined ? {} : { deviceName, device_name: deviceName }),
     ...(platform === undefined ? {} : { platform }),
   };
-  return readDevice(await cloudRequest(`${ROOT}/${segment(deviceId)}`, { method: 'PATCH', body }));
+  return cloudRequest(`${ROOT}/${segment(deviceId)}`, { reads: BridgeDevice, method: 'PATCH', body });
 }
 
 interface BridgeState {
@@ -75,8 +45,8 @@ export function getBridgeStatus(userId: string, deviceId: string): Promise<Bridg
   );
 }
 
-export function getDeviceTools(deviceId: string): Promise<{ categories: DeviceToolCategory[] }> {
-  return cloudRequest(`${ROOT}/${segment(deviceId)}/tools`);
+export function getDeviceTools(deviceId: string): Promise<DeviceTools> {
+  return cloudRequest(`${ROOT}/${segment(deviceId)}/tools`, { reads: DeviceTools });
 }
 
 export function setDeviceTool(

@@ -1,8 +1,9 @@
-import type { Organization } from '@/src/actions/records';
+import { Organization } from '@/common/records/account';
+import { listOf } from '@/common/records/schema';
 import { cloudRequest, segment } from './core-api';
 
 export function getAllUserOrganizations(userId: string): Promise<Organization[]> {
-  return cloudRequest('/organizations', { query: { user_id: userId } });
+  return cloudRequest('/organizations', { reads: listOf(Organization), query: { user_id: userId } });
 }
 
 export function createOrganization(organization: {
@@ -10,14 +11,18 @@ export function createOrganization(organization: {
   description?: string;
   logo_url?: string;
 }): Promise<Organization> {
-  return cloudRequest('/organizations', { method: 'POST', body: organization });
+  return cloudRequest('/organizations', { reads: Organization, method: 'POST', body: organization });
 }
 
 export function updateOrganization(
   organizationId: string,
   changes: Partial<Pick<Organization, 'name' | 'description' | 'logo_url'>>,
 ): Promise<Organization> {
-  return cloudRequest(`/organizations/${segment(organizationId)}`, { method: 'PATCH', body: changes });
+  return cloudRequest(`/organizations/${segment(organizationId)}`, {
+    reads: Organization,
+    method: 'PATCH',
+    body: changes,
+  });
 }
 
 export function deleteOrganization(organizationId: string): Promise<unknown> {

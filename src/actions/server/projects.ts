@@ -1,19 +1,19 @@
-import type { Project } from '@/common/records/project';
-import type { Page } from '@/src/actions/records';
+import { Project, ProjectPage } from '@/common/records/project';
 import { assertUserCanAccessProject } from '@/src/auth/project-access';
 import { cloudRequest, segment } from './core-api';
 
 type Fields = Record<string, unknown>;
 
 export function getProject(projectId: string): Promise<Project> {
-  return cloudRequest(`/projects/${segment(projectId)}`);
+  return cloudRequest(`/projects/${segment(projectId)}`, { reads: Project });
 }
 
 export function getProjectsByOrganizationId(
   organizationId: string,
   { page = 1, limit = 50, search }: { page?: number; limit?: number; search?: string } = {},
-): Promise<Page<Project>> {
+): Promise<ProjectPage> {
   return cloudRequest(`/organizations/${segment(organizationId)}/projects`, {
+    reads: ProjectPage,
     query: { page, limit, search: search || undefined },
   });
 }
@@ -24,7 +24,7 @@ export function createProject(project: {
   name: string;
 }): Promise<Project> {
   const body = { is_operation_task: false, is_enable_cloud: true, project_type: 'web', ...project };
-  return cloudRequest('/projects', { method: 'POST', body });
+  return cloudRequest('/projects', { reads: Project, method: 'POST', body });
 }
 
 export function updateProjectSettings(
@@ -33,7 +33,7 @@ export function updateProjectSettings(
     Pick<Project, 'name' | 'description' | 'image_url' | 'default_provider' | 'default_model'>
   >,
 ): Promise<Project> {
-  return cloudRequest(`/projects/${segment(projectId)}`, { method: 'PATCH', body: changes });
+  return cloudRequest(`/projects/${segment(projectId)}`, { reads: Project, method: 'PATCH', body: changes });
 }
 
 export function deleteProject(projectId: string): Promise<unknown> {

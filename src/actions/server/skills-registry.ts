@@ -1,5 +1,4 @@
 import { CloudError } from '@/src/actions/cloud-error';
-import type { Page } from '@/src/actions/records';
 import { cloudRequest, queryText, segment } from './core-api';
 
 const ROOT = '/v1/skills-registry';
@@ -9,6 +8,13 @@ export interface RegistrySkill {
   id: string;
   name: string;
   [more: string]: unknown;
+}
+
+interface SkillPage {
+  data: RegistrySkill[];
+  total: number;
+  page: number;
+  limit: number;
 }
 
 export function searchRegistrySkills({
@@ -21,7 +27,7 @@ export function searchRegistrySkills({
   category?: string;
   page?: number;
   limit?: number;
-} = {}): Promise<Page<RegistrySkill>> {
+} = {}): Promise<SkillPage> {
   const query = {
     keyword: keyword?.trim() || undefined,
     category: category && category !== 'All' ? category : undefined,

@@ -1,3 +1,5 @@
+import { CreditRow, TaskCharges } from '@/common/records/credit';
+import { listOf, readAs } from '@/common/records/schema';
 import { cloudRequest, type Query, segment } from './core-api';
 
 type Fields = Record<string, unknown>;
@@ -14,19 +16,11 @@ export function unwrapPaginated<T>(reply: T[] | { data?: T[] }): T[] {
   return Array.isArray(reply) ? reply : (reply?.data ?? []);
 }
 
-async function history<T>(path: string, query: Query): Promise<{ rows: T[]; total: number }> {
-  const reply = await cloudRequest<T[] | { data: T[]; total?: number }>(path, { query });
-  const rows = unwrapPaginated(reply);
+async function history(path: string, query: Query): Promise<{ rows: CreditRow[]; total: number }> {
+  const reply = await cloudRequest<unknown[] | { data: unknown[]; total?: number }>(path, { query });
+  const rows = readAs(listOf(CreditRow), unwrapPaginated(reply)) ?? [];
   const total = Array.isArray(reply) ? undefined : reply.total;
   return { rows, total: typeof total === 'number' ? total : rows.length };
-}
-
-export interface CreditRow {
-  id: string;
-  task_id: string | null;
-  remark: string | null;
-  created_at: string;
-  credit_amount: number;
 }
 
 interface HistoryRequest {
@@ -36,15 +30,15 @@ interface HistoryRequest {
 }
 
 export function getCreditUsageHistory({ organizationId, page = 1, limit = 15 }: HistoryRequest) {
-  return history<CreditRow>(credit(organizationId, '/usage'), { page, limit });
+  return history(credit(organizationId, '/usage'), { page, limit });
 }
 
 export function getCreditTopupHistory({ organizationId, page = 1, limit = 15 }: HistoryRequest) {
-  return history<CreditRow>(credit(organizationId, '/topup'), { page, limit });
+  return history(credit(organizationId, '/topup'), { page, limit });
 }
 
-export function getCreditUsageDetail(organizationId: string, taskId: string): Promise<Fields> {
-  return cloudRequest(credit(organizationId, `/usage/${segment(taskId)}/details`));
+export function getCreditUsageDetail(organizationId: string, taskId: string): Promise<TaskCharges> {
+  return cloudRequest(credit(organizationId, `/usage/${segment(taskId)}/details`), { reads: TaskCharges });
 }
 
 export function getCreditStats(organizationId: string): Promise<Fields> {

@@ -1,28 +1,14 @@
-import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import { listOf } from '@/common/records/schema';
+import { VoiceConversation } from '@/common/records/voice-conversation';
 import { cloudRequest, segment } from './core-api';
 
 /** Talks with the voice assistant, as the account keeps them. */
-
-export interface VoiceMessage {
-  role: 'user' | 'agent' | 'system';
-  content: string;
-  timestamp: string;
-  metadata?: Record<string, unknown> | null;
-}
-
-export interface VoiceConversation {
-  id: string;
-  status: string;
-  created_at: string;
-  messages: VoiceMessage[];
-  tasks: AiAgentTask[];
-}
 
 const ROOT = '/v1/voice-conversations';
 const one = (id: string) => `${ROOT}/${segment(id)}`;
 
 export function getVoiceConversation(id: string): Promise<VoiceConversation> {
-  return cloudRequest(one(id));
+  return cloudRequest(one(id), { reads: VoiceConversation });
 }
 
 /** Whether this computer has the key of the service that talks. */
@@ -33,5 +19,5 @@ export function getVoiceConversations(
   projectId: string,
   where: { is_collab?: boolean; directory?: string; limit?: number } = {},
 ): Promise<VoiceConversation[]> {
-  return cloudRequest(ROOT, { query: { project_id: projectId, ...where } });
+  return cloudRequest(ROOT, { reads: listOf(VoiceConversation), query: { project_id: projectId, ...where } });
 }

@@ -1,7 +1,7 @@
 import { BUSINESS_FLAGS } from '@/common/business/business-flags';
+import type { BusinessFlag } from '@/common/records/business';
 import { inWords } from '@/src/components/records/cell-format.pure';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
-import type { BusinessFlag } from './business-records';
 
 /** What the set-up offers to choose from. */
 

@@ -2,6 +2,7 @@
 
 import { ImageIcon } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { type BusinessSettings, brandColors } from '@/common/records/business';
 import { Button, Card, Chip, cn, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
@@ -9,7 +10,6 @@ import { BusinessRecordEditor } from '@/src/components/records/record-editor';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BUSINESS_TYPES, CAPABILITIES, CURRENCIES } from './business-catalogue';
-import type { BusinessSettings } from './business-records';
 import { BusinessSettingsForm } from './business-settings-form';
 import { ADDRESS_FIELDS } from './commerce/order-form.pure';
 import { useBusinessConfig, useBusinessProfile } from './use-business-config';
@@ -123,10 +123,7 @@ function OnceRead({
 
 function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () => void }) {
   const { logo_url, favicon_url, measurement_system, weight_unit, address, social_media_links } = profile;
-  // Agents write here too: a part may be of another type than the form would have made it.
-  const colors = Object.entries(profile.brand_colors ?? {}).filter(
-    ([, color]) => typeof color === 'string' && color.trim(),
-  );
+  const colors = brandColors(profile);
   const links = Object.entries(social_media_links ?? {}).filter(([, link]) => link);
   return (
     <Facts
@@ -148,7 +145,7 @@ function BrandCard({ profile, onEdit }: { profile: BusinessSettings; onEdit: () 
               {colors.length === 0 ? (
                 <span className="text-muted-foreground">No brand colours set</span>
               ) : (
-                colors.map(([role, color]) => (
+                colors.map(({ role, value: color }) => (
                   <Chip
                     key={role}
                     title={`${role}: ${color}`}

@@ -1,6 +1,7 @@
 'use client';
 
 import { type ReactNode, useState } from 'react';
+import { BusinessSettings } from '@/common/records/business';
 import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
 import { Field } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
@@ -12,7 +13,6 @@ import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BrandColorFields } from './brand-colors';
 import { DESCRIPTION_FIELD, IDENTITY_FIELDS } from './business-catalogue';
-import type { BusinessSettings } from './business-records';
 import { ADDRESS_FIELDS } from './commerce/order-form.pure';
 import { ImageUploadField } from './image-upload-field';
 import { settingsBody, withPart } from './profile-body.pure';
@@ -42,6 +42,9 @@ const UNITS: FieldSpec[] = [
 ];
 
 const NETWORKS = ['website', 'instagram', 'facebook', 'linkedin', 'youtube', 'tiktok'];
+
+const inTexts = (parts: Record<string, unknown> | null | undefined) =>
+  Object.fromEntries(Object.entries(parts ?? {}).map(([key, value]) => [key, textForm(value)]));
 
 export function BusinessSettingsForm({
   projectId,
@@ -88,7 +91,7 @@ export function BusinessSettingsForm({
     const path = businessPath(projectId, 'business-settings');
     const done = await write(async () => {
       // Colours, addresses and links are stored as one: what others added to them since stays.
-      const now = await call<BusinessSettings | null>({ path });
+      const now = await call({ path, reads: BusinessSettings });
       if (!now.ok) return now;
       const stored = now.data ?? {};
       const body = changesTo(settingsBody(stored), settingsBody(withEdits(stored, edits)));
@@ -118,7 +121,7 @@ export function BusinessSettingsForm({
             {picture('favicon_url', 'Favicon', 'icon')}
           </div>
           <BrandColorFields
-            colors={brand_colors ?? {}}
+            colors={inTexts(brand_colors)}
             onChange={(role, color) => change('brand_colors', withPart(brand_colors, role, color))}
           />
         </ProfileSection>
@@ -129,7 +132,7 @@ export function BusinessSettingsForm({
           <RecordFields
             className="sm:grid-cols-3"
             fields={ADDRESS_FIELDS}
-            values={address ?? {}}
+            values={inTexts(address)}
             onChange={(key, value) => change('address', withPart(address, key, value))}
           />
         </ProfileSection>
@@ -137,7 +140,7 @@ export function BusinessSettingsForm({
           <RecordFields
             className="sm:grid-cols-3"
             fields={networks.map((key) => ({ key, placeholder: 'https://' }))}
-            values={social_media_links ?? {}}
+            values={inTexts(social_media_links)}
             onChange={(key, value) => change('social_media_links', withPart(social_media_links, key, value))}
           />
         </ProfileSection>

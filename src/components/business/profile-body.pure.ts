@@ -1,14 +1,14 @@
+import type { BusinessSettings } from '@/common/records/business';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
-import type { BusinessSettings } from './business-records';
 
 const KEPT_BY_CLOUD = ['id', 'project_id', 'created_at', 'updated_at'];
 
 /** A part of a map changed; one that was emptied is taken out. */
 export function withPart(
-  map: Readonly<Record<string, string>> | null | undefined,
+  map: Readonly<Record<string, unknown>> | null | undefined,
   key: string,
   value: string,
-): Record<string, string> {
+): Record<string, unknown> {
   const { [key]: _, ...others } = map ?? {};
   return value.trim() ? { ...map, [key]: value } : others;
 }

@@ -1,6 +1,6 @@
+import type { BusinessFlag } from '@/common/records/business';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
 import { businessType, CAPABILITIES } from './business-catalogue';
-import type { BusinessFlag } from './business-records';
 
 export interface SetupForm {
   business_type: string;

@@ -3,12 +3,12 @@
 import { Check, ChevronLeft, ChevronRight } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { BusinessSettings } from '@/common/records/business';
 import { Button, cn, Modal } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-import type { BusinessSettings } from './business-records';
 import { firstProfile, hasColors } from './profile-body.pure';
 import { configBody, EMPTY_SETUP } from './setup-form.pure';
 import { BasicsStep, BrandStep, CapabilitiesStep, ReviewStep } from './setup-steps';
@@ -58,8 +58,9 @@ export function BusinessSetupWizard({
       call({ path: businessPath(projectId, record), method: 'PUT', body });
     const saveProfile = async () => {
       // Colours are stored as one: those that came with a design stay, or none is touched.
-      const stored = await call<BusinessSettings | null>({
+      const stored = await call({
         path: businessPath(projectId, 'business-settings'),
+        reads: BusinessSettings,
       });
       const known = stored.ok ? (stored.data ?? {}) : null;
       const profile = firstProfile(form.profile, form.colors, known);

@@ -1,9 +1,9 @@
 'use client';
 
 import { useState } from 'react';
+import { BusinessConfig, BusinessSettings } from '@/common/records/business';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { BusinessConfig, BusinessSettings } from './business-records';
 
 /**
  * What the project was set up as; a project that never was has no record. `loading` tells of the first answer alone: what
@@ -12,7 +12,7 @@ import type { BusinessConfig, BusinessSettings } from './business-records';
 export function useBusinessConfig(projectId: string) {
   const available = useQuarnAvailable();
   const path = projectId ? businessPath(projectId, 'business-config') : null;
-  const { data, loading, error, reload } = useQuarnFetch<BusinessConfig | null>(path);
+  const { data, loading, error, reload } = useQuarnFetch(path, { reads: BusinessConfig });
   const [answered, setAnswered] = useState(false);
   if (available && !loading && !answered) setAnswered(true);
   const hasBusinessConfig = data !== null;
@@ -29,4 +29,4 @@ export function useBusinessConfig(projectId: string) {
 
 /** Its brand and contact details. Whoever reloads them does it for every part of the page that shows them. */
 export const useBusinessProfile = (projectId: string) =>
-  useQuarnFetch<BusinessSettings | null>(projectId ? businessPath(projectId, 'business-settings') : null);
+  useQuarnFetch(projectId ? businessPath(projectId, 'business-settings') : null, { reads: BusinessSettings });

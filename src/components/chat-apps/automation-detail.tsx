@@ -2,8 +2,9 @@
 
 import { Plus, Webhook } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import type { AiAutomation, ChatWebhookTrigger } from '@/common/records/automation';
 import { messageOf } from '@/common/text/error-message.pure';
-import { type AiAutomation, type ChatWebhookTrigger, updateAiAutomation } from '@/src/actions/automations';
+import { updateAiAutomation } from '@/src/actions/automations';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import {
   Button,

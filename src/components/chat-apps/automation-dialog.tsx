@@ -1,8 +1,9 @@
 'use client';
 
 import { useState } from 'react';
+import type { AiAutomation } from '@/common/records/automation';
 import { messageOf } from '@/common/text/error-message.pure';
-import { type AiAutomation, createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
+import { createAiAutomation, updateAiAutomation } from '@/src/actions/automations';
 import { changesTo } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, Field, Input, Modal, Select, Textarea, useTry } from '@/src/components/kit';
 

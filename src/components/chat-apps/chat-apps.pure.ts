@@ -1,9 +1,5 @@
-import type {
-  ChatWebhookConfig,
-  ChatWebhookTrigger,
-  TriggerEvent,
-  TriggerTask,
-} from '@/src/actions/automations';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import type { ChatWebhookConfig, ChatWebhookTrigger, TriggerEvent } from '@/common/records/automation';
 import type { ChatAppDefinition } from './chat-app-catalogue';
 
 /** Where the credentials of a chat app are kept, and what its history shows. */
@@ -42,7 +38,7 @@ export function newConfig(
 }
 
 /** Events of which nothing came; the others are seen as their tasks. */
-export function eventsWithoutTask(tasks: readonly TriggerTask[], events: readonly TriggerEvent[]) {
+export function eventsWithoutTask(tasks: readonly AiAgentTask[], events: readonly TriggerEvent[]) {
   const taken = new Set(tasks.map(({ metadata }) => metadata?.trigger_event_id));
   return events.filter(({ id, status }) => ['skipped', 'failed'].includes(status) && !taken.has(id));
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ChatWebhookTrigger, TriggerEvent, TriggerTask } from '@/src/actions/automations';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import type { ChatWebhookTrigger, TriggerEvent } from '@/common/records/automation';
 import { CHAT_APPS, chatAppOf } from './chat-app-catalogue';
 import { eventsWithoutTask, hasCredential, isComplete, newConfig, withCredential } from './chat-apps.pure';
 
@@ -18,6 +19,6 @@ test('credentials are found again where they were put', () => {
 test('the history lists events of which no task came', () => {
   const events = ['matched', 'skipped', 'failed', 'failed'].map((status, i) => ({ id: `${i}`, status }));
   const tasks = [{ metadata: { trigger_event_id: '2' } }, { metadata: null }];
-  const left = eventsWithoutTask(tasks as TriggerTask[], events as TriggerEvent[]);
+  const left = eventsWithoutTask(tasks as AiAgentTask[], events as TriggerEvent[]);
   expect(left.map(({ id }) => id)).toEqual(['1', '3']);
 });

@@ -12,15 +12,11 @@ import {
 } from 'lucide-react';
 import Link from 'next/link';
 import { useState } from 'react';
+import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import type { ChatWebhookTrigger, TriggerEvent } from '@/common/records/automation';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
-import {
-  type ChatWebhookTrigger,
-  getTriggerEvents,
-  getTriggerTasks,
-  type TriggerEvent,
-  type TriggerTask,
-} from '@/src/actions/automations';
+import { getTriggerEvents, getTriggerTasks } from '@/src/actions/automations';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
 import { StatusBadge } from '@/src/components/records/status-badge';
@@ -98,7 +94,7 @@ const Stamp = ({ status, at }: { status: string; at: string }) => (
   </>
 );
 
-function TaskRow({ task: { id, name, task, status, created_at } }: { task: TriggerTask }) {
+function TaskRow({ task: { id, name, task, status, created_at } }: { task: AiAgentTask }) {
   const [Icon, colour] = STATUS[status] ?? QUEUED;
   return (
     <li>

@@ -3,9 +3,9 @@
 import { Check, Pencil, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import type { ChatWebhookTrigger } from '@/common/records/automation';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
-  type ChatWebhookTrigger,
   deleteAiAutomationTrigger,
   getAiAutomationTriggers,
   updateAiAutomationTrigger,

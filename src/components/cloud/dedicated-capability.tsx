@@ -2,16 +2,11 @@
 
 import { Bot, type LucideIcon, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { DedicatedBackend } from '@/common/records/dedicated-backend';
 import { Card, cn, ErrorNote, IconButton, Spinner, Switch, useBusy } from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-
-export interface NeonBackendStatus {
-  dedicated?: boolean;
-  neonBackendFunctionsEnabled?: boolean;
-  neonBackendStorageEnabled?: boolean;
-}
 
 /**
  * What only projects with an infrastructure of their own can have: a switch for it, and what is there. Agents make
@@ -42,7 +37,7 @@ export function DedicatedCapability<T>({
 }) {
   const change = useToldChange();
   const path = projectId ? businessPath(projectId, 'neon-backend') : null;
-  const status = useQuarnFetch<NeonBackendStatus>(path && `${path}/status`);
+  const status = useQuarnFetch(path && `${path}/status`, { reads: DedicatedBackend });
   const heading = (
     <h3 className="flex items-center gap-2 font-medium">
       <Icon aria-hidden="true" className="size-4 text-muted-foreground" />

@@ -1,19 +1,16 @@
 'use client';
 
 import { ExternalLink, Zap } from 'lucide-react';
+import { CloudFunction } from '@/common/records/dedicated-backend';
+import { listOf } from '@/common/records/schema';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DedicatedCapability } from './dedicated-capability';
 
-interface CloudFunction {
-  id: string;
-  name?: string | null;
-  slug: string;
-  invocation_url?: string | null;
-}
-
 export function CloudFunctionsPanel({ projectId }: { projectId: string }) {
-  const list = useQuarnFetch<CloudFunction[]>(projectId ? businessPath(projectId, 'neon-functions') : null);
+  const list = useQuarnFetch(projectId ? businessPath(projectId, 'neon-functions') : null, {
+    reads: listOf(CloudFunction),
+  });
   return (
     <DedicatedCapability
       projectId={projectId}

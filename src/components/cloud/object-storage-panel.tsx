@@ -2,6 +2,8 @@
 
 import { Boxes, ChevronDown, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
+import { BucketObjects, ObjectBucket } from '@/common/records/dedicated-backend';
+import { listOf } from '@/common/records/schema';
 import { formatObjectSize } from '@/common/text/byte-size.pure';
 import { Chip, ErrorNote, Mono, Spinner } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
@@ -10,14 +12,10 @@ import { DedicatedCapability } from './dedicated-capability';
 
 export { AgentAccessBadge } from './dedicated-capability';
 
-interface Bucket {
-  id: string;
-  bucket_name: string;
-  access_level?: string;
-}
-
 export function NeonObjectStoragePanel({ projectId }: { projectId: string }) {
-  const list = useQuarnFetch<Bucket[]>(projectId ? businessPath(projectId, 'neon-storage', 'buckets') : null);
+  const list = useQuarnFetch(projectId ? businessPath(projectId, 'neon-storage', 'buckets') : null, {
+    reads: listOf(ObjectBucket),
+  });
   return (
     <DedicatedCapability
       projectId={projectId}
@@ -46,7 +44,7 @@ function BucketRow({
   bucket: { bucket_name: name, access_level: access },
 }: {
   projectId: string;
-  bucket: Bucket;
+  bucket: ObjectBucket;
 }) {
   const [isOpen, setOpen] = useState(false);
   const Chevron = isOpen ? ChevronDown : ChevronRight;
@@ -68,8 +66,9 @@ function BucketRow({
 }
 
 function Objects({ projectId, bucket }: { projectId: string; bucket: string }) {
-  const { data, error, loading, reload } = useQuarnFetch<{ objects?: { key: string; size?: number }[] }>(
+  const { data, error, loading, reload } = useQuarnFetch(
     businessPath(projectId, 'neon-storage', 'buckets', bucket, 'objects'),
+    { reads: BucketObjects },
   );
   const objects = data?.objects ?? [];
   return (

@@ -2,13 +2,18 @@
 
 import { Database, HardDrive, KeyRound, type LucideIcon, Users } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { AppVariable } from '@/common/records/app-variable';
+import { Database as DatabaseRecord } from '@/common/records/database';
+import { SignIn } from '@/common/records/end-user';
+import { listOf, type Schema } from '@/common/records/schema';
+import { ProjectStorage } from '@/common/records/stored-object';
 import { Card, ErrorNote, Mono, Spinner } from '@/src/components/kit';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** What all apps of a project share in the cloud, each in one small card to read. */
 
-const useResource = <T,>(projectId: string, name: string) =>
-  useQuarnFetch<T>(projectId ? `/projects/${encodeURIComponent(projectId)}/${name}` : null);
+const useResource = <T,>(projectId: string, name: string, reads: Schema<T>) =>
+  useQuarnFetch(projectId ? `/projects/${encodeURIComponent(projectId)}/${name}` : null, { reads });
 
 function ResourceCard<T>({
   icon: Icon,
@@ -57,10 +62,10 @@ function Row({ name, children }: { name: string; children?: ReactNode }) {
 }
 
 export function AuthCard({ projectId }: { projectId: string }) {
-  const read = useResource<{ enabled: boolean; providers?: string[] }>(projectId, 'auth');
+  const read = useResource(projectId, 'auth', SignIn);
   return (
     <ResourceCard icon={Users} title="Auth" read={read}>
-      {({ enabled, providers = [] }) => (
+      {({ enabled, providers }) => (
         <p>
           <span className={enabled ? 'text-success' : undefined}>{enabled ? 'Enabled' : 'Disabled'}</span>
           {providers.length > 0 ? ` · ${providers.join(', ')}` : null}
@@ -71,7 +76,7 @@ export function AuthCard({ projectId }: { projectId: string }) {
 }
 
 export function DatabaseCard({ projectId }: { projectId: string }) {
-  const read = useResource<{ name: string; region?: string; status?: string }[]>(projectId, 'databases');
+  const read = useResource(projectId, 'databases', listOf(DatabaseRecord));
   return (
     <ResourceCard icon={Database} title="Database" read={read} isEmpty={isEmptyList}>
       {(databases) => (
@@ -88,7 +93,7 @@ export function DatabaseCard({ projectId }: { projectId: string }) {
 }
 
 export function StorageCard({ projectId }: { projectId: string }) {
-  const read = useResource<{ bucket: string }[]>(projectId, 'storage');
+  const read = useResource(projectId, 'storage', listOf(ProjectStorage));
   return (
     <ResourceCard icon={HardDrive} title="Storage" read={read} isEmpty={isEmptyList}>
       {(buckets) => (
@@ -103,7 +108,7 @@ export function StorageCard({ projectId }: { projectId: string }) {
 }
 
 export function EnvCard({ projectId }: { projectId: string }) {
-  const read = useResource<{ key: string; masked: string }[]>(projectId, 'env');
+  const read = useResource(projectId, 'env', listOf(AppVariable));
   return (
     <ResourceCard icon={KeyRound} title="Environment · main app" read={read} isEmpty={isEmptyList}>
       {(variables) => (

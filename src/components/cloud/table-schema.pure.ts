@@ -4,26 +4,12 @@ import {
   IDENTIFIER,
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
+import type { TableColumn, TableSummary } from '@/common/records/database';
 import { inWords, textForm } from '@/src/components/records/cell-format.pure';
 
 /** What the pages know about a project's tables: their columns, and what is sent to change them. */
 
 export type ViewMode = 'simple' | 'advanced';
-
-export interface TableSummary {
-  table_name: string;
-  table_schema?: string | null;
-  row_count?: number | null;
-  column_count?: number | null;
-  table_size?: string | null;
-}
-
-export interface TableColumn {
-  column_name: string;
-  data_type?: string | null;
-  is_nullable?: unknown;
-  column_default?: string | null;
-}
 
 export type TableRow = Record<string, unknown>;
 

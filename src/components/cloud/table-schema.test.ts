@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { TableColumn } from '@/common/records/database';
 import {
   FIRST_COLUMNS,
   formColumns,
@@ -6,7 +7,6 @@ import {
   nameOf,
   resultColumns,
   rowsOf,
-  type TableColumn,
   typedChanges,
   typedValues,
 } from './table-schema.pure';

@@ -1,8 +1,8 @@
 import { Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
+import type { Toolkit } from '@/common/records/connection';
 import { Card, IconButton, StatusPill, type Tone } from '@/src/components/kit';
 import { ToolkitIcon } from './connection-mark';
-import type { Toolkit } from './connections.pure';
 
 /** One account at another company: which, how it is, and what can be done about it. */
 export function AccountCard({

@@ -1,6 +1,8 @@
 'use client';
 
 import { useState } from 'react';
+import { ChatProvider } from '@/common/records/chat-provider';
+import { listOf } from '@/common/records/schema';
 import {
   Button,
   Card,
@@ -17,25 +19,11 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ChannelMark } from './channel-mark';
 import { CredentialInputForm } from './credential-input-form';
 
-/** A chat service on which the project can answer. */
-interface ChatProvider {
-  id: string;
-  name: string;
-  /** The same list also has the project's own rooms. */
-  kind: 'provider' | 'project_channel';
-  connected?: boolean;
-  account?: string | null;
-  /** What it wants to be given. */
-  credentials?: { key: string; label: string; secret: boolean }[];
-}
-
-const ONE_TOKEN = [{ key: 'token', label: 'Access token', secret: true }];
-
 /** The project's accounts at chat services, through which its agents write to people and answer them. */
 export function ChatChannelsPanel({ projectId }: { projectId: string }) {
   const path = `/projects/${encodeURIComponent(projectId)}/channels`;
   const call = useQuarnAction();
-  const { data, error, reload } = useQuarnFetch<ChatProvider[]>(path);
+  const { data, error, reload } = useQuarnFetch(path, { reads: listOf(ChatProvider) });
   const [connecting, setConnecting] = useState<ChatProvider | null>(null);
   const [removing, setRemoving] = useState<ChatProvider | null>(null);
   const remove = async ({ id }: ChatProvider) => {
@@ -147,7 +135,7 @@ function ProviderRow({
 /** The keys go to the cloud and are read back by nobody. */
 function ConnectDialog({
   path,
-  provider: { id, name, credentials = ONE_TOKEN },
+  provider: { id, name, credentials },
   onClose,
   onConnected,
 }: {

@@ -2,7 +2,7 @@
 
 import { Check, Clock, ExternalLink, Plug, RefreshCw, Zap } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import type { Connection } from '@/common/records/connection';
+import { type Connection, ConnectionList, type Toolkit } from '@/common/records/connection';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -19,15 +19,12 @@ import { AppPicker, useToolkits } from './app-picker';
 import { ConnectionActionsDialog } from './connection-actions-dialog';
 import {
   accountsRefreshMs,
-  type ConnectionList,
   connectedApps,
   connectionsPath,
   isConnected,
   isWaiting,
-  rowsOf,
   slugOf,
   statusWord,
-  type Toolkit,
 } from './connections.pure';
 import { followSignIn } from './follow-sign-in';
 
@@ -42,11 +39,12 @@ type NamedToolkit = Toolkit & { name: string };
 export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   const path = connectionsPath(projectId);
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch<ConnectionList>(path, {
-    refreshMs: (list) => accountsRefreshMs(rowsOf(list)),
+  const { data, error, loading, reload } = useQuarnFetch(path, {
+    reads: ConnectionList,
+    refreshMs: accountsRefreshMs,
   });
   const { find } = useToolkits(projectId);
-  const connections = rowsOf(data);
+  const connections = data ?? [];
   /** The slug of the toolkit that is being connected. */
   const [busy, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);

@@ -1,20 +1,8 @@
 import { connectionName, curatedToolkitName } from '@/common/connections/toolkits.pure';
 import type { Connection } from '@/common/records/connection';
 
-/** An app that can be connected. */
-export interface Toolkit {
-  slug: string;
-  name?: string | null;
-  logo_url?: string | null;
-}
-
 export const connectionsPath = (projectId: string) =>
   `/projects/${encodeURIComponent(projectId)}/integrations`;
-
-/** The list came in two shapes over time. */
-export type ConnectionList = Connection[] | { items?: Connection[] };
-export const rowsOf = (answer: ConnectionList | null | undefined): Connection[] =>
-  Array.isArray(answer) ? answer : (answer?.items ?? []);
 
 const word = (status: string | null | undefined) => (status ?? '').trim().toLowerCase();
 export const isConnected = (status: string | null | undefined) =>

@@ -2,21 +2,22 @@
 
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
+import { ConnectionList } from '@/common/records/connection';
 import { IconButton, Modal, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CloudConnectionsPanel } from './cloud-connections-panel';
 import { ConnectionMark } from './connection-mark';
-import { type ConnectionList, connectedApps, connectionsPath, rowsOf } from './connections.pure';
+import { connectedApps, connectionsPath } from './connections.pure';
 
 const SHOWN = 5;
 
 /** The apps that agents of the project can work in, and the way to connect more. */
 export function TaskConnections({ projectId, disabled }: { projectId?: string; disabled?: boolean }) {
-  const { data, loading, reload } = useQuarnFetch<ConnectionList>(
-    projectId ? connectionsPath(projectId) : null,
-  );
+  const { data, loading, reload } = useQuarnFetch(projectId ? connectionsPath(projectId) : null, {
+    reads: ConnectionList,
+  });
   const [open, setOpen] = useState(false);
-  const apps = connectedApps(rowsOf(data));
+  const apps = connectedApps(data ?? []);
   const words = `${apps.length} connected ${apps.length === 1 ? 'app' : 'apps'}. Open app connections.`;
   const more = 'Connect or manage apps';
   return (

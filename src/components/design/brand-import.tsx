@@ -3,6 +3,7 @@
 import { Upload } from 'lucide-react';
 import { useState } from 'react';
 import type { FigImportResult } from '@/common/design/design-records';
+import { BusinessSettings } from '@/common/records/business';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, Card, Mono, Select, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -48,7 +49,7 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
     setError(null);
     const path = `${project}/business-settings`;
     // All colours are replaced at once: without those it has, the brand would lose them.
-    const known = await call<{ brand_colors?: Assignment | null } | null>({ path });
+    const known = await call({ path, reads: BusinessSettings });
     const body = { brand_colors: { ...known.data?.brand_colors, ...roles } };
     const answer = known.ok ? await call({ path, method: 'PUT', body }) : known;
     if (!answer.ok) return setError(answer.error.message || "Couldn't save those colours.");

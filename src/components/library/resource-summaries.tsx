@@ -1,7 +1,9 @@
 'use client';
 
 import type { ReactNode } from 'react';
+import { TableSummary } from '@/common/records/database';
 import { listOf } from '@/common/records/schema';
+import { StoredObjects } from '@/common/records/stored-object';
 import { Workflow } from '@/common/records/workflow';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { Skeleton } from '@/src/components/kit';
@@ -54,24 +56,16 @@ const projectPath = (projectId: string | null, rest: string) =>
   projectId ? `/projects/${encodeURIComponent(projectId)}/${rest}` : null;
 
 export function useTablesSummary(projectId: string | null): CardSummary {
-  const read = useQuarnFetch<{ table_name: string; row_count?: number }[]>(
-    projectPath(projectId, 'db/tables'),
-  );
+  const read = useQuarnFetch(projectPath(projectId, 'db/tables'), { reads: listOf(TableSummary) });
   const tables = read.data ?? [];
   const sentence = sentenceFor(read, 'tables', 'No tables yet.', tables.length);
   if (sentence) return { body: sentence };
   const rows = tables.map(({ table_name, row_count }) => ({
     id: table_name,
     primary: table_name,
-    secondary: typeof row_count === 'number' ? countOf(row_count, 'row') : undefined,
+    secondary: row_count === null ? undefined : countOf(row_count, 'row'),
   }));
   return { count: countOf(tables.length, 'table'), body: <List rows={rows} total={tables.length} /> };
-}
-
-interface StoredFile {
-  key: string;
-  size: number;
-  lastModified: string;
 }
 
 /** The last part of a key; slashes at its end name a folder. */
@@ -81,12 +75,12 @@ export const fileLabel = (key: string): string => {
 };
 
 export function useFilesSummary(projectId: string | null): CardSummary {
-  const read = useQuarnFetch<{ files: StoredFile[] }>(projectPath(projectId, 'storage/hierarchy'));
+  const read = useQuarnFetch(projectPath(projectId, 'storage/hierarchy'), { reads: StoredObjects });
   const { data: totals } = useQuarnFetch<{ totalFiles: number; totalSize: number }>(
     projectPath(projectId, 'storage/stats'),
   );
   const files = (read.data?.files ?? []).toSorted(
-    (a, b) => (Date.parse(b.lastModified) || 0) - (Date.parse(a.lastModified) || 0),
+    (a, b) => (Date.parse(b.lastModified ?? '') || 0) - (Date.parse(a.lastModified ?? '') || 0),
   );
   const sentence = sentenceFor(read, 'files', 'No files yet.', files.length);
   if (sentence) return { body: sentence };

@@ -2,8 +2,8 @@
 
 import { MoreHorizontal, Plus } from 'lucide-react';
 import { useState } from 'react';
+import type { Organization } from '@/common/records/account';
 import { createOrganization, deleteOrganization, updateOrganization } from '@/src/actions/organizations';
-import type { Organization } from '@/src/actions/records';
 import {
   Button,
   ErrorNote,

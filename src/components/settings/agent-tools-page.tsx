@@ -3,14 +3,10 @@
 import { SlidersHorizontal } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
+import type { DeviceToolCategory } from '@/common/records/bridge-device';
 import { messageOf } from '@/common/text/error-message.pure';
 import { titleCase } from '@/common/text/title-case.pure';
-import {
-  type DeviceToolCategory,
-  getDeviceTools,
-  getUserBridgeDevice,
-  setDeviceTool,
-} from '@/src/actions/bridge-devices';
+import { getDeviceTools, getUserBridgeDevice, setDeviceTool } from '@/src/actions/bridge-devices';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { Button, EmptyState, FoldMark, Spinner, StatusPill, Switch, type Tone } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';

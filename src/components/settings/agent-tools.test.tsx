@@ -2,6 +2,7 @@
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BridgeDevice } from '@/common/records/bridge-device';
 import * as devices from '@/src/actions/bridge-devices';
 import { reads, renewReads } from '@/src/quarn-client/reads';
 import { useProjectStore } from '@/src/stores/project';
@@ -16,7 +17,7 @@ beforeEach(() => {
   useProjectStore.setState({ id: 'p' });
   vi.stubGlobal('desktopApi', { bridgeGetStatus: async () => ({ deviceId: 'here' }) });
   const device = { id: 'd', deviceId: 'here' };
-  vi.mocked(devices.getUserBridgeDevice).mockResolvedValue(device as devices.BridgeDevice);
+  vi.mocked(devices.getUserBridgeDevice).mockResolvedValue(device as BridgeDevice);
   const switches: Record<string, boolean> = { read: true, write: false };
   setTool.mockImplementation(async (_device, _category, toolId, enabled) => {
     switches[toolId] = enabled;
@@ -70,7 +71,7 @@ test('a reading from before the press doesn’t put a switch back', async () => 
 
 test('the tools of another computer are none of this page', async () => {
   const other = { id: 'o', deviceId: 'elsewhere' };
-  vi.mocked(devices.getUserBridgeDevice).mockResolvedValue(other as devices.BridgeDevice);
+  vi.mocked(devices.getUserBridgeDevice).mockResolvedValue(other as BridgeDevice);
   render(<AgentToolsPage />);
   await screen.findByText(/^No connected device found/);
   expect(devices.getUserBridgeDevice).toHaveBeenLastCalledWith('u', 'p', 'here');

@@ -1,15 +1,12 @@
 'use client';
 
+import { InfraUsage } from '@/common/records/infra-usage';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { SettingsGroup, SettingsPage, SettingsRow } from './settings-frame';
-
-interface InfraUsage {
-  items: { key: string; value: number; unit: string; at: string; live: boolean }[];
-}
 
 const LABEL: Record<string, [label: string, hint: string]> = {
   storage: ['File storage', 'Files that your apps keep'],
@@ -22,14 +19,14 @@ const LABEL: Record<string, [label: string, hint: string]> = {
 export function InfraUsagePage() {
   const { id, name } = useProjectStore();
   const path = id ? `/projects/${encodeURIComponent(id)}/infra-usage` : null;
-  const { data, error, loading, reload } = useQuarnFetch<InfraUsage>(path);
+  const { data, error, loading, reload } = useQuarnFetch(path, { reads: InfraUsage });
   const failure = data ? null : panelFailure(error);
   if (!id) return <EmptyState title="No project is open">Choose one above to see what it uses.</EmptyState>;
   return (
     <SettingsPage title="Cloud usage" description={`What ${name} takes up in the cloud.`}>
       {failure ? <PanelFailed failure={failure} onRetry={reload} /> : null}
       {loading ? <Skeleton className="h-40 w-full rounded-lg" /> : null}
-      {data?.items?.length ? (
+      {data?.items.length ? (
         <SettingsGroup>
           {data.items.map(({ key, value, unit, at, live }) => {
             const [label, hint] = LABEL[key] ?? [key, ''];
@@ -39,7 +36,7 @@ export function InfraUsagePage() {
                   <span className="block font-medium tabular-nums">
                     {unit === 'bytes'
                       ? formatFileSize(value)
-                      : `${value.toLocaleString(undefined, { maximumFractionDigits: 2 })} ${unit}`}
+                      : `${(value ?? 0).toLocaleString(undefined, { maximumFractionDigits: 2 })} ${unit}`}
                   </span>
                   <span className="text-faint text-xs">{live ? 'measured now' : timeAgo(at)}</span>
                 </span>
@@ -48,7 +45,7 @@ export function InfraUsagePage() {
           })}
         </SettingsGroup>
       ) : null}
-      {data && !data.items?.length ? <EmptyState title="Nothing is in the cloud yet" /> : null}
+      {data && data.items.length === 0 ? <EmptyState title="Nothing is in the cloud yet" /> : null}
     </SettingsPage>
   );
 }

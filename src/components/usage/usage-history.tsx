@@ -3,8 +3,9 @@
 import { CircleCheck, CircleX, Clock, LoaderCircle } from 'lucide-react';
 import Link from 'next/link';
 import { useState } from 'react';
+import type { CreditRow } from '@/common/records/credit';
 import { titleCase } from '@/common/text/title-case.pure';
-import { type CreditRow, getCreditUsageDetail, getCreditUsageHistory } from '@/src/actions/usage';
+import { getCreditUsageDetail, getCreditUsageHistory } from '@/src/actions/usage';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { cn, ErrorNote, Modal, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
@@ -114,13 +115,6 @@ function Agent({ agent }: { agent: ChargedTask['agent'] | undefined }) {
   );
 }
 
-interface Charge {
-  id: string;
-  created_at: string;
-  credit_amount: number;
-  status: string;
-}
-
 /** The task behind a charge, and all that it has cost. */
 function ChargeDialog({
   organizationId,
@@ -138,7 +132,7 @@ function ChargeDialog({
       getCreditUsageDetail(organizationId, task_id),
       readChargedTask(task_id),
     ]);
-    return { charges: Array.isArray(charges) ? (charges as Charge[]) : [], task };
+    return { charges, task };
   });
   const task = data?.task;
   return (

@@ -1,7 +1,8 @@
 'use client';
 
+import type { VoiceMessage } from '@/common/records/voice-conversation';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { getVoiceConversation, type VoiceMessage } from '@/src/actions/voice';
+import { getVoiceConversation } from '@/src/actions/voice';
 import { ErrorNote, Spinner } from '@/src/components/kit';
 import { VoiceTaskCard } from './task-card';
 import { cleanAgentLine, inOrder, type VoiceTranscriptEntry } from './transcript.pure';

@@ -1,10 +1,11 @@
 'use client';
 
 import { Check, CircleX, Mic } from 'lucide-react';
+import type { VoiceConversation } from '@/common/records/voice-conversation';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
-import { getVoiceConversations, type VoiceConversation } from '@/src/actions/voice';
+import { getVoiceConversations } from '@/src/actions/voice';
 import { cn, ErrorNote, Spinner, StatusDot } from '@/src/components/kit';
 
 const REFRESH_MS = 10_000;

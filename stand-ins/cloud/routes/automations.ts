@@ -1,3 +1,4 @@
+import type { AiAutomation, ChatWebhookTrigger } from '@/common/records/automation';
 import { insertAiTask } from '@/stand-ins/cloud/ai-tasks';
 import type { Call } from '@/stand-ins/cloud/call';
 import { type ChatConfig, greetingOf, isGenuine, textOf } from '@/stand-ins/cloud/chat-messages';
@@ -6,7 +7,7 @@ import { startCloudAgent } from '@/stand-ins/cloud/cloud-agent';
 import { askModel, DEFAULT_MODEL, hasModel } from '@/stand-ins/cloud/cloud-model';
 import { collection } from '@/stand-ins/cloud/collection';
 import { badRequest, notFound, unauthorized } from '@/stand-ins/cloud/failure';
-import { type Fields, oneOf, readChanges, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { type Field, oneOf, readChanges, readNew, record, text } from '@/stand-ins/cloud/fields';
 import { sendLetter } from '@/stand-ins/cloud/letters';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Route, Routes } from '@/stand-ins/cloud/router';
@@ -15,14 +16,21 @@ import { mask } from '@/stand-ins/cloud/variables';
 
 /** Automations that take messages from chat apps, and the people who write to sales. */
 
-const AUTOMATION: Fields = {
+const AUTOMATION = {
   name: text({ required: true }),
   description: text(),
   category: text({ initial: 'computer' }),
   status: oneOf(['active', 'paused'], { initial: 'active' }),
   image_url: text(),
   instructions_text: text({ max: 5000 }),
-};
+} satisfies Record<Exclude<keyof AiAutomation, 'id' | 'project_id'>, Field>;
+
+const TRIGGER = {
+  ai_automation_id: text({ required: true }),
+  name: text({ required: true }),
+  trigger_type: text({ initial: 'chat_webhook' }),
+  chat_webhook_config: record({ initial: {} }),
+} satisfies Record<Exclude<keyof ChatWebhookTrigger, 'id' | 'app_event_config' | 'webhook_url'>, Field>;
 
 /** Credentials read as masked; the names of what they belong to stay. */
 function masked(config: ChatConfig): ChatConfig {
@@ -58,15 +66,7 @@ const triggerView = (call: Call, trigger: Row) => ({
 });
 
 function addTrigger(call: Call) {
-  const fields = readNew(
-    {
-      ai_automation_id: text({ required: true }),
-      name: text({ required: true }),
-      trigger_type: text({ initial: 'chat_webhook' }),
-      chat_webhook_config: record({ initial: {} }),
-    },
-    call.body,
-  );
+  const fields = readNew(TRIGGER, call.body);
   const { id } = call.need('ai_automation', fields.ai_automation_id as string);
   return created(
     triggerView(

@@ -1,3 +1,4 @@
+import { BUSINESS_FLAGS } from '@/common/business/business-flags';
 import type { Call } from '@/stand-ins/cloud/call';
 import { collection, is } from '@/stand-ins/cloud/collection';
 import {
@@ -37,10 +38,7 @@ const time = clearable(anyTime);
 const CONFIG: Fields = {
   ...each('business_type business_subtype display_name timezone locale', text()),
   currency: { ...text(), read: (value, name) => String(text().read(value, name)).toLowerCase() },
-  ...each(
-    'has_physical_products has_digital_products has_services has_subscriptions has_bookings has_inventory has_shipping has_digital_delivery has_invoicing has_quotes has_tipping has_table_management has_loyalty_program has_waitlist',
-    flag({ initial: false }),
-  ),
+  ...each(Object.keys(BUSINESS_FLAGS).join(' '), flag({ initial: false })),
 };
 
 const SETTINGS: Fields = {

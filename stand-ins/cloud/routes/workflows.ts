@@ -1,4 +1,8 @@
-import type { WorkflowNode as StoredNode, WorkflowTrigger as StoredTrigger } from '@/common/records/workflow';
+import type {
+  WorkflowNode as StoredNode,
+  WorkflowTrigger as StoredTrigger,
+  Workflow as StoredWorkflow,
+} from '@/common/records/workflow';
 import type { Call } from '@/stand-ins/cloud/call';
 import { findNodeType, NODE_TYPES } from '@/stand-ins/cloud/catalog/node-types';
 import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
@@ -35,12 +39,12 @@ const NODE = {
   parameters: record({ initial: {} }),
   notes: text(),
 } satisfies Record<Exclude<keyof StoredNode, 'id'>, Field>;
-const LINK: Fields = {
+const LINK = {
   source_node_id: text({ required: true }),
   target_node_id: text({ required: true }),
   source_output: text({ initial: 'main' }),
   target_input: text({ initial: 'main' }),
-};
+} satisfies Record<Exclude<keyof StoredWorkflow['connections'][number], 'id'>, Field>;
 const TRIGGER = {
   type: text({ required: true }),
   name: text(),

@@ -2,8 +2,8 @@
 
 import { Plus, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import type { BusinessConfig } from '@/common/records/business';
 import type { Product, ProductVariant } from '@/common/records/commerce';
-import type { BusinessConfig } from '@/src/components/business/business-records';
 import { ImageUploadField } from '@/src/components/business/image-upload-field';
 import { useChanges } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, IconButton, Input, Spinner } from '@/src/components/kit';

@@ -1,21 +1,4 @@
-import type { EndUser } from '@/common/records/end-user';
-export interface AuthMode {
-  neonManaged?: boolean;
-  ownedBy?: string;
-  baseUrl?: string | null;
-}
-
-export interface SignInProvider {
-  id: string;
-  clientId?: string | null;
-  credentials?: string;
-  redirectUri?: string | null;
-}
-
-export interface ProvidersReply {
-  providers?: SignInProvider[];
-  baseUrl?: string | null;
-}
+import type { EndUser, SignInProvider, SignInProviders } from '@/common/records/end-user';
 
 const PROVIDERS = { google: 'Google', github: 'GitHub', vercel: 'Vercel' };
 
@@ -23,7 +6,7 @@ export const providerLabel = (id: string) =>
   Object.hasOwn(PROVIDERS, id) ? PROVIDERS[id as keyof typeof PROVIDERS] : id;
 
 /** All three, also those that the answer leaves out. */
-export function providerRows({ providers = [], baseUrl }: ProvidersReply): SignInProvider[] {
+export function providerRows({ providers, baseUrl }: SignInProviders): SignInProvider[] {
   return Object.keys(PROVIDERS).map((id) => {
     const known = providers.find((provider) => provider.id === id);
     if (known) return known;

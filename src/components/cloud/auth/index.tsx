@@ -2,7 +2,7 @@
 
 import { Cloud, KeyRound, MonitorSmartphone, Plus, UserRound, Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { EndUser } from '@/common/records/end-user';
+import { EndUser, EndUserSession, SignInOwner, SignIn as SignInState } from '@/common/records/end-user';
 import { listOf } from '@/common/records/schema';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
@@ -23,23 +23,13 @@ import {
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import type { AuthMode } from './auth-text.pure';
 import { SignInProvidersList } from './sign-in-providers';
 import { AddUserDialog, ResetPasswordDialog } from './user-dialogs';
 import { type RowAction, UserLines, UserTable } from './user-list';
 
-interface Session {
-  id: string;
-  userId?: string;
-  createdAt?: string;
-  expiresAt?: string;
-  ipAddress?: string | null;
-  userAgent?: string | null;
-}
-
 /** How people sign in to a project's apps, and who does. */
 export function CloudAuthPanel({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
-  const state = useQuarnFetch<{ enabled?: boolean }>(businessPath(projectId, 'auth'));
+  const state = useQuarnFetch(businessPath(projectId, 'auth'), { reads: SignInState });
   if (state.loading) return <Spinner label="Reading who can sign in…" />;
   if (!state.data) return <ErrorNote reason={state.error?.message} onRetry={state.reload} />;
   return state.data.enabled ? (
@@ -77,7 +67,9 @@ type Tab = 'users' | 'sessions' | 'providers';
 
 function SignIn({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
   const users = useQuarnFetch(businessPath(projectId, 'auth', 'users'), { reads: listOf(EndUser) });
-  const sessions = useQuarnFetch<Session[]>(businessPath(projectId, 'auth', 'sessions'));
+  const sessions = useQuarnFetch(businessPath(projectId, 'auth', 'sessions'), {
+    reads: listOf(EndUserSession),
+  });
   const [tab, setTab] = useState<Tab>('users');
   const [mode, toggle] = useViewMode(isAdvanced);
   const [isAdding, add] = useState(false);
@@ -186,7 +178,7 @@ function AuthTabButton({
   );
 }
 
-function AuthModeBadge({ mode }: { mode: AuthMode | null }) {
+function AuthModeBadge({ mode }: { mode: SignInOwner | null }) {
   if (!mode?.neonManaged) return <StatusPill label="Self-hosted" />;
   const isOwned = mode.ownedBy === 'user';
   const who = isOwned
@@ -205,7 +197,7 @@ function AuthModeBadge({ mode }: { mode: AuthMode | null }) {
 /** Who runs the sign-in, and the way to take it over. */
 function Ownership({ projectId }: { projectId: string }) {
   const change = useToldChange();
-  const { data, reload } = useQuarnFetch<AuthMode>(businessPath(projectId, 'auth', 'mode'));
+  const { data, reload } = useQuarnFetch(businessPath(projectId, 'auth', 'mode'), { reads: SignInOwner });
   const [busy, claim] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'auth', 'transfer-ownership'), method: 'POST' };
     const { reply, problem } = await change<{ url?: string } | null>(request, {
@@ -318,14 +310,14 @@ function Sessions({
   onChanged,
 }: {
   projectId: string;
-  sessions: readonly Session[];
+  sessions: readonly EndUserSession[];
   users: readonly EndUser[];
   onChanged: () => void;
 }) {
   const change = useToldChange();
   const [busy, during] = useBusyWith();
   const [shown, end] = useScrolledTo(sessions);
-  const revoke = async ({ id }: Session) => {
+  const revoke = async ({ id }: EndUserSession) => {
     const request = { path: businessPath(projectId, 'auth', 'sessions', id), method: 'DELETE' };
     const words = { done: 'Session revoked.', failed: 'Failed to revoke session.' };
     const { problem } = await during(id, change(request, words));

@@ -3,6 +3,7 @@
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { type SignInProvider, SignInProviders } from '@/common/records/end-user';
 import {
   Button,
   Card,
@@ -22,19 +23,13 @@ import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import {
-  type ProvidersReply,
-  providerLabel,
-  providerRows,
-  type SignInProvider,
-  shortenMiddle,
-} from './auth-text.pure';
+import { providerLabel, providerRows, shortenMiddle } from './auth-text.pure';
 
 /** Which accounts from elsewhere the apps' users can sign in with. */
 export function SignInProvidersList({ projectId }: { projectId: string }) {
   const path = businessPath(projectId, 'auth', 'oauth-providers');
   const change = useToldChange();
-  const { data, error, loading, reload } = useQuarnFetch<ProvidersReply>(projectId ? path : null);
+  const { data, error, loading, reload } = useQuarnFetch(projectId ? path : null, { reads: SignInProviders });
   const [opened, open] = useState<SignInProvider | null>(null);
   const [marked, mark] = useState<string | null>(null);
   const [removing, during] = useBusyWith();

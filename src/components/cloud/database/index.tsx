@@ -2,15 +2,10 @@
 
 import { ChevronDown, Database, Plus, RotateCw, SquareTerminal, TableProperties } from 'lucide-react';
 import { useState } from 'react';
+import { Database as DatabaseRecord, TableColumn, TableSummary } from '@/common/records/database';
+import { listOf } from '@/common/records/schema';
 import { type Notice, NoticeLine } from '@/src/components/apps/notice-line';
-import {
-  ownFirst,
-  rowIdOf,
-  type TableColumn,
-  type TableRow,
-  type TableSummary,
-  type ViewMode,
-} from '@/src/components/cloud/table-schema.pure';
+import { ownFirst, rowIdOf, type TableRow, type ViewMode } from '@/src/components/cloud/table-schema.pure';
 import {
   Button,
   ConfirmDialog,
@@ -42,7 +37,7 @@ import { useViewMode } from './view-mode-toggle';
 
 /** The database that all apps of a project share. */
 export function CloudDatabasePanel({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
-  const databases = useQuarnFetch<unknown[]>(businessPath(projectId, 'databases'));
+  const databases = useQuarnFetch(businessPath(projectId, 'databases'), { reads: listOf(DatabaseRecord) });
   if (databases.loading) return <Spinner label="Opening the database…" />;
   if (databases.error && !databases.data)
     return <ErrorNote reason={databases.error.message} onRetry={databases.reload} />;
@@ -75,9 +70,9 @@ function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => vo
 type Open = 'table' | 'sql' | 'password' | null;
 
 function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
-  const { data, error, loading, reload } = useQuarnFetch<TableSummary[]>(
-    businessPath(projectId, 'db', 'tables'),
-  );
+  const { data, error, loading, reload } = useQuarnFetch(businessPath(projectId, 'db', 'tables'), {
+    reads: listOf(TableSummary),
+  });
   const [mode, toggle] = useViewMode(isAdvanced);
   const [chosen, choose] = useState<string | null>(null);
   const [marked, mark] = useState<string | null>(null);
@@ -256,7 +251,12 @@ function OneTable({
 }) {
   const change = useToldChange();
   const path = businessPath(projectId, 'db', 'tables', table);
-  const { data: columns, error, refreshing, reload } = useQuarnFetch<TableColumn[]>(`${path}/columns`);
+  const {
+    data: columns,
+    error,
+    refreshing,
+    reload,
+  } = useQuarnFetch(`${path}/columns`, { reads: listOf(TableColumn) });
   useReloadOn(changes, reload);
   const [edited, edit] = useState<TableRow | 'new' | null>(null);
   const [showsSchema, showSchema] = useState(false);

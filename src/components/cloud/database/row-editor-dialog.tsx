@@ -1,11 +1,11 @@
 'use client';
 
 import { type KeyboardEvent, useState } from 'react';
+import type { TableColumn } from '@/common/records/database';
 import {
   columnLabel,
   formColumns,
   rowIdOf,
-  type TableColumn,
   type TableRow,
   typedChanges,
   typedValues,

@@ -1,4 +1,5 @@
-import { isNullable, type TableColumn } from '@/src/components/cloud/table-schema.pure';
+import type { TableColumn } from '@/common/records/database';
+import { isNullable } from '@/src/components/cloud/table-schema.pure';
 import { Modal, Mono } from '@/src/components/kit';
 
 const HEADERS = ['Column', 'Type', 'Nullable', 'Default'];

@@ -2,11 +2,11 @@
 
 import { ArrowDown, ArrowUp, ChevronsUpDown, Pencil, Trash2 } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
+import { type TableColumn, TableRows } from '@/common/records/database';
 import {
   columnLabel,
   isKey,
   rowIdOf,
-  type TableColumn,
   type TableRow,
   type ViewMode,
 } from '@/src/components/cloud/table-schema.pure';
@@ -99,11 +99,6 @@ export function TableDataGrid(props: RowsProps) {
   );
 }
 
-interface Rows {
-  rows: TableRow[];
-  total: number;
-}
-
 /** The rows from one on. What was there stays until the new ones are read. */
 function useRows(
   { projectId, table, changes }: RowsProps,
@@ -111,7 +106,8 @@ function useRows(
   offset: number,
   enabled = true,
 ) {
-  const read = useQuarnFetch<Rows>(businessPath(projectId, 'db', 'tables', table, 'records'), {
+  const read = useQuarnFetch(businessPath(projectId, 'db', 'tables', table, 'records'), {
+    reads: TableRows,
     enabled,
     query: { limit: BLOCK, offset, ...(sort && { sort: sort.column, direction: sort.direction }) },
   });

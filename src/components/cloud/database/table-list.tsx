@@ -1,7 +1,8 @@
 import { Trash2 } from 'lucide-react';
 import { PROTECTED_TABLES } from '@/common/apps/project-database.pure';
+import type { TableSummary } from '@/common/records/database';
 import { plural } from '@/common/text/title-case.pure';
-import type { TableSummary, ViewMode } from '@/src/components/cloud/table-schema.pure';
+import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
 import { cn, IconButton } from '@/src/components/kit';
 
 /** Of which columns and size are told to those who know databases. */

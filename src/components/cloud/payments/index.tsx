@@ -3,6 +3,8 @@
 import { Check, ExternalLink, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
+import { type PaymentEnvironment, type PaymentMode, PaymentOverview } from '@/common/records/payments';
+import { AnyRow, listOf } from '@/common/records/schema';
 import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
 import { FilterDropdown } from '@/src/components/apps/published/filter-dropdown';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -21,14 +23,7 @@ import {
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PaymentResourceTable } from './payment-resource-table';
-import { PAYMENT_COLUMNS, type PaymentRecord, type PaymentResource } from './payment-rows.pure';
-
-type Mode = 'test' | 'live';
-
-interface PaymentEnvironmentState {
-  mode?: Mode;
-  ready?: boolean;
-}
+import { PAYMENT_COLUMNS, type PaymentResource } from './payment-rows.pure';
 
 const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
@@ -43,10 +38,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
   const call = useQuarnAction();
   const [isOnboarding, setOnboarding] = useState(false);
   const refreshMs = isOnboarding ? ONBOARDING_MS : undefined;
-  const overview = useQuarnFetch<{ environments?: Record<string, PaymentEnvironmentState> }>(
-    `${path}/overview`,
-    { refreshMs },
-  );
+  const overview = useQuarnFetch(`${path}/overview`, { reads: PaymentOverview, refreshMs });
   const account = useQuarnFetch<{ charges_enabled?: boolean }>(`${path}/status`, { refreshMs });
   const [busy, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
@@ -74,7 +66,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     setNotice({ tone: 'success', text });
     reload();
   };
-  const switchMode = async (environment: string, mode: Mode) => {
+  const switchMode = async (environment: string, mode: PaymentMode) => {
     const done = await send<{ warnings?: string[] } | null>(
       `${environment}:${mode}`,
       { path: `${path}/mode`, method: 'PATCH', body: { environment, mode } },
@@ -114,7 +106,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
       {hasAccount ? (
         <Card>
           <ul className="divide-y">
-            {Object.entries(overview.data.environments ?? {}).map(([name, state]) => (
+            {Object.entries(overview.data.environments).map(([name, state]) => (
               <EnvironmentRow
                 key={name}
                 name={name}
@@ -153,14 +145,14 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
 
 function EnvironmentRow({
   name,
-  state: { mode = 'test', ready },
+  state: { mode, ready },
   busy,
   onSwitch,
 }: {
   name: string;
-  state: PaymentEnvironmentState;
+  state: PaymentEnvironment;
   busy: string | null;
-  onSwitch: (mode: Mode) => void;
+  onSwitch: (mode: PaymentMode) => void;
 }) {
   const Mark = ready ? Check : TriangleAlert;
   return (
@@ -275,8 +267,9 @@ const RESOURCES = (Object.keys(PAYMENT_COLUMNS) as PaymentResource[]).map((value
 
 function Records({ path }: { path: string }) {
   const [resource, setResource] = useState<PaymentResource>('payments');
-  const [mode, setMode] = useState<Mode>('test');
-  const { data, error, loading, reload } = useQuarnFetch<PaymentRecord[]>(`${path}/resources/${resource}`, {
+  const [mode, setMode] = useState<PaymentMode>('test');
+  const { data, error, loading, reload } = useQuarnFetch(`${path}/resources/${resource}`, {
+    reads: listOf(AnyRow),
     query: { mode, limit: 100 },
   });
   return (

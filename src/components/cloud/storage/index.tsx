@@ -4,6 +4,7 @@ import { ChevronRight, Ellipsis, HardDrive, Upload } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
+import { type StoredObject, StoredObjects } from '@/common/records/stored-object';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { objectAge } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -33,7 +34,7 @@ import {
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { listFolder, objectFolder, objectName, type StoredObject } from './objects.pure';
+import { listFolder, objectFolder, objectName } from './objects.pure';
 
 const MAX_BYTES = 8 * 1024 * 1024;
 
@@ -41,7 +42,7 @@ const MAX_BYTES = 8 * 1024 * 1024;
 export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
   const path = businessPath(projectId, 'storage');
   const change = useToldChange();
-  const { data, error, loading, reload } = useQuarnFetch<{ files?: StoredObject[] }>(`${path}/hierarchy`);
+  const { data, error, loading, reload } = useQuarnFetch(`${path}/hierarchy`, { reads: StoredObjects });
   const picker = useRef<HTMLInputElement>(null);
   const [folder, setFolder] = useState('');
   const [mode, toggle] = useViewMode(isAdvanced);

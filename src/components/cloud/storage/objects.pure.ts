@@ -1,10 +1,6 @@
+import type { StoredObject } from '@/common/records/stored-object';
+
 /** Stored files by their keys, which read like paths. */
-export interface StoredObject {
-  key: string;
-  url: string;
-  size: number;
-  lastModified?: string | null;
-}
 
 export const objectName = (key: string) => key.slice(key.lastIndexOf('/') + 1);
 
@@ -24,6 +20,6 @@ export function listFolder(objects: readonly StoredObject[], folder: string) {
       .filter(({ key }) => objectFolder(key) === folder)
       .sort((a, b) => a.key.localeCompare(b.key)),
     /** What there is in it, also further down. */
-    total: { files: inside.length, size: inside.reduce((sum, { size }) => sum + size, 0) },
+    total: { files: inside.length, size: inside.reduce((sum, { size }) => sum + (size ?? 0), 0) },
   };
 }

@@ -1,6 +1,8 @@
 import { ArrowUpRight, Cloud, Database, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { Database as DatabaseRecord } from '@/common/records/database';
 import { DeploymentList } from '@/common/records/deployment';
+import { listOf } from '@/common/records/schema';
 import { deckToolCatalogue, quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
 import { SectionLabel } from '@/src/components/console/rows/marks';
 import { cn, IconButton } from '@/src/components/kit';
@@ -8,12 +10,6 @@ import { hasPage } from '@/src/constants/pages';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ToolButton } from './tools-view';
 import { ViewHeading } from './view-heading';
-
-interface ProjectDatabase {
-  name: string;
-  region?: string | null;
-  status?: string | null;
-}
 
 const dotted = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ');
 /** Builds that began elsewhere end without a word to this computer. */
@@ -33,7 +29,7 @@ export function DeckCloudView({
     query: { limit: 5 },
     refreshMs: DEPLOYMENTS_MS,
   });
-  const databases = useQuarnFetch<ProjectDatabase[]>(base && `${base}/databases`);
+  const databases = useQuarnFetch(base && `${base}/databases`, { reads: listOf(DatabaseRecord) });
   const refresh = () => {
     deployments.reload();
     databases.reload();

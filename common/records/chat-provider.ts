@@ -1,0 +1,17 @@
+import { flag, id, listOf, type Read, record, text, textOr, withDefault } from './schema';
+
+const Credential = record({ key: id(), label: textOr(''), secret: flag() });
+
+/** A chat service on which the project can answer. */
+export const ChatProvider = record({
+  id: id(),
+  name: textOr(''),
+  /** "provider"; the same list also has the project's own rooms. */
+  kind: text(),
+  connected: flag(),
+  account: text(),
+  /** What it wants to be given. */
+  credentials: withDefault(listOf(Credential), [{ key: 'token', label: 'Access token', secret: true }]),
+});
+
+export type ChatProvider = Read<typeof ChatProvider>;

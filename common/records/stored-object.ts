@@ -1,0 +1,16 @@
+import { id, listIn, numeric, type Read, record, text, textOr } from './schema';
+
+/** A file that a project's apps keep. Its key reads like a path. */
+export const StoredObject = record({
+  key: id(),
+  url: textOr(''),
+  size: numeric(),
+  lastModified: text(),
+});
+
+export const StoredObjects = record({ files: listIn(StoredObject) });
+
+/** Where a project's files lie. */
+export const ProjectStorage = record({ bucket: id() });
+
+export type StoredObject = Read<typeof StoredObject>;
