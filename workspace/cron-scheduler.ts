@@ -102,7 +102,7 @@ export class CronScheduler {
     this.unscheduleJob(job.id);
     if (!job.enabled) return;
     const { intervalValue: value, intervalUnit: unit } = job;
-    const expression = intervalToCron(value, unit);
+    const expression = unit && intervalToCron(value, unit);
     if (!expression) {
       console.error(`${TAG} Invalid interval for job:`, job.id);
       return;

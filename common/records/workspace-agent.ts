@@ -3,6 +3,7 @@ import {
   flag,
   id,
   listIn,
+  oneOf,
   optional,
   optionalText,
   type Read,
@@ -51,7 +52,8 @@ export const WorkspaceCronJob = record({
   agentMessage: textOr(''),
   enabled: flag(),
   intervalValue: count(),
-  intervalUnit: wordOf('days', 'hours', 'minutes'),
+  /** Null where somebody wrote another one by hand: such a job never runs. */
+  intervalUnit: oneOf('minutes', 'hours', 'days'),
   /** What its tasks run on; without one, the cloud decides. */
   model: optionalText(),
   createdAt: textOr(''),

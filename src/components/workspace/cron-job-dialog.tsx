@@ -74,7 +74,7 @@ export function CronJobDialog({
             <Select
               aria-label="Unit"
               className="w-32"
-              value={intervalUnit}
+              value={intervalUnit ?? ''}
               options={UNITS}
               onChange={(unit) => setDraft({ ...draft, intervalUnit: unit as CronJobDraft['intervalUnit'] })}
             />

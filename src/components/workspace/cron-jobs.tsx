@@ -88,7 +88,7 @@ function JobCard({
   onDelete: () => void;
 }) {
   const { id, projectId, name, enabled, intervalValue, intervalUnit, lastRunAt, runHistory } = job;
-  const unit = intervalUnit.slice(0, -1);
+  const unit = intervalUnit?.slice(0, -1);
   const attempt = async (act: Promise<unknown>, failed: string) => {
     await act.catch((failure) => {
       console.error(failed, failure);
@@ -106,7 +106,7 @@ function JobCard({
       onOpen={onOpen}
       mark={<h2 className="min-w-0 truncate font-medium">{name}</h2>}
       facts={[
-        intervalValue === 1 ? `Every ${unit}` : `Every ${plural(intervalValue, unit)}`,
+        !unit ? 'No valid interval' : `Every ${intervalValue === 1 ? unit : plural(intervalValue, unit)}`,
         lastRunAt ? `Last run ${agoLabel(lastRunAt)}` : 'Not run yet',
         ...(runHistory[0]?.status === 'failed' ? ['Failed'] : []),
       ]}
