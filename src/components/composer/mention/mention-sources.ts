@@ -34,12 +34,11 @@ export const isWebAddress = (url: string | undefined) => /^https?:\/\//.test(url
 
 async function readConnections(projectId: string | undefined): Promise<MentionItem[]> {
   if (!projectId) return [];
-  return (await getAllUserConnections(projectId)).flatMap((account): MentionItem[] => {
-    const slug = account.toolkit?.slug;
-    if (!slug || account.status !== 'ACTIVE') return [];
+  return (await getAllUserConnections(projectId)).flatMap(({ id, toolkit: slug, status }): MentionItem[] => {
+    if (!slug || status !== 'ACTIVE') return [];
     return [
       {
-        id: `sys-conn-${account.id}`,
+        id: `sys-conn-${id}`,
         type: 'connection',
         label: connectionName(slug),
         description: `Connected · ${slug}`,
