@@ -10,7 +10,11 @@ export const StoredObject = record({
 
 export const StoredObjects = record({ files: listIn(StoredObject) });
 
+/** A file that was just sent there, or for the account itself. */
+export const SentFile = record({ url: id() });
+
 /** Where a project's files lie. */
 export const ProjectStorage = record({ bucket: id() });
 
+export type SentFile = Read<typeof SentFile>;
 export type StoredObject = Read<typeof StoredObject>;

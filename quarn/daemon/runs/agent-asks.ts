@@ -1,11 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import {
-  type AiRequest,
-  type AskType,
-  LOCAL_ASK_PREFIX,
-  readDecision,
-  summarizeAnswer,
-} from '@/common/cards/ai-request';
+import { type AskType, LOCAL_ASK_PREFIX, readDecision, summarizeAnswer } from '@/common/cards/ai-request';
+import type { AiRequest } from '@/common/records/ai-request';
 import { announceChange } from '@/quarn/daemon/server/changes';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import type { RunSink } from './run-sink';

@@ -2,8 +2,6 @@ import { AiUsageExplore, AiUsageLog, AiUsageSummary } from '@/common/records/ai-
 import { CreditBalance, CreditPage, TaskCharges } from '@/common/records/credit';
 import { cloudRequest, segment } from './core-api';
 
-type Fields = Record<string, unknown>;
-
 const credit = (organizationId: string, rest = '') => `/credit/${segment(organizationId)}${rest}`;
 
 /** What the organization's agents can still spend. Only told, never changed from here. */
@@ -37,15 +35,15 @@ export function getCreditUsageDetail(organizationId: string, taskId: string): Pr
   return cloudRequest(credit(organizationId, `/usage/${segment(taskId)}/details`), { reads: TaskCharges });
 }
 
-export function getCreditStats(organizationId: string): Promise<Fields> {
+export function getCreditStats(organizationId: string): Promise<unknown> {
   return cloudRequest(credit(organizationId, '/stats'));
 }
 
-export function getCreditStatsByRange(organizationId: string, range = 'month'): Promise<Fields> {
+export function getCreditStatsByRange(organizationId: string, range = 'month'): Promise<unknown> {
   return cloudRequest(credit(organizationId, '/stats'), { query: { range } });
 }
 
-export function getCreditLedger(organizationId: string, limit = 100): Promise<Fields[]> {
+export function getCreditLedger(organizationId: string, limit = 100): Promise<unknown> {
   return cloudRequest(credit(organizationId, '/ledger'), { query: { limit } });
 }
 

@@ -198,7 +198,7 @@ function useUpload() {
   const userId = useBrimletUserStore(({ id }) => id);
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   return async (file: File): Promise<string> => {
-    const stored = await uploadFileMultipart({
+    const { url } = await uploadFileMultipart({
       file: await readAsDataUrl(file),
       file_name: file.name,
       file_type: file.type,
@@ -207,7 +207,6 @@ function useUpload() {
       organization_id: organizationId,
       uploaded_by_user_id: userId,
     });
-    if (!stored?.url) throw new Error(`Failed to upload ${file.name}`);
-    return stored.url;
+    return url;
   };
 }

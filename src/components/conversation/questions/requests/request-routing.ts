@@ -1,4 +1,5 @@
-import { type AiRequest, isLocalAskId } from '@/common/cards/ai-request';
+import { isLocalAskId } from '@/common/cards/ai-request';
+import type { AiRequest } from '@/common/records/ai-request';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
   cancelAiRequest,
