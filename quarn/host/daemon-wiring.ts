@@ -7,6 +7,7 @@ import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import { getDevServer, resolveAppPort } from '@/quarn/daemon/apps/dev-servers';
 import { onProjectFolder } from '@/quarn/daemon/apps/project-folder';
+import { getUpstream, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { startHealthWatch } from '@/quarn/daemon/console/health-watch';
 import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
 import { managerBriefing } from '@/quarn/daemon/context/manager-briefing';
@@ -18,7 +19,6 @@ import { ROUTES } from '@/quarn/daemon/routes';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { provideTurnServices } from '@/quarn/daemon/runs/turn-services';
 import type { DaemonHooks, DaemonPorts } from '@/quarn/daemon/server/types';
-import { getUpstream, upstreamUntil } from '@/quarn/daemon/server/upstream';
 import { syncChanges, syncPull } from '@/quarn/daemon/shipping/git-sync';
 import { checkTurnPage, verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
 

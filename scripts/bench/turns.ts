@@ -7,10 +7,10 @@ import { delimiter, join, resolve } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
-import { outbox } from '@/quarn/daemon/outbox/lasting';
+import { outbox } from '@/quarn/daemon/cloud/lasting';
+import { initUpstream, UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import { controls } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
-import { initUpstream, UpstreamClient } from '@/quarn/daemon/server/upstream';
 import { longestWait } from './adapters';
 import type { Figure } from './daemon';
 

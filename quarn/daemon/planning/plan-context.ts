@@ -3,11 +3,11 @@ import type { AgentConfig } from '@/common/agents/agent-config';
 import { type ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import type { HeldStep } from '@/common/tasks/held-step.pure';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 
 /** What everybody who moves a plan on needs: where it runs, who runs it, and the few things they say and write. */
 

@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { normalizeConfig } from '@/quarn/daemon/context/agent-config.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
-import type { UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
 vi.mock('@/quarn/cli/agent-detector', () => ({
   detectAgents: async () => [{ id: 'claude', installed: true }],
@@ -18,7 +18,7 @@ beforeAll(() => import('./project-task-runner'), 120_000);
 let home: string;
 let planner: typeof import('./project-task-runner');
 let plans: typeof import('./live-plans');
-let cloud: typeof import('@/quarn/daemon/server/upstream');
+let cloud: typeof import('@/quarn/daemon/cloud/upstream');
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), 'planner-'));
   vi.stubEnv('HOME', home);
@@ -26,7 +26,7 @@ beforeEach(async () => {
   vi.resetModules();
   planner = await import('./project-task-runner');
   plans = await import('./live-plans');
-  cloud = await import('@/quarn/daemon/server/upstream');
+  cloud = await import('@/quarn/daemon/cloud/upstream');
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -345,7 +345,7 @@ it('keeps a stopped step stopped across a restart, and repeats itself only when 
   planner.holdLocally('a');
   vi.resetModules();
   planner = await import('./project-task-runner');
-  (await import('@/quarn/daemon/server/upstream')).initUpstream(plan.upstream);
+  (await import('@/quarn/daemon/cloud/upstream')).initUpstream(plan.upstream);
   expect(reasons(await plan.look())).toEqual(['', 'a:stopped b:dependency']);
   await plan.look();
   expect(plan.notes).toEqual([

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { freeAbandoned } from './abandoned-steps';
 import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
 import { type DispatchContext, insist, say } from './plan-context';

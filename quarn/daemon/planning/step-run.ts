@@ -1,9 +1,9 @@
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
+import { laneOfTask, write } from '@/quarn/daemon/cloud/lasting';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import { agentsNamed } from '@/quarn/daemon/context/who-runs.pure';
-import { laneOfTask, write } from '@/quarn/daemon/outbox/lasting';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';

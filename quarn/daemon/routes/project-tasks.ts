@@ -2,6 +2,7 @@ import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
   dispatchTask,
   getTask,
@@ -20,7 +21,6 @@ import { Refusal, refuseAgent, relayUpstream, sendData, sendError } from '@/quar
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
-import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject } from './record-scope';
 import { forwardChange, parentIn, passTask, type TaskCall, taskMutationEvent } from './task-changes';
 import { answerTask, answerTasks } from './task-reads';

@@ -6,8 +6,8 @@ import {
   readDecision,
   summarizeAnswer,
 } from '@/common/cards/ai-request';
-import { announceChange } from '@/quarn/daemon/server/changes';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { announceChange } from '@/system/changes';
 import type { RunSink } from './run-sink';
 
 export { summarizeAnswer } from '@/common/cards/ai-request';

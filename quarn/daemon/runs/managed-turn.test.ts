@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { resetOpencodeBinCache } from '@/quarn/daemon/agents/opencode-bin';
-import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';

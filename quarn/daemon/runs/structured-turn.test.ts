@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
-import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
 import { isRunActive, listActiveRuns } from './active-runs';

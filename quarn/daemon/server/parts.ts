@@ -1,0 +1,9 @@
+import { outbox } from '@/quarn/daemon/cloud/lasting';
+import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
+import type { DaemonParts, DaemonPorts, QuarnHostContext } from './types';
+
+/** Puts together what the daemon works with. In plain Node there is no desktop around it. */
+export const daemonParts = (
+  host: QuarnHostContext,
+  desktop: DaemonPorts = { isPackaged: false },
+): DaemonParts => ({ host, upstream: new UpstreamClient(host), outbox, desktop });
