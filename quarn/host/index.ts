@@ -39,7 +39,7 @@ export async function startQuarn(): Promise<QuarnDaemon | null> {
   connectAreas();
   // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
   initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), parts.upstream));
-  await runStepsBeforeDaemon();
+  await runStepsBeforeDaemon(parts);
   initUpstream(parts.upstream);
   const started = await startDaemon(parts);
   // Takes as long as it likes, and agents keep their command also when the daemon can't run.
@@ -54,7 +54,7 @@ async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
   daemon = started;
   setConsoleFeedTransport((request) => started.requestSelf(request));
   await publish(started);
-  await runStepsAfterDaemon();
+  await runStepsAfterDaemon(parts);
   return started;
 }
 

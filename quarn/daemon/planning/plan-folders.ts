@@ -14,7 +14,7 @@ import type { DispatchContext } from './plan-context';
  */
 export async function makeMissingFolders(
   task: TaskDetail,
-  { upstream, projectId, cwd }: DispatchContext,
+  { daemon: { upstream }, projectId, cwd }: DispatchContext,
 ): Promise<void> {
   const here = new Set(listProjectApps(cwd).map(({ appId }) => appId));
   for (const { appId: webAppId, appName } of appsOf(task)) {

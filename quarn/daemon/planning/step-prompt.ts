@@ -28,7 +28,7 @@ export interface StepPlace {
 export async function buildStepPrompt(
   step: ProjectTask,
   task: TaskDetail,
-  { upstream, projectId, cwd: projectFolder }: DispatchContext,
+  { daemon: { upstream }, projectId, cwd: projectFolder }: DispatchContext,
   { cwd, webAppId, continues }: StepPlace,
 ): Promise<string> {
   const [handover, before] = await Promise.all([

@@ -55,7 +55,7 @@ export async function startStep(start: StepStart): Promise<boolean> {
 
 async function launch(start: StepStart): Promise<void> {
   const { step, task, context, apps, alone } = start;
-  const { upstream } = context;
+  const { upstream } = context.daemon;
   const { team } = context;
   const who = whoRunsStep(
     team,
@@ -85,7 +85,7 @@ async function launch(start: StepStart): Promise<void> {
     void start.rest();
     return;
   }
-  const run = context.startRun ?? runStructuredTurn;
+  const run = context.startRun ?? ((opts: RunTurnOpts) => runStructuredTurn(context.daemon, opts));
   void run({
     ...optionsOf(start, scope),
     ...runner,

@@ -95,7 +95,7 @@ export async function handBack(
   context: DispatchContext,
   finding: string,
 ): Promise<void> {
-  const { upstream } = context;
+  const { upstream } = context.daemon;
   if (handedBack.has(checkingId)) return;
   const task = await getTask(upstream, taskId);
   const checking = task?.subtasks.find(({ id }) => id === checkingId);

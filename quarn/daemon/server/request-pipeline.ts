@@ -82,7 +82,8 @@ export function requestPipeline(parts: PipelineParts) {
     }
 
     const about = { segments, query, method, run, scope, internal };
-    const call: Call = { ...daemon, request, response, orgOf, ...about };
+    const { host, upstream } = daemon;
+    const call: Call = { request, response, daemon, host, upstream, orgOf, ...about };
     if (!found) {
       return sendError(response, 'bad_request', `Unknown route: /v1/${segments.join('/')}`, 404);
     }

@@ -57,9 +57,12 @@ export interface DaemonParts {
  * A request on its way to its answer, with everything a route gets to know about it. The parts that the route's line names,
  * such as `:appId`, are there by their names.
  */
-export type Call<Name extends string = never> = DaemonParts & {
+export type Call<Name extends string = never> = {
   request: IncomingMessage;
   response: ServerResponse;
+  daemon: DaemonParts;
+  host: DaemonParts['host'];
+  upstream: DaemonParts['upstream'];
   /** Decoded path parts after `/v1/`. */
   segments: string[];
   query: URLSearchParams;
