@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, vi } from 'vitest';
+import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { activeRuns, getActiveRun } from '@/quarn/daemon/runs/active-runs';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
 import { type CloudOptions, startCloud } from '@/stand-ins/cloud';
 import { signUp } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon } from './daemon-client';
@@ -25,7 +25,7 @@ export async function startComputer({ env = {} }: Pick<CloudOptions, 'env'> = {}
     projectId,
     hooks: { getActiveRun },
   });
-  initUpstream(daemon.daemon.host);
+  initUpstream(daemon.daemon.parts.upstream);
   afterAll(async () => {
     activeRuns.clear();
     daemon.stop();

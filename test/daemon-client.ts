@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { SessionHandshake } from '@/common/daemon/session';
 import { ROUTES } from '@/quarn/daemon/routes';
+import { daemonParts } from '@/quarn/daemon/server/parts';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { DaemonHooks } from '@/quarn/daemon/server/types';
 
@@ -99,12 +100,12 @@ export async function startTestDaemon(options: TestDaemonOptions = {}): Promise<
   const { cloud, projectId, hooks } = options;
   const folder = mkdtempSync(join(tmpdir(), 'daemon-'));
   const daemon = new QuarnDaemon(
-    {
+    daemonParts({
       getBridgeJwt: () => cloud?.bridgeToken,
       getCoreApiUrl: () => cloud?.url ?? 'http://localhost:1',
       getWorkspaceId: () => projectId,
       getDefaultProjectId: () => projectId,
-    },
+    }),
     { routes: ROUTES, ...hooks },
   );
   const before = process.env.BRIMLET_QUARN_SOCKET;

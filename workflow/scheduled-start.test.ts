@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { outbox } from '@/quarn/daemon/outbox/lasting';
+import { outbox } from '@/quarn/daemon/cloud/lasting';
 import type { Fault } from '@/stand-ins/cloud/faults';
 import { startComputer } from '@/test/computer';
 import { startOnSchedule } from './scheduled-start';

@@ -1,6 +1,6 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
-import { lasting } from '@/quarn/daemon/outbox/lasting';
+import { lasting } from '@/quarn/daemon/cloud/lasting';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 
 export interface ScheduledStart {

@@ -1,22 +1,23 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
+import { outbox } from '@/quarn/daemon/cloud/lasting';
+import { initUpstream, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
-import { outbox } from '@/quarn/daemon/outbox/lasting';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
 import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
-import { endOwnLeftovers } from '@/quarn/daemon/runs/leftovers';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
 import { denyAllApprovals } from '@/quarn/daemon/server/approvals';
+import { daemonParts } from '@/quarn/daemon/server/parts';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
-import type { QuarnHostContext } from '@/quarn/daemon/server/types';
-import { initUpstream, UpstreamClient, upstreamUntil } from '@/quarn/daemon/server/upstream';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { connectAreas, daemonHooks, desktopPorts } from './daemon-wiring';
+import { connectAreas, daemonHooks, desktopPorts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
 import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
@@ -33,26 +34,27 @@ let registered = false;
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
 export async function startQuarn(): Promise<QuarnDaemon | null> {
   const host = buildHostContext();
-  setDaemonPorts(desktopPorts());
+  const parts = daemonParts(host, { desktop: desktopPorts(), equipFolder });
+  setDaemonPorts(parts.desktop);
   connectAreas();
   // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
-  initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), new UpstreamClient(host)));
-  await runStepsBeforeDaemon();
-  initUpstream(host);
-  const started = await startDaemon(host);
+  initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), parts.upstream));
+  await runStepsBeforeDaemon(parts);
+  initUpstream(parts.upstream);
+  const started = await startDaemon(parts);
   // Takes as long as it likes, and agents keep their command also when the daemon can't run.
   void ensureCliInstalled({ refreshOnly: true });
   return started;
 }
 
-async function startDaemon(host: QuarnHostContext): Promise<QuarnDaemon | null> {
-  const started = new QuarnDaemon(host, { ...daemonHooks, sessionChanged: () => publish(started) });
+async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
+  const started = new QuarnDaemon(parts, { ...daemonHooks, sessionChanged: () => publish(started) });
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;
   daemon = started;
   setConsoleFeedTransport((request) => started.requestSelf(request));
   await publish(started);
-  await runStepsAfterDaemon();
+  await runStepsAfterDaemon(parts);
   return started;
 }
 

@@ -2,22 +2,23 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { JobRun } from '@/common/records/job-run';
 import { warmAgentPath } from '@/quarn/cli/agent-path';
 import { reapOrphanDevServers, startIdleSweep } from '@/quarn/daemon/apps/dev-servers';
-import { outbox } from '@/quarn/daemon/outbox/lasting';
+import { outbox } from '@/quarn/daemon/cloud/lasting';
+import { getUpstream, UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import { resumeLivePlans } from '@/quarn/daemon/planning/project-task-runner';
 import { endAbandonedTalks } from '@/quarn/daemon/routes/voice-talks';
 import { activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { tellInterrupted } from '@/quarn/daemon/runs/interrupted-turns';
 import { listLeftRunning, reconcileInterruptedJobs } from '@/quarn/daemon/runs/job-runs';
-import { endAbandonedAgents } from '@/quarn/daemon/runs/leftovers';
 import { reconcileOpenRuns } from '@/quarn/daemon/runs/subtask-trace';
 import { keepSending } from '@/quarn/daemon/runs/unsent-work';
-import { getUpstream, UpstreamClient } from '@/quarn/daemon/server/upstream';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { gitBin, NO_GIT_MESSAGE } from '@/quarn/daemon/shipping/git-bin';
 import { brimletFile } from '@/system/home-paths';
+import { endAbandonedAgents } from '@/system/leftovers';
 import { isAnotherAppRunning } from './handshake';
 import { buildHostContext } from './host-context';
 
-type Step = [what: string, run: () => unknown];
+type Step = [what: string, run: (daemon: DaemonParts) => unknown];
 
 /**
  * What happens before the daemon takes its first request, in this order. Whatever closes the work of a
@@ -43,12 +44,12 @@ const afterDaemon: Step[] = [
   ['send work that the cloud lacks', keepSending],
 ];
 
-export const runStepsBeforeDaemon = () => runSteps(beforeDaemon);
-export const runStepsAfterDaemon = () => runSteps(afterDaemon);
+export const runStepsBeforeDaemon = (daemon: DaemonParts) => runSteps(beforeDaemon, daemon);
+export const runStepsAfterDaemon = (daemon: DaemonParts) => runSteps(afterDaemon, daemon);
 
 /** One after another; a step that fails is a log line and never keeps the app from starting. */
-async function runSteps(steps: readonly Step[]): Promise<void> {
-  for (const [what, run] of steps) await guarded(what, run);
+async function runSteps(steps: readonly Step[], daemon: DaemonParts): Promise<void> {
+  for (const [what, run] of steps) await guarded(what, () => run(daemon));
 }
 
 export async function guarded<T>(what: string, run: () => T | Promise<T>): Promise<T | undefined> {
@@ -74,11 +75,11 @@ async function lookAround(): Promise<void> {
 const mayTakeOver = () => isAlone && buildHostContext().getBridgeJwt() !== undefined;
 
 /** Their agents start in the background: the app is there already. Steps that have ended are not done again. */
-function resumePlans(): void {
+function resumePlans(daemon: DaemonParts): void {
   if (!mayTakeOver()) return;
   void guarded('go on with interrupted plans', async () => {
     await closing;
-    await resumeLivePlans(getUpstream());
+    await resumeLivePlans(daemon);
   });
 }
 

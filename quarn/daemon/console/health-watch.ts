@@ -1,6 +1,6 @@
 import type { DaemonDiagnostics } from '@/common/channels/quarn';
 import { appRowsIn } from '@/common/records/app';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { closeIncident, openIncident } from '@/quarn/daemon/shipping/incidents';
 import {
   FRESH_TARGET,

@@ -10,9 +10,9 @@ import type {
   PublishResult,
 } from '@/common/design/design-records';
 import { extensionOf } from '@/common/files/extensions.pure';
+import type { Upstream } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal } from '@/quarn/daemon/server/respond';
-import type { Upstream } from '@/quarn/daemon/server/upstream';
 import { readCanvas } from './design-canvas-file';
 import { isEditablePage } from './design-edits.pure';
 import { readPages } from './design-pages';

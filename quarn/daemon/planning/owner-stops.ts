@@ -1,10 +1,10 @@
 import type { ActiveRunSummary } from '@/common/daemon/active-run';
-import { laneOfTask, lasting } from '@/quarn/daemon/outbox/lasting';
+import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { moveTask } from './plan-context';
 import { stateList } from './state-list';
 

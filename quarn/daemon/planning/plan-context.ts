@@ -3,11 +3,12 @@ import type { AgentConfig } from '@/common/agents/agent-config';
 import { type ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import type { HeldStep } from '@/common/tasks/held-step.pure';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 
 /** What everybody who moves a plan on needs: where it runs, who runs it, and the few things they say and write. */
 
@@ -17,7 +18,7 @@ export interface RunnerContext {
 }
 
 export interface DispatchContext extends RunnerContext {
-  upstream: UpstreamLike;
+  daemon: DaemonParts;
   projectId: string;
   /** The conversation of the task, where the owner reads what happens. */
   conversationId: string;
@@ -79,7 +80,7 @@ export const moveTask = (upstream: UpstreamLike, id: string, status: string) =>
 
 /** Moves a row and tells every window once that has landed; false when it didn't. */
 export async function moveAndTell(
-  { upstream, projectId }: DispatchContext,
+  { daemon: { upstream }, projectId }: DispatchContext,
   id: string,
   status: string,
   parentTaskId?: string,

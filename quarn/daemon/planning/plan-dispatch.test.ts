@@ -2,9 +2,10 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { normalizeConfig } from '@/quarn/daemon/context/agent-config.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
-import type { UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { partsWith } from '@/test/daemon-parts';
 
 vi.mock('@/quarn/cli/agent-detector', () => ({
   detectAgents: async () => [{ id: 'claude', installed: true }],
@@ -18,7 +19,7 @@ beforeAll(() => import('./project-task-runner'), 120_000);
 let home: string;
 let planner: typeof import('./project-task-runner');
 let plans: typeof import('./live-plans');
-let cloud: typeof import('@/quarn/daemon/server/upstream');
+let cloud: typeof import('@/quarn/daemon/cloud/upstream');
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), 'planner-'));
   vi.stubEnv('HOME', home);
@@ -26,7 +27,7 @@ beforeEach(async () => {
   vi.resetModules();
   planner = await import('./project-task-runner');
   plans = await import('./live-plans');
-  cloud = await import('@/quarn/daemon/server/upstream');
+  cloud = await import('@/quarn/daemon/cloud/upstream');
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -84,11 +85,12 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     return answer({ ...row, subtasks: [...rows.values()].filter((one) => one.parent_task_id === id) });
   };
 
+  const daemon = partsWith({ call } as never);
   const runs: RunTurnOpts[] = [];
   const alive = new Map<string, boolean | null>();
   const look = (changes: object = {}) =>
     planner.dispatchTask('t', {
-      upstream: { call } as never,
+      daemon,
       projectId: 'p1',
       conversationId: 'c1',
       cwd: home,
@@ -107,8 +109,8 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     return run?.onFinished?.({ outcome: 'completed', ...how });
   };
   const status = (id: string) => rows.get(id)?.status;
-  cloud.initUpstream({ call } as never);
-  return { look, end, runs, rows, notes, calls, gate, alive, status, meanwhile, upstream: { call } as never };
+  cloud.initUpstream(daemon.upstream);
+  return { look, end, runs, rows, notes, calls, gate, alive, status, meanwhile, daemon };
 }
 
 const reasons = ({ started, held }: { started: string[]; held: { id: string; kind: string }[] }) => [
@@ -345,7 +347,7 @@ it('keeps a stopped step stopped across a restart, and repeats itself only when 
   planner.holdLocally('a');
   vi.resetModules();
   planner = await import('./project-task-runner');
-  (await import('@/quarn/daemon/server/upstream')).initUpstream(plan.upstream);
+  (await import('@/quarn/daemon/cloud/upstream')).initUpstream(plan.daemon.upstream);
   expect(reasons(await plan.look())).toEqual(['', 'a:stopped b:dependency']);
   await plan.look();
   expect(plan.notes).toEqual([
@@ -389,7 +391,7 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   ];
   for (const row of more) plan.rows.set(row.id, row);
   const log = vi.fn();
-  const result = await planner.resumeLivePlans(plan.upstream, {
+  const result = await planner.resumeLivePlans(plan.daemon, {
     log,
     startRun: (run) => plan.runs.push(run),
   });

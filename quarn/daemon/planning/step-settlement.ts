@@ -2,7 +2,7 @@ import { changesFiles } from '@/common/agents/role-capabilities';
 import { recordOf } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
-import { laneOfTask, lasting } from '@/quarn/daemon/outbox/lasting';
+import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
@@ -95,7 +95,7 @@ export async function handBack(
   context: DispatchContext,
   finding: string,
 ): Promise<void> {
-  const { upstream } = context;
+  const { upstream } = context.daemon;
   if (handedBack.has(checkingId)) return;
   const task = await getTask(upstream, taskId);
   const checking = task?.subtasks.find(({ id }) => id === checkingId);

@@ -1,5 +1,6 @@
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
@@ -10,7 +11,6 @@ import { pickQuery, relay, relayed, sentFields, upstreamPath } from '@/quarn/dae
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
 import { textField } from './record-fields';
 import { ownProject, passScope } from './record-scope';

@@ -16,7 +16,7 @@ import {
   targetUnavailableReason,
 } from '@/quarn/daemon/builds/desktop-build';
 import { publishDesktopBuild, releaseState } from '@/quarn/daemon/builds/desktop-release';
-import { write } from '@/quarn/daemon/outbox/lasting';
+import { write } from '@/quarn/daemon/cloud/lasting';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';

@@ -2,12 +2,12 @@ import { connectionName } from '@/common/connections/toolkits.pure';
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import type { RunStep } from '@/common/steps/run-records';
 import { describeAppAction } from '@/quarn/daemon/agents/step-language.pure';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { recordRunArtifact, recordRunStep } from '@/quarn/daemon/runs/structured-turn';
 import { relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
-import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 
 /** How much of an action's result stays with its step. */
 const MAX_RESULT_CHARS = 2_000;

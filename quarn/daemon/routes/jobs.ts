@@ -45,7 +45,7 @@ async function retry(call: Call, job: JobRun): Promise<void> {
   const isOpen = status === 'running' || status === 'queued';
   const start = isOpen
     ? 'busy'
-    : await startOnce(runKey, async () => {
+    : await startOnce(call.daemon, runKey, async () => {
         const opts = optionsOf(job);
         // The folder of a job from another computer isn't here.
         if (opts.cwd) existingFolder(opts.cwd);

@@ -29,7 +29,7 @@ import {
 } from '@/quarn/daemon/builds/mobile-updates';
 import { getStoreKey } from '@/quarn/daemon/builds/store-credentials';
 import { getTestAppState, recordAccount } from '@/quarn/daemon/builds/test-app-state';
-import { write } from '@/quarn/daemon/outbox/lasting';
+import { write } from '@/quarn/daemon/cloud/lasting';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { outbox } from '@/quarn/daemon/outbox/lasting';
+import { outbox } from '@/quarn/daemon/cloud/lasting';
 import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, run, say, write } from '@/test/fake-agents';
 import { endAbandonedTalks } from './voice-talks';

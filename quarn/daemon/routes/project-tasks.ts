@@ -2,6 +2,7 @@ import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
   dispatchTask,
   getTask,
@@ -20,7 +21,6 @@ import { Refusal, refuseAgent, relayUpstream, sendData, sendError } from '@/quar
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
-import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject } from './record-scope';
 import { forwardChange, parentIn, passTask, type TaskCall, taskMutationEvent } from './task-changes';
 import { answerTask, answerTasks } from './task-reads';
@@ -114,7 +114,7 @@ async function move(call: Call<'taskId'>): Promise<void> {
 
 /** Looks at the plan and starts what can start on this computer. */
 async function dispatch(call: Call<'taskId'>): Promise<void> {
-  const { response, upstream, taskId } = call;
+  const { response, daemon, upstream, taskId } = call;
   const body = await sentFields(call);
   const [conversationId, named] = [textOf(body.conversationId), textOf(body.cwd)];
   if (!conversationId || !named) throw new Refusal('conversationId and cwd are required');
@@ -133,7 +133,7 @@ async function dispatch(call: Call<'taskId'>): Promise<void> {
   if (task.parentTaskId && isHeld && hearsOwner(call)) await requeue(call, task.id);
   sendData(
     response,
-    await dispatchTask(plan, { upstream, projectId, conversationId, cwd, ...runner, announce }),
+    await dispatchTask(plan, { daemon, projectId, conversationId, cwd, ...runner, announce }),
   );
 }
 
@@ -172,7 +172,7 @@ async function requeue(call: Call, id: string): Promise<UpstreamResult> {
  * Starts approved work that an agent has queued, in the folder and conversation of its run. A person's page does that by
  * itself; a folder made up here could be another project's. Gives how many steps were started, null when none was tried.
  */
-async function startQueuedWork({ upstream, run, taskId }: Call<'taskId'>): Promise<number | null> {
+async function startQueuedWork({ daemon, upstream, run, taskId }: Call<'taskId'>): Promise<number | null> {
   const caller = run && getActiveRun(run.id);
   if (!caller?.conversationId || !caller.cwd) return null;
   const { conversationId, cwd } = caller;
@@ -184,7 +184,7 @@ async function startQueuedWork({ upstream, run, taskId }: Call<'taskId'>): Promi
     if (!row) return null;
     const projectId = row.projectId ?? caller.projectId;
     const runner = await taskRunnerContext(upstream, projectId);
-    const context = { upstream, projectId, conversationId, cwd, ...runner };
+    const context = { daemon, projectId, conversationId, cwd, ...runner };
     return (await dispatchTask(row.parentTaskId ?? row.id, context)).started.length;
   } catch {
     return null;

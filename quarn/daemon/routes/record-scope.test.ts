@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
-import { idOf } from '@/quarn/daemon/outbox/lasting';
+import { idOf } from '@/quarn/daemon/cloud/lasting';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { createAsk, getAsk } from '@/quarn/daemon/runs/agent-asks';
 import { createJobRun } from '@/quarn/daemon/runs/job-runs';

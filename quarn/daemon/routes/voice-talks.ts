@@ -1,10 +1,10 @@
 import { recordOf } from '@/common/daemon/json.pure';
-import { idOf, write } from '@/quarn/daemon/outbox/lasting';
+import { idOf, write } from '@/quarn/daemon/cloud/lasting';
+import { getUpstream } from '@/quarn/daemon/cloud/upstream';
 import { sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { getUpstream } from '@/quarn/daemon/server/upstream';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 

@@ -51,7 +51,7 @@ export async function dispatchWorkItem(
   if (refusal) throw new Refusal(refusal);
   // Before the turn: if it can't be noted, nothing runs that nobody knows of.
   await updateWorkItem(workItemId, { status: 'in-progress' });
-  void runStructuredTurn({
+  void runStructuredTurn(call.daemon, {
     ...who.runner,
     roles: team.roles,
     conversationId,

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { type AskType, LOCAL_ASK_PREFIX, readDecision, summarizeAnswer } from '@/common/cards/ai-request';
 import type { AiRequest } from '@/common/records/ai-request';
-import { announceChange } from '@/quarn/daemon/server/changes';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { announceChange } from '@/system/changes';
 import type { RunSink } from './run-sink';
 
 export { summarizeAnswer } from '@/common/cards/ai-request';

@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 import type { RunArtifactKind, RunStepStatus } from '@/common/steps/run-records';
-import { type Handed, idOf, write } from '@/quarn/daemon/outbox/lasting';
+import { type Handed, idOf, write } from '@/quarn/daemon/cloud/lasting';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { grantArtifactRead, usableArtifactPath } from './artifact-location';

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { clearKnownSecrets, registerSecret } from '@/quarn/daemon/server/redact.pure';
-import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
 import { activeTraces } from './active-runs';
 import { makeAiAgentTaskSink } from './ai-task-sink';
 import { usableArtifactPath } from './artifact-location';

@@ -1,9 +1,9 @@
 import { type AgentSession, Conversation } from '@/common/records/conversation';
 import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
-import { idOf, lasting, type Write, write } from '@/quarn/daemon/outbox/lasting';
+import { idOf, lasting, type Write, write } from '@/quarn/daemon/cloud/lasting';
+import { getUpstream, type UpstreamLike, type UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { getUpstream, type UpstreamLike, type UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { serialQueue } from '@/system/serial-queue';
 import { grantArtifactRead, usableArtifactPath } from './artifact-location';
 

@@ -1,7 +1,7 @@
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import type { JobRun } from '@/common/records/job-run';
+import type { Upstream } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { Upstream } from '@/quarn/daemon/server/upstream';
 import { makeAiAgentTaskSink } from './ai-task-sink';
 import { makeConversationSink } from './conversation-sink';
 import { tellEnd } from './live-turn';

@@ -1,7 +1,7 @@
 import { JobRun, Reconciliation } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
-import { type Handed, lasting, write } from '@/quarn/daemon/outbox/lasting';
-import { getUpstream, type UpstreamResult } from '@/quarn/daemon/server/upstream';
+import { type Handed, lasting, write } from '@/quarn/daemon/cloud/lasting';
+import { getUpstream, type UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import type { TurnSnapshot } from './turn-options';
 
 /**

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { idOf, type Write, write } from '@/quarn/daemon/outbox/lasting';
+import { idOf, type Write, write } from '@/quarn/daemon/cloud/lasting';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { conversationSessionKey } from './run-identity.pure';

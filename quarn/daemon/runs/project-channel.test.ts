@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { channelResumeSession, makeProjectChannelSink } from './project-channel-sink';
 import {
   appendProjectChannelPmInstructions,

@@ -3,7 +3,7 @@ import { contextBlock } from '@/common/mentions/context-block.pure';
 import { selectionContext } from '@/common/mentions/selection-context.pure';
 import type { TaskDetail } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { conversationSessionKey, resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { noteTurnSpend, recentSpend, summarizeSpend } from './spend-ledger';
 import { shouldPromote, startTrace } from './subtask-trace';

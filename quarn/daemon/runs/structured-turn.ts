@@ -2,10 +2,11 @@ import { stat } from 'node:fs/promises';
 import { capabilityFor } from '@/common/agents/role-capabilities';
 import type { RunArtifact, RunOutcome, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
-import type { Handed } from '@/quarn/daemon/outbox/lasting';
-import { announceChange } from '@/quarn/daemon/server/changes';
+import type { Handed } from '@/quarn/daemon/cloud/lasting';
 import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { announceChange } from '@/system/changes';
 import { type ActiveRun, activeRuns, activeTraces, controls, endAgent, type RunControl } from './active-runs';
 import { cancelAsksForRun } from './agent-asks';
 import { warmUp } from './agent-spawn';
@@ -39,10 +40,10 @@ interface Ending extends TurnEnd {
  * a plan, a task on the computer. The turn stands in the registry from before its agent starts until nothing of it
  * is left.
  */
-export const runStructuredTurn: RunStructuredTurn = async (opts) => {
+export const runStructuredTurn: RunStructuredTurn = async (daemon, opts) => {
   const key = runKeyFor(opts);
   if (!key || activeRuns.has(key)) return undefined;
-  const turn = register(key, opts);
+  const turn = register(daemon, key, opts);
   const job = recordJob(turn);
   let ending: Ending;
   try {
@@ -56,7 +57,7 @@ export const runStructuredTurn: RunStructuredTurn = async (opts) => {
   return finish(turn, turn.control.stopped ? { outcome: 'cancelled' } : ending, job);
 };
 
-function register(key: string, opts: RunTurnOpts): LiveTurn {
+function register(daemon: DaemonParts, key: string, opts: RunTurnOpts): LiveTurn {
   const { projectId = '', cwd = '', role, prompt, request = prompt } = opts;
   const heldTo = opts.cliRole || role;
   const run = {
@@ -87,7 +88,7 @@ function register(key: string, opts: RunTurnOpts): LiveTurn {
   activeRuns.set(key, run);
   controls.set(key, control);
   tellWork(run);
-  return { key, opts, run, control, sink: run.sink, before: [], delivered: new Set() };
+  return { daemon, key, opts, run, control, sink: run.sink, before: [], delivered: new Set() };
 }
 
 /** Somebody begins or has ended: whoever shows the tasks says otherwise from now on. */

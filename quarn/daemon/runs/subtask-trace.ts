@@ -1,7 +1,7 @@
 import { Reconciliation } from '@/common/records/job-run';
 import type { RunStepStatus } from '@/common/steps/run-records';
-import { type Handed, idOf, laneOfTask, type Write, write } from '@/quarn/daemon/outbox/lasting';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import { type Handed, idOf, laneOfTask, type Write, write } from '@/quarn/daemon/cloud/lasting';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 
 /**
  * Records one attempt at a step of a plan: what it did, what it made, how it ended. Each attempt is a run of its own in

@@ -1,7 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { CapabilityParams, ToolDefinition, ToolResolution } from '@/common/bridge/bridge-types';
 import type { RouteTable } from '@/common/router.pure';
-import type { CloudAccess, Upstream } from './upstream';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
+import type { CloudAccess, Upstream } from '@/quarn/daemon/cloud/upstream';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
 export interface QuarnHostContext extends CloudAccess {
@@ -40,15 +41,30 @@ export interface RequestScope {
 export type OrgLookup = (projectId: string) => Promise<string | undefined>;
 
 /**
+ * What the areas of the daemon work with. It is put together once, by `daemonParts`, and handed down from there: with every
+ * call, turn and plan. A function asks for those parts that it uses, so that a test sees what it must give.
+ */
+export interface DaemonParts {
+  host: QuarnHostContext;
+  /** The way to the cloud backend. */
+  upstream: Upstream;
+  /** What must reach the cloud, however long that takes. */
+  outbox: Outbox;
+  desktop: DaemonPorts;
+  /** Called whenever somebody is about to work in a project's folder, to bring there in the background what agents need. */
+  equipFolder(folder: string, isNew: boolean): void;
+}
+
+/**
  * A request on its way to its answer, with everything a route gets to know about it. The parts that the route's line names,
  * such as `:appId`, are there by their names.
  */
 export type Call<Name extends string = never> = {
   request: IncomingMessage;
   response: ServerResponse;
-  host: QuarnHostContext;
-  /** The way to the cloud backend. */
-  upstream: Upstream;
+  daemon: DaemonParts;
+  host: DaemonParts['host'];
+  upstream: DaemonParts['upstream'];
   /** Decoded path parts after `/v1/`. */
   segments: string[];
   query: URLSearchParams;

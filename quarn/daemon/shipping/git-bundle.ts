@@ -1,9 +1,9 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { devOnlyEnv } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { LAST_SENT, SERVER_REFS, WORKING_BRANCH } from './git-adopt';
 import { materializeLocalGit } from './git-source';

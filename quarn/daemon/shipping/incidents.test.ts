@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
+import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { closeIncident, deployIncident, isIncidentOpen, openIncident } from './incidents';
 
 const down = {

@@ -1,5 +1,5 @@
 import { recordOf } from '@/common/daemon/json.pure';
-import { write } from '@/quarn/daemon/outbox/lasting';
+import { write } from '@/quarn/daemon/cloud/lasting';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 

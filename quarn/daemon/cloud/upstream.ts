@@ -4,7 +4,7 @@ import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { jsonOrText } from '@/common/daemon/json.pure';
 import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
-import { announceChange } from './changes';
+import { announceChange } from '@/system/changes';
 
 /** Where the cloud is, and as whom it is called. */
 export interface CloudAccess {

@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { getUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { idIn } from './arrival.pure';
 import { type Delivery, type HandOverOptions, mustWait, Outbox, type Road } from './outbox';
+import { getUpstream, type UpstreamRequest, type UpstreamResult } from './upstream';
 import type { Handed } from './waiting';
 
 export type { Handed } from './waiting';

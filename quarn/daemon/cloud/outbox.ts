@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { recordOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import type { UpstreamLike, UpstreamRequest, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { findArrived, idIn } from './arrival.pure';
 import { Journal, readJournals } from './journal';
+import type { UpstreamLike, UpstreamRequest, UpstreamResult } from './upstream';
 import { type Handed, Waiting } from './waiting';
 
 /** The requests of one delivery. All of them may be made again, also by the next start of the app. */

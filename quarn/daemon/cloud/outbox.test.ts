@@ -2,12 +2,12 @@ import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { UpstreamClient, type UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { startCloud } from '@/stand-ins/cloud';
 import type { Fault } from '@/stand-ins/cloud/faults';
 import { signUp } from '@/stand-ins/cloud/test-account';
 import { deliveries } from './lasting';
 import { Outbox } from './outbox';
+import { UpstreamClient, type UpstreamLike } from './upstream';
 
 const cloud = await startCloud({ port: 0, dataFolder: mkdtempSync(join(tmpdir(), 'cloud-')), testing: true });
 const account = await signUp(cloud.url, 'jane@example.com');
