@@ -4,8 +4,8 @@ import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse, understood } from '@/cli/command';
 import type { Place } from '@/cli/place';
 import { facts, table } from '@/cli/print';
-import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/records/app';
+import type { AppFolder } from '@/common/records/app-folder';
 import { Project } from '@/common/records/project';
 import { listOf } from '@/common/records/schema';
 

@@ -1,7 +1,22 @@
-import { either, id, listIn, listOf, numeric, type Read, record, shaped, text, textOr } from './schema';
+import {
+  either,
+  id,
+  listIn,
+  listOf,
+  maybe,
+  numeric,
+  type Read,
+  record,
+  shaped,
+  text,
+  textOr,
+} from './schema';
 
 /** What an organization's agents can still spend. */
 export const CreditBalance = record({ available_credit: numeric() });
+
+/** How much of it a project has used, and what is left. */
+export const ProjectUsage = record({ credits: maybe(record({ used: numeric(), available: numeric() })) });
 
 /** What was taken from an organization's credit, or added to it. */
 export const CreditRow = record({

@@ -1,4 +1,4 @@
-import { anything, count, id, oneOf, type Read, record, text, textOr } from './schema';
+import { anything, count, flagOrNull, id, number, oneOf, type Read, record, text, textOr } from './schema';
 
 /** A piece of work that ran on one of the user's computers, kept so that what became of it is known later and elsewhere. */
 export const JobRun = record({
@@ -19,6 +19,10 @@ export const JobRun = record({
   error: text(),
 });
 
+/** What a published job answered when it was called. */
+export const JobAnswer = record({ ok: flagOrNull(), status: number(), error: text() });
+
+export type JobAnswer = Read<typeof JobAnswer>;
 export type JobRun = Read<typeof JobRun>;
 
 /** How many rows a closing of what was left open has closed. */

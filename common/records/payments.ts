@@ -1,9 +1,17 @@
-import { dictionary, flag, type Read, record, withDefault, wordOf } from './schema';
+import { dictionary, flag, type Read, record, text, texts, withDefault, wordOf } from './schema';
 
 const PaymentEnvironment = record({ mode: wordOf('test', 'live'), ready: flag() });
 
 /** Where a project's apps take real charges, and where none in which money moves. */
 export const PaymentOverview = record({ environments: withDefault(dictionary(PaymentEnvironment), {}) });
+
+/** The account at the payment service. */
+export const PaymentAccount = record({ charges_enabled: flag() });
+
+/** Where its owner fills in what the service asks for. */
+export const AccountLink = record({ url: text() });
+
+export const PaymentModeChange = record({ warnings: texts() });
 
 export type PaymentEnvironment = Read<typeof PaymentEnvironment>;
 export type PaymentMode = PaymentEnvironment['mode'];

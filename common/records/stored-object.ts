@@ -10,6 +10,9 @@ export const StoredObject = record({
 
 export const StoredObjects = record({ files: listIn(StoredObject) });
 
+/** All of them together. */
+export const StorageTotals = record({ totalFiles: numeric(), totalSize: numeric() });
+
 /** A file that was just sent there, or for the account itself. */
 export const SentFile = record({ url: id() });
 

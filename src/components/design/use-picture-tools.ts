@@ -4,7 +4,7 @@ import { useMemo, useState } from 'react';
 import type { DesignPage, SavedAsset } from '@/common/design/design-records';
 import type { InspectedNode } from '@/common/design/frame-messages';
 import { MOST_PICTURE_BYTES, PICTURE_TOO_LARGE } from '@/common/design/picture-limit';
-import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
+import { GeneratedImages } from '@/common/records/generated-images';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { PictureTools } from './picture-section';
@@ -55,7 +55,8 @@ export function usePictureTools(
       generate: (prompt) =>
         run(async () => {
           const path = `/projects/${encodeURIComponent(projectId)}/images/generate`;
-          const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
+          const answer = await call({
+            reads: GeneratedImages,
             path,
             method: 'POST',
             body: { prompt },

@@ -1,8 +1,8 @@
 'use client';
 
 import { useCallback } from 'react';
-import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/records/app';
+import type { AppFolder } from '@/common/records/app-folder';
 import { Conversation } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
