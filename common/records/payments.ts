@@ -1,4 +1,4 @@
-import { dictionary, flag, type Read, record, text, texts, withDefault, wordOf } from './schema';
+import { dictionary, flag, type Read, record, texts, withDefault, wordOf } from './schema';
 
 const PaymentEnvironment = record({ mode: wordOf('test', 'live'), ready: flag() });
 
@@ -7,9 +7,6 @@ export const PaymentOverview = record({ environments: withDefault(dictionary(Pay
 
 /** The account at the payment service. */
 export const PaymentAccount = record({ charges_enabled: flag() });
-
-/** Where its owner fills in what the service asks for. */
-export const AccountLink = record({ url: text() });
 
 export const PaymentModeChange = record({ warnings: texts() });
 

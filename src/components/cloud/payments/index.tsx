@@ -2,8 +2,8 @@
 
 import { Check, ExternalLink, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
+import { OutsidePage } from '@/common/records/outside-page';
 import {
-  AccountLink,
   PaymentAccount,
   type PaymentEnvironment,
   type PaymentMode,
@@ -94,7 +94,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
   const onboard = async () => {
     const done = await send(
       'onboard',
-      { reads: maybe(AccountLink), path: `${path}/account-link`, method: 'POST', body: {} },
+      { reads: maybe(OutsidePage), path: `${path}/account-link`, method: 'POST', body: {} },
       'Approval requested — approve payment setup in the conversation, then try again.',
       'Stripe onboarding couldn’t be opened.',
     );
