@@ -90,7 +90,7 @@ export function WorkItemDialog({
       if (!now.ok) return now;
       body.labels = withChanges(now.data.labels, known.labels, wordsOf(labels));
     }
-    return call({ reads: WorkItemRow, path: own ?? '', method: 'PATCH', body });
+    return call({ path: own ?? '', method: 'PATCH', body });
   };
   const [busy, save, error] = useTry(async (handsOver?: boolean) => {
     if (busy) return;
