@@ -2,7 +2,6 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { runAgentTool } from '@/quarn/cli/run-agent-tool';
-import { devOnlyEnv } from '@/quarn/daemon/server/ports';
 
 /**
  * The managed models must work for someone who never installed an agent tool, so the app ships its own
@@ -50,7 +49,7 @@ export function resetOpencodeBinCache(): void {
 
 async function resolve(): Promise<OpencodeProgram | null> {
   const candidates = [
-    [devOnlyEnv('BRIMLET_OPENCODE'), 'override'],
+    [process.env.BRIMLET_OPENCODE, 'override'],
     [await bundledOpencodePath(), 'bundled'],
     ['opencode', 'system'],
   ] as const;

@@ -12,8 +12,3 @@ export function setDaemonPorts(ports: DaemonPorts | undefined): void {
 export function daemonPorts(): DaemonPorts {
   return current;
 }
-
-/** An environment variable for developers: a packaged app ignores it, whatever it holds. */
-export function devOnlyEnv(name: string): string | undefined {
-  return current.isPackaged ? undefined : process.env[name];
-}

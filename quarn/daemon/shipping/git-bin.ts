@@ -1,7 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { devOnlyEnv } from '@/quarn/daemon/server/ports';
 import {
   composeGitEnv,
   gitBinaryIn,
@@ -47,7 +46,7 @@ function resolveGit(): ResolvedGit | null {
     const version = path && probe(path);
     return path && version ? { path, source, version, binDir: dirname(path) } : null;
   };
-  const own = at(devOnlyEnv('BRIMLET_GIT'), 'override') ?? at(bundledGitPath(), 'bundled');
+  const own = at(process.env.BRIMLET_GIT, 'override') ?? at(bundledGitPath(), 'bundled');
   if (own) return own;
   const version = probe('git');
   return version ? { path: 'git', source: 'system', version, binDir: '' } : null;
