@@ -130,6 +130,7 @@ describe.skipIf(process.platform === 'win32')('the shipped agent program', () =>
   };
   beforeEach(() => {
     vi.stubEnv('BRIMLET_OPENCODE', program(join(home, 'own'), 'echo 9.9.9'));
+    mkdirSync(join(resources, 'quarn'), { recursive: true });
     Object.assign(process, { resourcesPath: resources });
     return () => {
       Object.assign(process, { resourcesPath: undefined });

@@ -13,7 +13,11 @@ export const appDataFile = (name: string) => ({
     const all = recordOf(await readJsonFile(join(dataFolder, name)));
     return Object.hasOwn(all, appId) ? recordOf(all[appId]) : {};
   },
-  async change({ dataFolder }: WithDataFolder, appId: string, change: (entry: Fields) => Fields): Promise<void> {
+  async change(
+    { dataFolder }: WithDataFolder,
+    appId: string,
+    change: (entry: Fields) => Fields,
+  ): Promise<void> {
     const update = (current: unknown) => {
       const all = isRecord(current) ? current : {};
       return { ...all, [appId]: change(Object.hasOwn(all, appId) ? recordOf(all[appId]) : {}) };

@@ -123,7 +123,12 @@ async function publish(
  * An app that can't update itself is still an app: no failure here undoes the release. A file that an earlier build left
  * would offer that one's version.
  */
-async function publishManifest(upstream: DaemonParts['upstream'], path: string, since: number, prefix: string) {
+async function publishManifest(
+  upstream: DaemonParts['upstream'],
+  path: string,
+  since: number,
+  prefix: string,
+) {
   try {
     if ((await stat(path)).mtimeMs < since) return undefined;
     const signed = await signUpload(upstream, path, prefix);

@@ -193,11 +193,7 @@ function noteAddresses(job: Details, output: string): void {
   job.buildUrl ??= BUILD_URL.exec(output)?.[0];
 }
 
-async function judge(
-  daemon: WithDataFolder,
-  job: MobileBuildJob & { exitCode: number | null },
-  cwd: string,
-) {
+async function judge(daemon: WithDataFolder, job: MobileBuildJob & { exitCode: number | null }, cwd: string) {
   noteAddresses(job, `${job.output}\n`);
   const { platform, exitCode } = job;
   if (exitCode !== 0) {
@@ -210,11 +206,7 @@ async function judge(
 
 type Built = Pick<MobileDeployEvent, 'appId' | 'platform' | 'profile' | 'artifactUrl' | 'buildUrl'>;
 
-async function keepTestApp(
-  daemon: WithDataFolder,
-  build: Built,
-  builtRuntime: string | null,
-): Promise<void> {
+async function keepTestApp(daemon: WithDataFolder, build: Built, builtRuntime: string | null): Promise<void> {
   const { appId, platform = '', profile, artifactUrl, buildUrl } = build;
   // An iPhone can only load the file down; the page of the build is what installs it.
   const installUrl = platform === 'ios' ? (buildUrl ?? artifactUrl) : (artifactUrl ?? buildUrl);

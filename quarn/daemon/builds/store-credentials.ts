@@ -17,10 +17,7 @@ export interface IosIdentifiers {
 }
 
 /** Android first. */
-export async function getCredentials(
-  daemon: WithDataFolder,
-  appId: string,
-): Promise<CredentialStatus[]> {
+export async function getCredentials(daemon: WithDataFolder, appId: string): Promise<CredentialStatus[]> {
   const known = await file.read(daemon, appId);
   return (['android', 'ios'] as const).map((platform) => {
     const entry = recordOf(known[platform]);

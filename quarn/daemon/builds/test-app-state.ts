@@ -14,10 +14,7 @@ export interface TestAppState {
   builtRuntime?: string;
 }
 
-export async function getTestAppState(
-  daemon: WithDataFolder,
-  appId: string,
-): Promise<TestAppState> {
+export async function getTestAppState(daemon: WithDataFolder, appId: string): Promise<TestAppState> {
   const { account, installUrl, platform, builtAt, builtRuntime } = await file.read(daemon, appId);
   return {
     account: textOf(account),

@@ -116,7 +116,11 @@ async function picturesOf(
   const toShoot = pages.filter(({ kind, path }) => kind === 'page' && isEditablePage(path));
   const shots =
     toShoot.length > 0
-      ? await captureDesignFiles(desktop, pathsOf(toShoot), { width: SHOT_WIDTH, height: SHOT_HEIGHT, outDir })
+      ? await captureDesignFiles(desktop, pathsOf(toShoot), {
+          width: SHOT_WIDTH,
+          height: SHOT_HEIGHT,
+          outDir,
+        })
       : [];
   return pages.map((page) => () => {
     const own = PICTURE_TYPES[extensionOf(page.path)];

@@ -50,9 +50,11 @@ export interface DaemonParts {
   upstream: Upstream;
   /** What must reach the cloud, however long that takes. */
   outbox: Outbox;
-  /** Holds what is this computer's alone. */
+  /** Where it keeps what no other computer has. */
   dataFolder: string;
   desktop: Desktop;
+  /** Called whenever somebody is about to work in a project's folder, to bring there in the background what agents need. */
+  equipFolder(folder: string, isNew: boolean): void;
 }
 
 /**

@@ -97,6 +97,8 @@ test('finds what a developer would see, and photographs the page', async () => {
   const [shot] = await captureRoutes(shell, `${base}/`, ['broken']);
   const picture = shot && 'dataUri' in shot ? shot.dataUri.split(',')[1] : '';
   expect(PNG.sync.read(Buffer.from(picture!, 'base64'))).toMatchObject({ width: 640, height: 450 });
-  expect(await captureRoutes(shell, closed, ['/'])).toEqual([{ route: '/', error: 'The page did not open.' }]);
+  expect(await captureRoutes(shell, closed, ['/'])).toEqual([
+    { route: '/', error: 'The page did not open.' },
+  ]);
   expect(desktop.BrowserWindow.getAllWindows()).toEqual([]);
 });
