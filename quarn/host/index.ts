@@ -17,7 +17,7 @@ import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { connectAreas, daemonHooks, desktopPorts, equipFolder } from './daemon-wiring';
+import { connectAreas, daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
 import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
@@ -34,9 +34,9 @@ let registered = false;
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
 export async function startQuarn(): Promise<QuarnDaemon | null> {
   const host = buildHostContext();
-  const parts = daemonParts(host, { desktop: desktopPorts(), equipFolder });
-  setDaemonPorts(parts.desktop);
-  connectAreas();
+  const parts = daemonParts(host, { ...desktopParts(), equipFolder });
+  setDaemonPorts(parts);
+  connectAreas(parts);
   // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
   initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), parts.upstream));
   await runStepsBeforeDaemon(parts);
