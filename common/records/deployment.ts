@@ -45,6 +45,19 @@ export const SentDeployment = withMore(Deployment, {
   skipped: flag(),
 });
 
+/** What this computer's copy of an app has published. */
+export const PublishRecord = record({
+  /** The commit here whose content was published. */
+  localRef: id(),
+  /** The cloud's own commit of it. */
+  ref: optionalText(),
+  deploymentId: optionalText(),
+  /** As last heard. Only one that is ready proves that the content is online. */
+  status: optionalText(),
+  url: optionalText(),
+  at: textOr(''),
+});
+
 /** What one build printed so far. */
 export const BuildLog = record({
   status: textOr('unknown'),
@@ -67,6 +80,7 @@ export const AppAddresses = record({ hostname: text(), production_url: text() })
 /** The name that an app was given under Brimlet's domain. */
 export const GivenAddress = record({ hostname: text(), full_hostname: text() });
 
+export type PublishRecord = Read<typeof PublishRecord>;
 export type SentDeployment = Read<typeof SentDeployment>;
 export type LogLine = Read<typeof LogLine>;
 export type Deployment = Read<typeof Deployment>;
