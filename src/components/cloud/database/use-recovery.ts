@@ -1,6 +1,8 @@
 'use client';
 
 import { useState } from 'react';
+import { DatabaseRepair } from '@/common/records/database';
+import { maybe } from '@/common/records/schema';
 import { type Notice, refusalNotice } from '@/src/components/apps/notice-line';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -38,14 +40,15 @@ export function useRecovery(projectId: string, onDone: () => void) {
     const { path, done } = RECOVERY[key];
     setRunning(key);
     setNotice(null);
-    const reply = await call<{ redeployed?: boolean } | null>({
+    const reply = await call({
+      reads: maybe(DatabaseRepair),
       path: businessPath(projectId, 'db', path),
       method: 'POST',
       body: {},
     });
     setRunning(null);
     if (reply.ok) {
-      setNotice({ tone: 'success', text: done(reply.data?.redeployed === true) });
+      setNotice({ tone: 'success', text: done(reply.data?.redeployed ?? false) });
       onDone();
     } else {
       const awaiting = 'Approval requested — approve it in the conversation, then run the action again.';
