@@ -1,3 +1,4 @@
+import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
@@ -11,5 +12,6 @@ export function partsWith(upstream: UpstreamLike, given: Partial<DaemonParts> = 
     getWorkspaceId: nobody,
     getDefaultProjectId: nobody,
   };
-  return { ...daemonParts(host), upstream: upstream as DaemonParts['upstream'], ...given };
+  const cloud = { upstream: upstream as DaemonParts['upstream'], outbox: new Outbox(upstream) };
+  return { ...daemonParts(host), ...cloud, ...given };
 }

@@ -1,9 +1,14 @@
-import { outbox } from '@/quarn/daemon/cloud/lasting';
+import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import type { DaemonParts, DaemonPorts, QuarnHostContext } from './types';
 
 /** Puts together what the daemon works with. In plain Node there is no desktop around it. */
-export const daemonParts = (
+export function daemonParts(
   host: QuarnHostContext,
   desktop: DaemonPorts = { isPackaged: false },
-): DaemonParts => ({ host, upstream: new UpstreamClient(host), outbox, desktop });
+  /** Hears why the cloud will never take something that was to reach it. */
+  onRefused?: (reason: string) => void,
+): DaemonParts {
+  const upstream = new UpstreamClient(host);
+  return { host, upstream, outbox: new Outbox(upstream, onRefused), desktop };
+}

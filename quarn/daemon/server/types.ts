@@ -53,6 +53,9 @@ export interface DaemonParts {
   desktop: DaemonPorts;
 }
 
+/** Both ways to the cloud backend. */
+export type CloudParts = Pick<DaemonParts, 'upstream' | 'outbox'>;
+
 /**
  * A request on its way to its answer, with everything a route gets to know about it. The parts that the route's line names,
  * such as `:appId`, are there by their names.
@@ -102,7 +105,7 @@ export interface DaemonHooks {
   /** Delivers what earlier runs still owe the wallet. */
   flushPendingSettlements?(): Promise<{ sent: number; kept: number }>;
   /** Returns the function that stops the watch. */
-  startHealthWatch?(upstream: Upstream, defaultProjectId: () => string | undefined): () => void;
+  startHealthWatch?(daemon: DaemonParts): () => void;
   stopAllPreviewRoots?(): void;
   /** The daemon moved to another door while it ran: whoever finds it through the session file must be told. */
   sessionChanged?(): void;
