@@ -1,4 +1,3 @@
-import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
@@ -12,6 +11,5 @@ export function partsWith(upstream: UpstreamLike, given: Partial<DaemonParts> = 
     getWorkspaceId: nobody,
     getDefaultProjectId: nobody,
   };
-  const cloud = { upstream: upstream as DaemonParts['upstream'], outbox: new Outbox(upstream) };
-  return { ...daemonParts(host), ...cloud, ...given };
+  return daemonParts(host, { upstream: upstream as DaemonParts['upstream'], ...given });
 }

@@ -6,7 +6,6 @@ import { openPageWindow } from '@/main/page-windows';
 import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import { getDevServer, resolveAppPort } from '@/quarn/daemon/apps/dev-servers';
-import { onProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { getUpstream, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { startHealthWatch } from '@/quarn/daemon/console/health-watch';
 import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
@@ -62,9 +61,12 @@ export function connectAreas(): void {
     verify: verifyTurn,
     checkPage: checkTurnPage,
   });
-  // A project's agents are taught the commands of this version. A new team also gets its default skills, while the
-  // first work is already under way.
-  onProjectFolder((folder, isNew) => {
-    void writeProjectSkills(folder).then(() => (isNew ? startPackInstall(folder) : undefined));
-  });
+}
+
+/**
+ * A project's agents are taught the commands of this version. A new team also gets its default skills, while the first
+ * work is already under way.
+ */
+export function equipFolder(folder: string, isNew: boolean): void {
+  void writeProjectSkills(folder).then(() => (isNew ? startPackInstall(folder) : undefined));
 }

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
-import type { Outbox } from '@/quarn/daemon/cloud/outbox';
-import { initUpstream } from '@/quarn/daemon/cloud/upstream';
+import { Outbox } from '@/quarn/daemon/cloud/outbox';
+import { initUpstream, UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
 import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
@@ -17,7 +17,7 @@ import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { connectAreas, daemonHooks, desktopPorts } from './daemon-wiring';
+import { connectAreas, daemonHooks, desktopPorts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
 import { guarded, runStepsBeforeDaemon } from './start-steps';
@@ -31,9 +31,13 @@ let daemon: QuarnDaemon | undefined;
 let outbox: Outbox | undefined;
 let registered = false;
 
-/** What the daemon of this process works with. */
-export const partsOfApp = (onRefused: (reason: string) => void): DaemonParts =>
-  daemonParts(buildHostContext(), desktopPorts(), onRefused);
+/** What the daemon of this process works with. `onRefused` hears why the cloud will never take some work. */
+export function partsOfApp(onRefused: (reason: string) => void): DaemonParts {
+  const host = buildHostContext();
+  const upstream = new UpstreamClient(host);
+  const outbox = new Outbox(upstream, onRefused);
+  return daemonParts(host, { upstream, outbox, desktop: desktopPorts(), equipFolder });
+}
 
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
 export async function startQuarn(parts: DaemonParts): Promise<QuarnDaemon | null> {

@@ -1,14 +1,9 @@
 import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
-import type { DaemonParts, DaemonPorts, QuarnHostContext } from './types';
+import type { DaemonParts, QuarnHostContext } from './types';
 
-/** Puts together what the daemon works with. In plain Node there is no desktop around it. */
-export function daemonParts(
-  host: QuarnHostContext,
-  desktop: DaemonPorts = { isPackaged: false },
-  /** Hears why the cloud will never take something that was to reach it. */
-  onRefused?: (reason: string) => void,
-): DaemonParts {
-  const upstream = new UpstreamClient(host);
-  return { host, upstream, outbox: new Outbox(upstream, onRefused), desktop };
+/** Puts together what the daemon works with. What isn't given is as in plain Node, where there is no desktop around it. */
+export function daemonParts(host: QuarnHostContext, given: Partial<DaemonParts> = {}): DaemonParts {
+  const { upstream = new UpstreamClient(host), outbox = new Outbox(upstream) } = given;
+  return { host, desktop: { isPackaged: false }, equipFolder: () => {}, ...given, upstream, outbox };
 }

@@ -51,6 +51,8 @@ export interface DaemonParts {
   /** What must reach the cloud, however long that takes. */
   outbox: Outbox;
   desktop: DaemonPorts;
+  /** Called whenever somebody is about to work in a project's folder, to bring there in the background what agents need. */
+  equipFolder(folder: string, isNew: boolean): void;
 }
 
 /** Both ways to the cloud backend. */
