@@ -13,7 +13,6 @@ import { registerAttachmentIpc } from '@/collab/attachments';
 import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
-import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { askDaemon, endWorkOfOwner, partsOfApp, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
@@ -109,7 +108,12 @@ export async function startServices(localhostUrl: string): Promise<void> {
   void step('Browser extension', () =>
     startExtensionBridge(join(app.getPath('userData'), 'browser-extensions.json')),
   );
-  await step('Daemon channels', registerQuarnIpc);
+  await step('Daemon channels', () =>
+    registerQuarnIpc(({ kind, title = NEWS[kind], body, href }) => {
+      // It shows over whatever application has the focus.
+      if (!isQuitting()) void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
+    }),
+  );
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
   await step('Terminal channels', () => setupTerminalIPC(daemon.outbox));
@@ -141,11 +145,6 @@ export async function startServices(localhostUrl: string): Promise<void> {
   );
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
 
-  // News for the owner show over whatever application has the focus.
-  setAttentionListener(({ kind, title = NEWS[kind], body, href }) => {
-    void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
-  });
-
   onMainWindowOpened((window) => {
     createTray(localhostUrl);
     window.once('closed', destroyTray);
@@ -172,7 +171,6 @@ export async function startServices(localhostUrl: string): Promise<void> {
 export function quitSteps(): QuitStep[] {
   return [
     { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
-    { name: 'News for the owner', run: () => setAttentionListener(undefined) },
     { name: 'Scheduled workflows', run: stopWorkflowTriggers },
     { name: 'Standing work', run: cleanupWorkspaceIPC },
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },

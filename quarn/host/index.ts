@@ -3,7 +3,8 @@ import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { initUpstream, UpstreamClient } from '@/quarn/daemon/cloud/upstream';
-import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import type { AttentionNotice } from '@/quarn/daemon/console/attention-news';
+import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
 import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
 import { forgetConversations } from '@/quarn/daemon/runs/active-conversation';
@@ -17,7 +18,7 @@ import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { connectAreas, daemonHooks, desktopPorts, equipFolder } from './daemon-wiring';
+import { connectAreas, daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
 import { guarded, runStepsBeforeDaemon } from './start-steps';
@@ -28,22 +29,22 @@ const RUNS_END_MS = 1_500;
 const OWNER_CHANGE_MS = 12_000;
 
 let daemon: QuarnDaemon | undefined;
+let consoleFeed: ConsoleFeed | undefined;
 let outbox: Outbox | undefined;
-let registered = false;
 
 /** What the daemon of this process works with. `onRefused` hears why the cloud will never take some work. */
 export function partsOfApp(onRefused: (reason: string) => void): DaemonParts {
   const host = buildHostContext();
   const upstream = new UpstreamClient(host);
   const outbox = new Outbox(upstream, onRefused);
-  return daemonParts(host, { upstream, outbox, desktop: desktopPorts(), equipFolder });
+  return daemonParts(host, { upstream, outbox, ...desktopParts(), equipFolder });
 }
 
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
 export async function startQuarn(parts: DaemonParts): Promise<QuarnDaemon | null> {
   outbox = parts.outbox;
-  setDaemonPorts(parts.desktop);
-  connectAreas();
+  setDaemonPorts(parts);
+  connectAreas(parts);
   initUpstream(parts.upstream);
   const followUp = await runStepsBeforeDaemon(parts);
   const started = await startDaemon(parts);
@@ -58,7 +59,6 @@ async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;
   daemon = started;
-  setConsoleFeedTransport((request) => started.requestSelf(request));
   await publish(started);
   return started;
 }
@@ -69,8 +69,7 @@ async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
  */
 export async function stopQuarn(): Promise<void> {
   const servers = stopAllDevServers();
-  stopConsoleFeed();
-  setConsoleFeedTransport(undefined);
+  consoleFeed?.stop();
   const session = daemon?.getSession();
   daemon?.stop();
   daemon = undefined;
@@ -108,11 +107,14 @@ export async function endWorkOfOwner({ outbox }: DaemonParts): Promise<void> {
 /** A request from within this process, answered as the pages' are. */
 export const askDaemon = (request: ApiFetchRequest) => apiFetch(daemon, request);
 
-/** Answers the pages' channels. They read the daemon at every call, so they may be there before it. */
-export function registerQuarnIpc(): void {
-  if (registered) return;
-  registered = true;
-  registerChannels(() => daemon);
+/**
+ * Answers the pages' channels. They read the daemon at every call, so they may be there before it. `announce` is told what
+ * begins to wait for the owner.
+ */
+export function registerQuarnIpc(announce: (notice: AttentionNotice) => void): void {
+  if (consoleFeed) return;
+  consoleFeed = new ConsoleFeed((path) => daemon?.requestSelf({ path }), announce);
+  registerChannels(() => daemon, consoleFeed);
 }
 
 const publish = (started: QuarnDaemon) =>

@@ -4,7 +4,7 @@ import type { RunArtifact, RunOutcome, RunStep } from '@/common/steps/run-record
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import type { Handed } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
-import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { announceChange } from '@/system/changes';
@@ -84,7 +84,7 @@ function register(daemon: DaemonParts, key: string, opts: RunTurnOpts): LiveTurn
   } as ActiveRun;
   // The records name who speaks from this entry, which changes with the agent.
   const sink = opts.sink ?? makeConversationSink(daemon.outbox, opts.conversationId ?? '', run);
-  run.sink = withAgentRequestNotifications(sink, opts, notifyAgentRequest);
+  run.sink = withAgentRequestNotifications(sink, opts, (request) => localWork.emit('asked', request));
   const control: RunControl = { abort: new AbortController() };
   activeRuns.set(key, run);
   controls.set(key, control);
@@ -94,7 +94,7 @@ function register(daemon: DaemonParts, key: string, opts: RunTurnOpts): LiveTurn
 
 /** Somebody begins or has ended: whoever shows the tasks says otherwise from now on. */
 function tellWork({ projectId, projectTaskId, parentTaskId, plans = [] }: ActiveRun): void {
-  refreshConsoleFeed();
+  localWork.emit('changed');
   if (projectTaskId) emitTaskChanged({ taskId: projectTaskId, parentTaskId, projectId });
   for (const taskId of plans) emitTaskChanged({ taskId, projectId });
 }
@@ -221,7 +221,7 @@ export const stopStructuredTurn: StopStructuredTurn = (key) => {
   control.abort.abort();
   void endAgent(control);
   cancelAsksForRun(key);
-  refreshConsoleFeed();
+  localWork.emit('changed');
   return true;
 };
 
