@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
-import { setDaemonPorts } from '@/quarn/daemon/server/ports';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { clearKnownSecrets, registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { partsWith } from '@/test/daemon-parts';
 import { activeConversation, forgetConversations, setActiveConversation } from './active-conversation';
@@ -90,7 +90,7 @@ describe('a conversation', () => {
 
   it('names files where they will be found again, and lets pages read exactly those', async () => {
     const grant = vi.fn();
-    setDaemonPorts({ dataFolder: '', desktop: { grantFile: grant } });
+    localWork.on('made', grant);
     const sink = makeConversationSink(outbox, 'c1', {});
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const file = { kind: 'image', location: 'local', title: 'Shot' } as const;
@@ -105,7 +105,7 @@ describe('a conversation', () => {
     expect(warn.mock.calls.join()).toContain(
       '"Shot" was written to a temporary path and cannot be kept: /tmp/a.png',
     );
-    setDaemonPorts(undefined);
+    localWork.off('made', grant);
   });
 
   it.each([
