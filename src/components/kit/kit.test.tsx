@@ -7,7 +7,6 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
-import { PrimaryAction } from './actions';
 import { Button } from './button';
 import { Input, NumberInput, OptionalNumberInput } from './field';
 import { IconRenderer } from './icon-renderer';
@@ -111,11 +110,11 @@ test('a dialog that a menu opened can be written in at once, and leads back to t
 test('an action that is under way can’t be pressed again', async () => {
   const onClick = vi.fn();
   render(
-    <PrimaryAction loading disabled={false} onClick={onClick}>
+    <Button loading disabled={false} onClick={onClick}>
       Save
-    </PrimaryAction>,
+    </Button>,
   );
-  await userEvent.click(screen.getByRole('button', { name: 'Save' }));
+  await userEvent.click(screen.getByRole('button', { name: /Save/ }));
   expect(onClick).not.toHaveBeenCalled();
 });
 
