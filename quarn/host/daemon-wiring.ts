@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { getBridgeClient } from '@/bridge/bridge-ipc';
 import { grantFileForRead } from '@/collab/read-grants';
 import { appServesAPage } from '@/common/apps/app-types.pure';
@@ -17,7 +18,7 @@ import { startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { ROUTES } from '@/quarn/daemon/routes';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { provideTurnServices } from '@/quarn/daemon/runs/turn-services';
-import type { DaemonHooks, DaemonPorts } from '@/quarn/daemon/server/types';
+import type { DaemonHooks, DaemonParts } from '@/quarn/daemon/server/types';
 import { syncChanges, syncPull } from '@/quarn/daemon/shipping/git-sync';
 import { checkTurnPage, verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
 
@@ -30,18 +31,14 @@ export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
   stopAllPreviewRoots,
 };
 
-/** What the daemon may use of the desktop around it. */
-export const desktopPorts = (): DaemonPorts => ({
-  isPackaged: app.isPackaged,
-  resourcesPath: process.resourcesPath,
-  userDataPath: app.getPath('userData'),
-  openPageWindow,
-  toolEngine: getBridgeClient,
-  grantFile: grantFileForRead,
+/** What the daemon gets of the desktop around it. */
+export const desktopParts = (): Pick<DaemonParts, 'dataFolder' | 'desktop'> => ({
+  dataFolder: join(app.getPath('userData'), 'quarn'),
+  desktop: { openPageWindow, toolEngine: getBridgeClient, grantFile: grantFileForRead },
 });
 
 /** Hands the areas of the daemon what they use of each other and of the desktop. */
-export function connectAreas(): void {
+export function connectAreas(daemon: DaemonParts): void {
   // An agent that has hit its limit is left alone for a while.
   provideTurnServices({
     noteAgentRun,
@@ -59,7 +56,7 @@ export function connectAreas(): void {
       return appServesAPage(server?.kind) ? server?.url : undefined;
     },
     verify: verifyTurn,
-    checkPage: checkTurnPage,
+    checkPage: (url, signal) => checkTurnPage(daemon, url, signal),
   });
 }
 

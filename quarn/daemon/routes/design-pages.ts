@@ -43,8 +43,8 @@ export const designPageRoutes = routes({
 
   'GET /design-pages/publish': relayCanvas,
   'DELETE /design-pages/publish': relayCanvas,
-  'POST /design-pages/publish': writing((projectId, _, { upstream }) =>
-    publishDesignCanvas(folderFor(projectId), projectId, upstream),
+  'POST /design-pages/publish': writing((projectId, _, { daemon }) =>
+    publishDesignCanvas(daemon, folderFor(projectId), projectId),
   ),
 });
 
