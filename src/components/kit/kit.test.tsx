@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { icons } from 'lucide-react';
 import { useState } from 'react';
@@ -13,7 +13,7 @@ import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from './popover';
-import { LEAVING } from './use-busy';
+import { LEAVING, useBusyWith } from './use-busy';
 import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
 import { useTry } from './use-try';
 
@@ -222,4 +222,17 @@ test('what is tried can be pressed again when it failed or ended, and not while 
   expect([button.textContent, button.disabled]).toEqual(['Create', false]);
   await userEvent.click(button);
   expect(button.disabled).toBe(true);
+});
+
+test('one of several things is under way until it ends, also when it fails', async () => {
+  const { result } = renderHook(() => useBusyWith());
+  let fail = (_: Error) => {};
+  const work = new Promise((_, reject) => {
+    fail = reject;
+  });
+  const end = act(() => expect(result.current[1]('row', work)).rejects.toThrow('No network.'));
+  await vi.waitFor(() => expect(result.current[0]).toBe('row'));
+  fail(new Error('No network.'));
+  await end;
+  expect(result.current[0]).toBeNull();
 });
