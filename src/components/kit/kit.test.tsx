@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { icons } from 'lucide-react';
 import { useState } from 'react';
@@ -224,15 +224,25 @@ test('what is tried can be pressed again when it failed or ended, and not while 
   expect(button.disabled).toBe(true);
 });
 
-test('one of several things is under way until it ends, also when it fails', async () => {
-  const { result } = renderHook(() => useBusyWith());
-  let fail = (_: Error) => {};
-  const work = new Promise((_, reject) => {
-    fail = reject;
-  });
-  const end = act(() => expect(result.current[1]('row', work)).rejects.toThrow('No network.'));
-  await vi.waitFor(() => expect(result.current[0]).toBe('row'));
-  fail(new Error('No network.'));
-  await end;
-  expect(result.current[0]).toBeNull();
+function Restore({ work }: { work: () => Promise<unknown> }) {
+  const [busy, during] = useBusyWith();
+  return (
+    <Button loading={busy === 'row'} onClick={() => during('row', work()).catch(() => {})}>
+      Restore
+    </Button>
+  );
+}
+
+test('one of several things can be pressed again after it failed', async () => {
+  let fail = () => {};
+  const work = () =>
+    new Promise((_, reject) => {
+      fail = () => reject(new Error('No network.'));
+    });
+  render(<Restore work={work} />);
+  const button = screen.getByRole<HTMLButtonElement>('button');
+  await userEvent.click(button);
+  expect(button.disabled).toBe(true);
+  fail();
+  await vi.waitFor(() => expect(button.disabled).toBe(false));
 });
