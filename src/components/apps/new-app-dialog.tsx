@@ -6,7 +6,7 @@ import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { Manifests } from '@/common/records/app-type';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import type { CreateAppState } from '@/src/components/conversation/use-create-app';
-import { ErrorNote, Field, Input, Modal, PrimaryAction, QuietAction, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Modal, Textarea } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type NewAppChoice, newAppChoices } from './app-catalog.pure';
 import { CreateAppSteps } from './create-app-steps';
@@ -96,8 +96,9 @@ export function NewAppDialog({
       onClose={onClose}
       footer={
         <>
-          <QuietAction
-            size="md"
+          <Button
+            size="action"
+            variant="ghost"
             className="mr-auto"
             onClick={() => {
               putAside(current ?? null);
@@ -105,10 +106,10 @@ export function NewAppDialog({
             }}
           >
             Back
-          </QuietAction>
-          <PrimaryAction size="md" disabled={!name.trim()} onClick={confirm}>
+          </Button>
+          <Button size="action" disabled={!name.trim()} onClick={confirm}>
             {refused === null ? confirmLabel : 'Try again'}
-          </PrimaryAction>
+          </Button>
         </>
       }
     >
@@ -183,12 +184,12 @@ function AppInTheMaking({
       footer={
         failed ? (
           <>
-            <QuietAction size="md" onClick={onClose}>
+            <Button size="action" variant="ghost" onClick={onClose}>
               Close
-            </QuietAction>
-            <PrimaryAction size="md" onClick={onRetry}>
+            </Button>
+            <Button size="action" onClick={onRetry}>
               Try again
-            </PrimaryAction>
+            </Button>
           </>
         ) : null
       }

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { DatabaseRepair } from '@/common/records/database';
 import { maybe } from '@/common/records/schema';
 import { type Notice, refusalNotice } from '@/src/components/apps/notice-line';
+import { useBusyWith } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -34,19 +35,13 @@ export type RecoveryKey = keyof typeof RECOVERY;
 
 export function useRecovery(projectId: string, onDone: () => void) {
   const call = useQuarnAction();
-  const [running, setRunning] = useState<RecoveryKey | null>(null);
+  const [running, during] = useBusyWith<RecoveryKey>();
   const [notice, setNotice] = useState<Notice | null>(null);
   const recover = async (key: RecoveryKey) => {
     const { path, done } = RECOVERY[key];
-    setRunning(key);
     setNotice(null);
-    const reply = await call({
-      reads: maybe(DatabaseRepair),
-      path: businessPath(projectId, 'db', path),
-      method: 'POST',
-      body: {},
-    });
-    setRunning(null);
+    const request = { path: businessPath(projectId, 'db', path), method: 'POST', body: {} };
+    const reply = await during(key, call({ reads: maybe(DatabaseRepair), ...request }));
     if (reply.ok) {
       setNotice({ tone: 'success', text: done(reply.data?.redeployed ?? false) });
       onDone();
