@@ -7,7 +7,7 @@ import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import { getDevServer, resolveAppPort } from '@/quarn/daemon/apps/dev-servers';
 import { onProjectFolder } from '@/quarn/daemon/apps/project-folder';
-import { getUpstream, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
+import { type Upstream, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { startHealthWatch } from '@/quarn/daemon/console/health-watch';
 import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
 import { managerBriefing } from '@/quarn/daemon/context/manager-briefing';
@@ -42,24 +42,24 @@ export const desktopPorts = (): DaemonPorts => ({
 });
 
 /** Hands the areas of the daemon what they use of each other and of the desktop. */
-export function connectAreas(): void {
+export function connectAreas(upstream: Upstream): void {
   // An agent that has hit its limit is left alone for a while.
   provideTurnServices({
     noteAgentRun,
-    latestDecision: latestDecisionForConversation,
+    latestDecision: (...about) => latestDecisionForConversation(upstream, ...about),
     skillIndex: skillsForTurn,
-    managerBriefing,
+    managerBriefing: (turn) => managerBriefing(upstream, turn),
     // An agent may start the app itself: where it was told to, the app must be looked for ever after.
     appPort: resolveAppPort,
     syncPull: ({ folder: cwd, webAppId: target, projectId }, signal) =>
-      syncPull({ upstream: upstreamUntil(signal, getUpstream()), projectId, cwd, target }),
+      syncPull({ upstream: upstreamUntil(signal, upstream), projectId, cwd, target }),
     syncPush: ({ folder: cwd, webAppId: target, projectId }) =>
-      syncChanges({ upstream: getUpstream(), projectId, cwd, target }),
+      syncChanges({ upstream, projectId, cwd, target }),
     localAppUrl(webAppId) {
       const server = getDevServer(webAppId);
       return appServesAPage(server?.kind) ? server?.url : undefined;
     },
-    verify: verifyTurn,
+    verify: (...what) => verifyTurn(upstream, ...what),
     checkPage: checkTurnPage,
   });
   // A project's agents are taught the commands of this version. A new team also gets its default skills, while the

@@ -36,7 +36,7 @@ export async function startQuarn(): Promise<QuarnDaemon | null> {
   const host = buildHostContext();
   const parts = daemonParts(host, desktopPorts());
   setDaemonPorts(parts.desktop);
-  connectAreas();
+  connectAreas(parts.upstream);
   // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
   initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), parts.upstream));
   await runStepsBeforeDaemon(parts);

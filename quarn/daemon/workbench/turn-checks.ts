@@ -5,7 +5,7 @@ import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { ensureDependencies, lackedNetwork } from '@/quarn/daemon/apps/dev-installs';
 import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { getUpstream, type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
+import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -16,21 +16,22 @@ import { type ManifestVerifySpec, runManifestVerify } from './verify-manifest';
 
 /** Checks what a turn has changed: the project's own checks, and those of its app's kind, as one verdict. */
 export async function verifyTurn(
+  upstream: UpstreamLike,
   folder: string,
   webAppId: string | undefined,
   signal: AbortSignal,
 ): Promise<VerifyResult> {
-  const upstream = upstreamUntil(signal, getUpstream());
+  const cloud = upstreamUntil(signal, upstream);
   const broken = await installMissing(folder, signal);
   if (broken) return broken;
   const project = await runVerify(folder, undefined, signal);
   // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
-  const specs = (await fetchAppVerifySpecs(upstream, webAppId)).filter(isAboutCode);
+  const specs = (await fetchAppVerifySpecs(cloud, webAppId)).filter(isAboutCode);
   if (specs.length === 0 || !webAppId) return project;
   const appFolder =
     readMarker(folder, APP_MARKER)?.appId === webAppId
       ? folder
-      : await resolveAppFolder({ upstream }, webAppId);
+      : await resolveAppFolder({ upstream: cloud }, webAppId);
   if (!appFolder) return project;
   const hasRun = (spec: ManifestVerifySpec) =>
     appFolder === folder &&
