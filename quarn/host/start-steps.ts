@@ -33,7 +33,7 @@ const beforeDaemon: Step[] = [
   ['end the dev servers of an app that died', () => isAlone && reapOrphanDevServers()],
   // What has ended is told before anything counts as interrupted.
   ['go on with what waits for the cloud', () => outbox.open(brimletFile('outbox'), { isAlone })],
-  ['end the voice talks of an app that died', () => isAlone && endAbandonedTalks()],
+  ['end the voice talks of an app that died', ({ upstream }) => isAlone && endAbandonedTalks(upstream)],
   ['close interrupted work', closeInterruptedWork],
 ];
 

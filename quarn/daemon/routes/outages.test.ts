@@ -164,7 +164,7 @@ test.each(['still away', 'back'])(
       cloud.faults.remove(away);
       await isTaken();
     }
-    await endAbandonedTalks();
+    await endAbandonedTalks(daemon.daemon.parts.upstream);
     cloud.faults.remove(away);
     await isTaken();
     const [kept] = await account.page(`GET /v1/voice-conversations?project_id=${projectId}`);

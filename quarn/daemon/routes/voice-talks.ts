@@ -1,6 +1,6 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import { idOf, write } from '@/quarn/daemon/cloud/lasting';
-import { getUpstream } from '@/quarn/daemon/cloud/upstream';
+import type { Upstream } from '@/quarn/daemon/cloud/upstream';
 import { sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -22,7 +22,7 @@ export const voiceTalkRoutes = routes({
 });
 
 async function keep(call: Call): Promise<void> {
-  const { response, method, segments } = call;
+  const { response, upstream, method, segments } = call;
   const body = await sentBody(call);
   const [, talkId] = segments;
   const talks = '/v1/voice-conversations';
@@ -38,7 +38,7 @@ async function keep(call: Call): Promise<void> {
   const id = await idOf(sent);
   const answer = await sent.answer;
   if (!talkId && id) {
-    await note(id, getUpstream().account?.());
+    await note(id, upstream.account());
     if (!answer) void sent.taken.then(() => rename(id, sent.id()));
   } else if (talkId && method === 'PATCH') {
     await note(talkId);
@@ -66,8 +66,8 @@ const rename = (talk: string, id: string | null) =>
   });
 
 /** Ends the talks of an app that died. Right only before this one has begun any. */
-export async function endAbandonedTalks(): Promise<void> {
-  const account = getUpstream().account?.();
+export async function endAbandonedTalks(upstream: Upstream): Promise<void> {
+  const account = upstream.account();
   for (const [talk, owner] of Object.entries(recordOf(await readJsonFile(openTalks())))) {
     if (owner !== account) continue;
     const path = `/v1/voice-conversations${upstreamPath(talk)}`;

@@ -181,7 +181,8 @@ export class QuarnDaemon {
   /** Never delays the start, and a failure waits for the next one. */
   private async deliverSettlements(): Promise<void> {
     try {
-      const { sent, kept } = (await this.hooks.flushPendingSettlements?.()) ?? { sent: 0, kept: 0 };
+      const delivered = await this.hooks.flushPendingSettlements?.(this.parts.upstream);
+      const { sent = 0, kept = 0 } = delivered ?? {};
       if (sent > 0)
         console.log(`[Brimlet Code] Delivered ${sent} queued settlement(s) from an earlier session.`);
       if (kept > 0) {

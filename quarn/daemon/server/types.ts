@@ -100,7 +100,7 @@ export interface DaemonHooks {
   routes: readonly Routes[];
   getActiveRun?(runKey: string): LiveRun | undefined;
   /** Delivers what earlier runs still owe the wallet. */
-  flushPendingSettlements?(): Promise<{ sent: number; kept: number }>;
+  flushPendingSettlements?(upstream: Upstream): Promise<{ sent: number; kept: number }>;
   /** Returns the function that stops the watch. */
   startHealthWatch?(upstream: Upstream, defaultProjectId: () => string | undefined): () => void;
   stopAllPreviewRoots?(): void;
