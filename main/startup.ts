@@ -14,7 +14,6 @@ import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { outbox } from '@/quarn/daemon/cloud/lasting';
-import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { askDaemon, endWorkOfOwner, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { startOnSchedule } from '@/workflow/scheduled-start';
@@ -106,7 +105,12 @@ export async function startServices(localhostUrl: string): Promise<void> {
   void step('Browser extension', () =>
     startExtensionBridge(join(app.getPath('userData'), 'browser-extensions.json')),
   );
-  await step('Daemon channels', registerQuarnIpc);
+  await step('Daemon channels', () =>
+    registerQuarnIpc(({ kind, title = NEWS[kind], body, href }) => {
+      // It shows over whatever application has the focus.
+      if (!isQuitting()) void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
+    }),
+  );
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
   await step('Terminal channels', setupTerminalIPC);
@@ -138,11 +142,6 @@ export async function startServices(localhostUrl: string): Promise<void> {
   );
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
 
-  // News for the owner show over whatever application has the focus.
-  setAttentionListener(({ kind, title = NEWS[kind], body, href }) => {
-    void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
-  });
-
   onMainWindowOpened((window) => {
     createTray(localhostUrl);
     window.once('closed', destroyTray);
@@ -169,7 +168,6 @@ export async function startServices(localhostUrl: string): Promise<void> {
 export function quitSteps(): QuitStep[] {
   return [
     { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
-    { name: 'News for the owner', run: () => setAttentionListener(undefined) },
     { name: 'Scheduled workflows', run: stopWorkflowTriggers },
     { name: 'Standing work', run: cleanupWorkspaceIPC },
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },

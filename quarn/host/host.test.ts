@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
+import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { consumePreApproval } from '@/quarn/daemon/server/approvals';
-import { connectConsoleFeed, consoleFeed } from '@/quarn/daemon/server/console-signal';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
 const bridge = { authToken: '', coreApiUrl: 'http://localhost:1', projectId: 'p1' };
@@ -47,7 +47,7 @@ beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
   setPageChannels(channels);
-  registerQuarnIpc();
+  registerQuarnIpc(() => {});
   pushed.length = 0;
 });
 afterEach(() => {
@@ -192,15 +192,12 @@ test('selecting a project tells every window and finds its folder; blank clears 
 });
 
 test('a project that is told again is no other one: what has just come up in it stays news', () => {
-  const feed = consoleFeed();
-  const reset = vi.fn();
-  connectConsoleFeed({ ...feed!, reset });
+  const reset = vi.spyOn(ConsoleFeed.prototype, 'reset');
   for (const name of ['Shop', 'New shop'])
     ask('quarn:setActiveProject', { projectId: 'p1', projectName: name });
   expect(reset).toHaveBeenCalledOnce();
   ask('quarn:setActiveProject', {});
   expect(reset).toHaveBeenCalledTimes(2);
-  connectConsoleFeed(feed);
 });
 
 test('captures what there is to capture, and frames previews only where pages show them', async () => {

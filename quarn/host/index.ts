@@ -3,7 +3,8 @@ import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { outbox } from '@/quarn/daemon/cloud/lasting';
 import { initUpstream, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
-import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import type { AttentionNotice } from '@/quarn/daemon/console/attention-news';
+import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
 import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
@@ -17,7 +18,7 @@ import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { connectAreas, daemonHooks, desktopPorts } from './daemon-wiring';
+import { connectAreas, daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
 import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
@@ -29,14 +30,14 @@ const RUNS_END_MS = 1_500;
 const OWNER_CHANGE_MS = 12_000;
 
 let daemon: QuarnDaemon | undefined;
-let registered = false;
+let consoleFeed: ConsoleFeed | undefined;
 
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
 export async function startQuarn(): Promise<QuarnDaemon | null> {
   const host = buildHostContext();
-  const parts = daemonParts(host, desktopPorts());
-  setDaemonPorts(parts.desktop);
-  connectAreas(parts.upstream);
+  const parts = daemonParts(host, { ...desktopParts(), equipFolder });
+  setDaemonPorts(parts);
+  connectAreas(parts);
   // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
   initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), parts.upstream));
   await runStepsBeforeDaemon(parts);
@@ -52,7 +53,6 @@ async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;
   daemon = started;
-  setConsoleFeedTransport((request) => started.requestSelf(request));
   await publish(started);
   await runStepsAfterDaemon(parts);
   return started;
@@ -64,8 +64,7 @@ async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
  */
 export async function stopQuarn(): Promise<void> {
   const servers = stopAllDevServers();
-  stopConsoleFeed();
-  setConsoleFeedTransport(undefined);
+  consoleFeed?.stop();
   const session = daemon?.getSession();
   daemon?.stop();
   daemon = undefined;
@@ -103,11 +102,14 @@ export async function endWorkOfOwner(): Promise<void> {
 /** A request from within this process, answered as the pages' are. */
 export const askDaemon = (request: ApiFetchRequest) => apiFetch(daemon, request);
 
-/** Answers the pages' channels. They read the daemon at every call, so they may be there before it. */
-export function registerQuarnIpc(): void {
-  if (registered) return;
-  registered = true;
-  registerChannels(() => daemon);
+/**
+ * Answers the pages' channels. They read the daemon at every call, so they may be there before it. `announce` is told what
+ * begins to wait for the owner.
+ */
+export function registerQuarnIpc(announce: (notice: AttentionNotice) => void): void {
+  if (consoleFeed) return;
+  consoleFeed = new ConsoleFeed((path) => daemon?.requestSelf({ path }), announce);
+  registerChannels(() => daemon, consoleFeed);
 }
 
 const publish = (started: QuarnDaemon) =>

@@ -4,9 +4,8 @@ import { readAs } from '@/common/records/schema';
 import { AttachmentRow, LabelRow, WorkItemRow } from '@/common/records/work-item';
 import type { WorkItemPriority, WorkItemStatus } from '@/common/tasks/work-items.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
-import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { brimletDir } from '@/system/home-paths';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { safeLeafName } from '@/system/safe-path';
 import { askCloud, createInCloud, given, readRows } from './cloud-records';
 
@@ -31,6 +30,9 @@ export interface WorkItemFields {
 
 const MAX_CARDS = 200;
 const ITEMS = '/work-items';
+
+/** What is done with files needs the place where they lie. */
+type Parts = Pick<DaemonParts, 'upstream' | 'dataFolder'>;
 
 export async function createWorkItem(
   upstream: UpstreamLike,
@@ -70,10 +72,10 @@ export async function updateWorkItem(
 }
 
 /** Gives false when there was none. Its files on this computer go with it. */
-export async function deleteWorkItem(upstream: UpstreamLike, id: string): Promise<boolean> {
+export async function deleteWorkItem({ upstream, dataFolder }: Parts, id: string): Promise<boolean> {
   const request = { path: ITEMS + upstreamPath(id), method: 'DELETE' };
   if (!(await askCloud(upstream, `delete work item ${id}`, request, { mayBeGone: true }))) return false;
-  await rm(attachmentsDir(id), { recursive: true, force: true }).catch(() => {});
+  await rm(attachmentsDir(dataFolder, id), { recursive: true, force: true }).catch(() => {});
   return true;
 }
 
@@ -103,37 +105,38 @@ export type NewAttachment = Pick<AttachmentRow, 'workItemId' | 'fileName' | 'mim
 
 /** Records a file. Whoever has its bytes writes them to the row's `storagePath`, which holds the id given here. */
 export async function createAttachment(
-  upstream: UpstreamLike,
+  { upstream, dataFolder }: Parts,
   { workItemId, ...body }: NewAttachment,
 ): Promise<AttachmentRow> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments`;
-  return withPlace(
-    workItemId,
-    await createInCloud(upstream, 'record attachment', AttachmentRow, { path, body }),
-  );
+  const row = await createInCloud(upstream, 'record attachment', AttachmentRow, { path, body });
+  return withPlace(dataFolder, workItemId, row);
 }
 
 /** Newest first. */
-export async function listAttachments(upstream: UpstreamLike, workItemId: string): Promise<AttachmentRow[]> {
+export async function listAttachments(
+  { upstream, dataFolder }: Parts,
+  workItemId: string,
+): Promise<AttachmentRow[]> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments`;
   const answer = await askCloud(upstream, `list attachments for work item ${workItemId}`, { path });
-  return readRows(AttachmentRow, answer?.data).map((row) => withPlace(workItemId, row));
+  return readRows(AttachmentRow, answer?.data).map((row) => withPlace(dataFolder, workItemId, row));
 }
 
 export async function getAttachment(
-  upstream: UpstreamLike,
+  { upstream, dataFolder }: Parts,
   workItemId: string,
   id: string,
 ): Promise<AttachmentRow | undefined> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments${upstreamPath(id)}`;
   const answer = await askCloud(upstream, `get attachment ${id}`, { path }, { mayBeGone: true });
   const row = readAs(AttachmentRow, answer?.data);
-  return row && withPlace(workItemId, row);
+  return row && withPlace(dataFolder, workItemId, row);
 }
 
 /** The folder of a card's files in the application's own data. */
-export const attachmentsDir = (workItemId: string) =>
-  join(daemonPorts().userDataPath ?? brimletDir(), 'quarn', 'attachments', leafName(workItemId));
+export const attachmentsDir = (dataFolder: string, workItemId: string) =>
+  join(dataFolder, 'attachments', leafName(workItemId));
 
 /** Ids and file names come from outside: each is one name here, never a way to another folder. */
 function leafName(name: string): string {
@@ -142,8 +145,8 @@ function leafName(name: string): string {
   return leaf;
 }
 
-const withPlace = (workItemId: string, row: AttachmentRow): AttachmentRow => ({
+const withPlace = (dataFolder: string, workItemId: string, row: AttachmentRow): AttachmentRow => ({
   ...row,
   workItemId,
-  storagePath: join(attachmentsDir(workItemId), leafName(`${row.id}-${row.fileName}`)),
+  storagePath: join(attachmentsDir(dataFolder, workItemId), leafName(`${row.id}-${row.fileName}`)),
 });

@@ -139,7 +139,7 @@ async function readFacts(call: Call, projectId: string) {
   const { upstream } = call;
   const [team, folder, businessContext, connectedApps, projectBrief] = await Promise.all([
     teamOf(upstream, projectId),
-    ensureProjectFolder(call, projectId),
+    ensureProjectFolder(call.daemon, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
     fetchProjectBrief(upstream, projectId, (tasks) => withWork(upstream, projectId, tasks)),

@@ -44,12 +44,12 @@ export const workItemRoutes = routes({
   'PATCH /projects/:projectId/work-items/:cardId': change,
   async 'DELETE /projects/:projectId/work-items/:cardId'(call) {
     const { id } = await find(call);
-    await deleteWorkItem(call.upstream, id);
+    await deleteWorkItem(call.daemon, id);
     sendData(call.response, { deleted: true, id });
   },
 
   'GET /projects/:projectId/work-items/:cardId/attachments': async (call) =>
-    sendData(call.response, await listAttachments(call.upstream, (await find(call)).id)),
+    sendData(call.response, await listAttachments(call.daemon, (await find(call)).id)),
   // Files come as base64 text, which is a third longer than they are.
   'POST /projects/:projectId/work-items/:cardId/attachments': {
     limit: MAX_ATTACHMENT_BYTES * 1.5,
@@ -126,7 +126,7 @@ async function attach(call: CardCall): Promise<void> {
     throw new Refusal(`Attachment is too large (${sizeBytes} bytes, max ${MAX_ATTACHMENT_BYTES}).`);
   }
   const mimeType = textField(fields.mimeType)?.trim() || 'application/octet-stream';
-  const folder = attachmentsDir(id);
+  const folder = attachmentsDir(call.daemon.dataFolder, id);
   const draft = join(folder, `.${randomUUID()}`);
   let step = 'save';
   try {
@@ -134,7 +134,7 @@ async function attach(call: CardCall): Promise<void> {
     await mkdir(folder, { recursive: true });
     await writeFile(draft, bytes);
     step = 'record';
-    const row = await createAttachment(call.upstream, { workItemId: id, fileName, mimeType, sizeBytes });
+    const row = await createAttachment(call.daemon, { workItemId: id, fileName, mimeType, sizeBytes });
     await rename(draft, row.storagePath);
     sendData(call.response, row, 201);
   } catch (error) {

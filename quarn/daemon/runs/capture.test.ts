@@ -83,7 +83,7 @@ describe('a conversation', () => {
 
   it('names files where they will be found again, and lets pages read exactly those', async () => {
     const grant = vi.fn();
-    setDaemonPorts({ isPackaged: false, grantFile: grant });
+    setDaemonPorts({ dataFolder: '', desktop: { grantFile: grant } });
     const sink = makeConversationSink('c1', {});
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const file = { kind: 'image', location: 'local', title: 'Shot' } as const;

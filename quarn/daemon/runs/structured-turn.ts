@@ -3,7 +3,7 @@ import { capabilityFor } from '@/common/agents/role-capabilities';
 import type { RunArtifact, RunOutcome, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import type { Handed } from '@/quarn/daemon/cloud/lasting';
-import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { announceChange } from '@/system/changes';
@@ -83,7 +83,7 @@ function register(daemon: DaemonParts, key: string, opts: RunTurnOpts): LiveTurn
   } as ActiveRun;
   // The records name who speaks from this entry, which changes with the agent.
   const sink = opts.sink ?? makeConversationSink(opts.conversationId ?? '', run);
-  run.sink = withAgentRequestNotifications(sink, opts, notifyAgentRequest);
+  run.sink = withAgentRequestNotifications(sink, opts, (request) => localWork.emit('asked', request));
   const control: RunControl = { abort: new AbortController() };
   activeRuns.set(key, run);
   controls.set(key, control);
@@ -93,7 +93,7 @@ function register(daemon: DaemonParts, key: string, opts: RunTurnOpts): LiveTurn
 
 /** Somebody begins or has ended: whoever shows the tasks says otherwise from now on. */
 function tellWork({ projectId, projectTaskId, parentTaskId, plans = [] }: ActiveRun): void {
-  refreshConsoleFeed();
+  localWork.emit('changed');
   if (projectTaskId) emitTaskChanged({ taskId: projectTaskId, parentTaskId, projectId });
   for (const taskId of plans) emitTaskChanged({ taskId, projectId });
 }
@@ -219,7 +219,7 @@ export const stopStructuredTurn: StopStructuredTurn = (key) => {
   control.abort.abort();
   void endAgent(control);
   cancelAsksForRun(key);
-  refreshConsoleFeed();
+  localWork.emit('changed');
   return true;
 };
 

@@ -50,7 +50,11 @@ export interface DaemonParts {
   upstream: Upstream;
   /** What must reach the cloud, however long that takes. */
   outbox: Outbox;
-  desktop: DaemonPorts;
+  /** Where it keeps what no other computer has. */
+  dataFolder: string;
+  desktop: Desktop;
+  /** Called whenever somebody is about to work in a project's folder, to bring there in the background what agents need. */
+  equipFolder(folder: string, isNew: boolean): void;
 }
 
 /**
@@ -108,12 +112,8 @@ export interface DaemonHooks {
   sessionChanged?(): void;
 }
 
-/** What the daemon needs of the desktop around it; absent members mean that there is no desktop. */
-export interface DaemonPorts {
-  /** An installed app, not a development run. */
-  isPackaged: boolean;
-  resourcesPath?: string;
-  userDataPath?: string;
+/** What the daemon uses of the desktop around it. In plain Node there is nothing of it. */
+export interface Desktop {
   openPageWindow?: OpenPageWindow;
   /** Nothing while the desktop hasn't set it up. */
   toolEngine?(): ToolEngine | null;
