@@ -52,7 +52,7 @@ export function registerChannels(current: CurrentDaemon, feed: ConsoleFeed): voi
   });
 
   channels.handle('quarn:getActiveScope', activeScope);
-  channels.handle('quarn:setActiveProject', (_, input) => setActiveProject(feed, input ?? {}));
+  channels.handle('quarn:setActiveProject', (_, input) => setActiveProject(current(), feed, input ?? {}));
 
   channels.handle('quarn:detectAgents', detectAgentsAnew);
   channels.handle('quarn:connectAgent', (_, input) => connect(current(), input));
