@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isRecord } from '@/common/daemon/json.pure';
+import { recordOf } from '@/common/daemon/json.pure';
 import { timeLimit } from '@/common/time-limit';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
@@ -56,16 +56,14 @@ export async function fetchGatewayCredential(
 ): Promise<GatewayCredential | GatewayDenial> {
   const signal = timeLimit(CREDENTIAL_LIMIT_MS, stop);
   const [result, owner] = await Promise.all([
-    upstream.call({ path: '/agent-gateway/credential', method: 'POST', body: { model }, signal }),
+    upstream.call({ path: '/agent-gateway/credential', body: { model }, signal }),
     signedIn(upstream, signal),
   ]);
   if (!result.ok) return { ok: false, code: 'not_connected' };
-  const answer = isRecord(result.data) ? result.data : {};
-  const { apiKey, provider, tier, code, message } = answer;
-  if (answer.ok === true && nonEmpty(apiKey) && nonEmpty(provider) && nonEmpty(tier)) {
+  const { ok, apiKey, provider, tier, unlimited, code, message } = recordOf(result.data);
+  if (ok === true && nonEmpty(apiKey) && nonEmpty(provider) && nonEmpty(tier)) {
     registerSecret(apiKey);
-    const unlimited = answer.unlimited as boolean;
-    return { ok: true, apiKey, provider, tier, unlimited, ...(owner && { owner }) };
+    return { ok, apiKey, provider, tier, unlimited: unlimited as boolean, ...(owner && { owner }) };
   }
   return {
     ok: false,
@@ -80,21 +78,17 @@ export async function checkpointGatewayTurn(
   model: string,
   costUsd: number,
 ): Promise<CheckpointVerdict> {
-  const result = await upstream.call({
-    path: '/agent-gateway/checkpoint',
-    method: 'POST',
-    body: { model, costUsd },
-  });
-  const answer = result.ok && isRecord(result.data) ? result.data : {};
-  if (answer.continue !== false) return { continue: true };
-  return { continue: false, ...(typeof answer.message === 'string' && { message: answer.message }) };
+  const { data } = await upstream.call({ path: '/agent-gateway/checkpoint', body: { model, costUsd } });
+  const { continue: covered, message } = recordOf(data);
+  if (covered !== false) return { continue: true };
+  return { continue: false, ...(typeof message === 'string' && { message }) };
 }
 
 async function signedIn(upstream: UpstreamLike, signal?: AbortSignal): Promise<SettlementOwner | undefined> {
-  const result = await upstream.call({ path: '/whoami', signal });
-  const answer = result.ok && isRecord(result.data) ? result.data : {};
-  const userId = isRecord(answer.user) ? answer.user.id : undefined;
-  const organizationId = isRecord(answer.organization) ? answer.organization.id : undefined;
+  const { data } = await upstream.call({ path: '/whoami', signal });
+  const { user, organization } = recordOf(data);
+  const userId = recordOf(user).id;
+  const organizationId = recordOf(organization).id;
   return nonEmpty(userId) && nonEmpty(organizationId) ? { userId, organizationId } : undefined;
 }
 
@@ -133,7 +127,7 @@ async function deliverSettle(upstream: UpstreamLike, item: PendingSettlement): P
     const now = await signedIn(upstream);
     if (now?.userId !== owner.userId || now.organizationId !== owner.organizationId) return false;
   }
-  const result = await upstream.call({ path: '/agent-gateway/settle', method: 'POST', body });
+  const result = await upstream.call({ path: '/agent-gateway/settle', body });
   return result.ok;
 }
 

@@ -18,16 +18,26 @@ export type ListFilters = {
 
 const MAX_ROWS = 200;
 
-/** `task` completes the sentence "Could not …". Gives nothing on 404 when the record `mayBeGone`. */
+/** `task` completes the sentence "Could not …". */
 export async function askCloud(
   upstream: UpstreamLike,
   task: string,
   request: UpstreamRequest,
-  { mayBeGone = false } = {},
+): Promise<unknown> {
+  const result = await upstream.call(request);
+  if (!result.ok) throw new CloudRefusal(result, failed(task, result.status));
+  return result.data;
+}
+
+/** The same about a record that may be gone. Then it gives nothing. */
+export async function askIfThere(
+  upstream: UpstreamLike,
+  task: string,
+  request: UpstreamRequest,
 ): Promise<{ data: unknown } | undefined> {
   const result = await upstream.call(request);
   if (result.ok) return result;
-  if (mayBeGone && result.status === 404) return undefined;
+  if (result.status === 404) return undefined;
   throw new CloudRefusal(result, failed(task, result.status));
 }
 
@@ -38,7 +48,7 @@ export async function createInCloud<Row>(
   reads: Schema<Row>,
   request: UpstreamRequest,
 ): Promise<Row> {
-  const result = await upstream.call({ ...request, method: 'POST' });
+  const result = await upstream.call(request);
   if (!result.ok) throw new CloudRefusal(result, failed(task, result.status));
   const row = readAs(reads, result.data);
   if (row === undefined) throw new Error(failed(task, result.status));

@@ -9,6 +9,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { serialQueue } from '@/system/serial-queue';
 import {
   askCloud,
+  askIfThere,
   createInCloud,
   given,
   type ListFilters,
@@ -61,13 +62,9 @@ export class DocumentMovedOn extends Error {
 export async function createDocument(upstream: UpstreamLike, document: NewDocument): Promise<DocumentRow> {
   const { projectId, workItemId, title, contentJson, markdown, cwd } = document;
   const blocks = readBlocks(contentJson) ?? markdownToBlocks(markdown ?? '');
-  const query = { project: projectId };
   const body = { workItemId, title, contentJson: blocks, ...metaOf(document) };
-  const row = await createInCloud(upstream, 'create document', DocumentRow, {
-    path: '/documents',
-    query,
-    body,
-  });
+  const request = { path: '/documents', query: { project: projectId }, body };
+  const row = await createInCloud(upstream, 'create document', DocumentRow, request);
   return withFile(upstream, row, markdown, cwd);
 }
 
@@ -85,7 +82,7 @@ async function withFile(
     method: 'PATCH',
     body: { filePath },
   }).catch(() => undefined);
-  return readAs(DocumentRow, named?.data) ?? { ...row, filePath };
+  return readAs(DocumentRow, named) ?? { ...row, filePath };
 }
 
 /** Latest change first. */
@@ -96,7 +93,7 @@ export async function listDocuments(
 ): Promise<DocumentRow[]> {
   const query = listQuery(projectId, filters);
   const answer = await askCloud(upstream, 'list documents', { path: '/documents', query });
-  return readRows(DocumentRow, answer?.data);
+  return readRows(DocumentRow, answer);
 }
 
 /** For lists that say how many there are in all. */
@@ -107,11 +104,11 @@ export async function listDocumentsPage(
 ): Promise<RecordPage<DocumentRow>> {
   const query = { ...listQuery(projectId, filters), withTotal: 1 };
   const answer = await askCloud(upstream, 'list documents', { path: '/documents', query });
-  return readPage(DocumentRow, answer?.data, filters);
+  return readPage(DocumentRow, answer, filters);
 }
 
 export async function getDocument(upstream: UpstreamLike, id: string): Promise<DocumentRow | undefined> {
-  const answer = await askCloud(upstream, `get document ${id}`, { path: at(id) }, { mayBeGone: true });
+  const answer = await askIfThere(upstream, `get document ${id}`, { path: at(id) });
   return readAs(DocumentRow, answer?.data);
 }
 
@@ -124,7 +121,7 @@ export async function getDocumentForWorkItem(
   const query = { project: projectId, workItemId, limit: 1 };
   const task = `resolve the document for work item ${workItemId}`;
   const answer = await askCloud(upstream, task, { path: '/documents', query });
-  return readRows(DocumentRow, answer?.data)[0];
+  return readRows(DocumentRow, answer)[0];
 }
 
 /**
@@ -153,7 +150,7 @@ async function change(
   const body = given({ title, contentJson: blocks, ...metaOf(changes) });
   if (Object.keys(body).length === 0) return document;
   const answer = await askCloud(upstream, `update document ${id}`, { path: at(id), method: 'PATCH', body });
-  return withFile(upstream, readAs(DocumentRow, answer?.data) ?? document, markdown, cwd);
+  return withFile(upstream, readAs(DocumentRow, answer) ?? document, markdown, cwd);
 }
 
 /** Gives false when there was none. */
@@ -165,7 +162,7 @@ export async function deleteDocument(
   const document = await getDocument(upstream, id);
   if (!document) return false;
   const request = { path: at(id), method: 'DELETE' };
-  if (!(await askCloud(upstream, `delete document ${id}`, request, { mayBeGone: true }))) return false;
+  if (!(await askIfThere(upstream, `delete document ${id}`, request))) return false;
   // Only now: nothing would write the file again if the document stayed.
   if (document.filePath && projectDir) await removeMirror(projectDir, document.filePath, id).catch(() => {});
   return true;

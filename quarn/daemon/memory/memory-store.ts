@@ -4,6 +4,7 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import {
   askCloud,
+  askIfThere,
   createInCloud,
   given,
   type ListFilters,
@@ -66,17 +67,11 @@ export function createRequirement(
 }
 
 /** Newest first. */
-export const listRequirements = (
-  upstream: UpstreamLike,
-  projectId: string,
-  cwd?: string,
-): Promise<RequirementRow[]> => list(upstream, REQUIREMENTS, projectId, {}, cwd);
+export const listRequirements = (upstream: UpstreamLike, projectId: string, cwd?: string) =>
+  list(upstream, REQUIREMENTS, projectId, {}, cwd);
 
-export const getRequirement = (
-  upstream: UpstreamLike,
-  id: string,
-  cwd?: string,
-): Promise<RequirementRow | undefined> => get(upstream, REQUIREMENTS, id, cwd);
+export const getRequirement = (upstream: UpstreamLike, id: string, cwd?: string) =>
+  get(upstream, REQUIREMENTS, id, cwd);
 
 export async function updateRequirement(
   upstream: UpstreamLike,
@@ -127,7 +122,7 @@ export const listArchitectureDecisions = (
   projectId: string,
   cwd?: string,
   filters: DecisionFilters = {},
-): Promise<ArchitectureDecisionRow[]> => list(upstream, DECISIONS, projectId, filters, cwd);
+) => list(upstream, DECISIONS, projectId, filters, cwd);
 
 /** For lists that say how many there are in all. Leaves the files alone: paging would write fifty at a time. */
 export async function listArchitectureDecisionsPage(
@@ -137,14 +132,11 @@ export async function listArchitectureDecisionsPage(
 ): Promise<RecordPage<ArchitectureDecisionRow>> {
   const query = { ...listQuery(projectId, filters), withTotal: 1 };
   const answer = await askCloud(upstream, `list ${DECISIONS.many}`, { path: DECISIONS.path, query });
-  return readPage(DECISIONS.reads, answer?.data, filters);
+  return readPage(DECISIONS.reads, answer, filters);
 }
 
-export const getArchitectureDecision = (
-  upstream: UpstreamLike,
-  id: string,
-  cwd?: string,
-): Promise<ArchitectureDecisionRow | undefined> => get(upstream, DECISIONS, id, cwd);
+export const getArchitectureDecision = (upstream: UpstreamLike, id: string, cwd?: string) =>
+  get(upstream, DECISIONS, id, cwd);
 
 /** How a decision is filed. Its file holds its text, and stays as it is. */
 export async function updateArchitectureDecisionMeta(
@@ -166,7 +158,7 @@ export async function deleteArchitectureDecision(
   const decision = await getArchitectureDecision(upstream, id);
   if (!decision) return false;
   const request = { path: at(DECISIONS, id), method: 'DELETE' };
-  await askCloud(upstream, `delete ${DECISIONS.one} ${id}`, request, { mayBeGone: true });
+  await askIfThere(upstream, `delete ${DECISIONS.one} ${id}`, request);
   if (cwd && decision.filePath) {
     await removeMirror(cwd, decision.filePath, id).catch((error) =>
       console.error(`[Brimlet Code] Failed to remove decision mirror for ${id}:`, error),
@@ -197,11 +189,8 @@ async function create<Row extends Kept>(
   cwd: string | undefined,
 ): Promise<Row> {
   const { path, one, reads } = family;
-  const row = await createInCloud(upstream, `create ${one}`, reads, {
-    path,
-    query: { project: projectId },
-    body,
-  });
+  const query = { project: projectId };
+  const row = await createInCloud(upstream, `create ${one}`, reads, { path, query, body });
   return withMirror(upstream, family, row, cwd);
 }
 
@@ -214,7 +203,7 @@ async function list<Row extends Kept>(
 ): Promise<Row[]> {
   const query = listQuery(projectId, filters);
   const answer = await askCloud(upstream, `list ${family.many}`, { path: family.path, query });
-  return repairMirrors(family, readRows(family.reads, answer?.data), cwd);
+  return repairMirrors(family, readRows(family.reads, answer), cwd);
 }
 
 async function get<Row extends Kept>(
@@ -223,12 +212,7 @@ async function get<Row extends Kept>(
   id: string,
   cwd?: string,
 ): Promise<Row | undefined> {
-  const answer = await askCloud(
-    upstream,
-    `get ${family.one} ${id}`,
-    { path: at(family, id) },
-    { mayBeGone: true },
-  );
+  const answer = await askIfThere(upstream, `get ${family.one} ${id}`, { path: at(family, id) });
   const row = readAs(family.reads, answer?.data);
   return row && (await repairMirrors(family, [row], cwd))[0];
 }
@@ -241,7 +225,7 @@ async function change<Row>(
   body: object,
 ): Promise<{ row?: Row } | undefined> {
   const request = { path: at(family, id), method: 'PATCH', body };
-  const answer = await askCloud(upstream, `update ${family.one} ${id}`, request, { mayBeGone: true });
+  const answer = await askIfThere(upstream, `update ${family.one} ${id}`, request);
   return answer && { row: readAs(family.reads, answer.data) };
 }
 

@@ -7,7 +7,7 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { safeLeafName } from '@/system/safe-path';
-import { askCloud, createInCloud, given, readRows } from './cloud-records';
+import { askCloud, askIfThere, createInCloud, given, readRows } from './cloud-records';
 
 /**
  * The cards of a project's board, their labels and the files attached to them. The cloud keeps everything but the bytes
@@ -52,12 +52,12 @@ export async function listWorkItems(
 ): Promise<WorkItemRow[]> {
   const query = { project: projectId, limit: MAX_CARDS, webAppId, label };
   const answer = await askCloud(upstream, 'list work items', { path: ITEMS, query });
-  return readRows(WorkItemRow, answer?.data);
+  return readRows(WorkItemRow, answer);
 }
 
 export async function getWorkItem(upstream: UpstreamLike, id: string): Promise<WorkItemRow | undefined> {
   const path = ITEMS + upstreamPath(id);
-  const answer = await askCloud(upstream, `get work item ${id}`, { path }, { mayBeGone: true });
+  const answer = await askIfThere(upstream, `get work item ${id}`, { path });
   return readAs(WorkItemRow, answer?.data);
 }
 
@@ -67,21 +67,21 @@ export async function updateWorkItem(
   changes: WorkItemFields,
 ): Promise<WorkItemRow | undefined> {
   const request = { path: ITEMS + upstreamPath(id), method: 'PATCH', body: given(changes) };
-  const answer = await askCloud(upstream, `update work item ${id}`, request, { mayBeGone: true });
+  const answer = await askIfThere(upstream, `update work item ${id}`, request);
   return readAs(WorkItemRow, answer?.data);
 }
 
 /** Gives false when there was none. Its files on this computer go with it. */
 export async function deleteWorkItem({ upstream, dataFolder }: Parts, id: string): Promise<boolean> {
   const request = { path: ITEMS + upstreamPath(id), method: 'DELETE' };
-  if (!(await askCloud(upstream, `delete work item ${id}`, request, { mayBeGone: true }))) return false;
+  if (!(await askIfThere(upstream, `delete work item ${id}`, request))) return false;
   await rm(attachmentsDir(dataFolder, id), { recursive: true, force: true }).catch(() => {});
   return true;
 }
 
 export async function listLabels(upstream: UpstreamLike, projectId: string): Promise<LabelRow[]> {
   const answer = await askCloud(upstream, 'list labels', { path: '/labels', query: { project: projectId } });
-  return readRows(LabelRow, answer?.data);
+  return readRows(LabelRow, answer);
 }
 
 /** A name that the project knows already gives the label it has. */
@@ -98,7 +98,7 @@ export async function createLabel(
 /** Cards keep the word. Gives false when there was no such label. */
 export async function deleteLabel(upstream: UpstreamLike, id: string): Promise<boolean> {
   const request = { path: `/labels${upstreamPath(id)}`, method: 'DELETE' };
-  return Boolean(await askCloud(upstream, 'delete label', request, { mayBeGone: true }));
+  return Boolean(await askIfThere(upstream, 'delete label', request));
 }
 
 export type NewAttachment = Pick<AttachmentRow, 'workItemId' | 'fileName' | 'mimeType' | 'sizeBytes'>;
@@ -120,7 +120,7 @@ export async function listAttachments(
 ): Promise<AttachmentRow[]> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments`;
   const answer = await askCloud(upstream, `list attachments for work item ${workItemId}`, { path });
-  return readRows(AttachmentRow, answer?.data).map((row) => withPlace(dataFolder, workItemId, row));
+  return readRows(AttachmentRow, answer).map((row) => withPlace(dataFolder, workItemId, row));
 }
 
 export async function getAttachment(
@@ -129,7 +129,7 @@ export async function getAttachment(
   id: string,
 ): Promise<AttachmentRow | undefined> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments${upstreamPath(id)}`;
-  const answer = await askCloud(upstream, `get attachment ${id}`, { path }, { mayBeGone: true });
+  const answer = await askIfThere(upstream, `get attachment ${id}`, { path });
   const row = readAs(AttachmentRow, answer?.data);
   return row && withPlace(dataFolder, workItemId, row);
 }
