@@ -14,7 +14,6 @@ import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
 import { denyAllApprovals } from '@/quarn/daemon/server/approvals';
 import { localWork } from '@/quarn/daemon/server/local-work';
 import { daemonParts } from '@/quarn/daemon/server/parts';
-import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
@@ -45,7 +44,6 @@ export function partsOfApp(onRefused: (reason: string) => void): DaemonParts {
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
 export async function startQuarn(parts: DaemonParts): Promise<QuarnDaemon | null> {
   outbox = parts.outbox;
-  setDaemonPorts(parts);
   connectAreas(parts);
   initUpstream(parts.upstream);
   const followUp = await runStepsBeforeDaemon(parts);

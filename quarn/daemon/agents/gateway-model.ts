@@ -17,9 +17,6 @@ export interface GatewayModel {
   priceNote?: string;
 }
 
-/** Every managed model runs on this tool, which can address any provider's. */
-export const GATEWAY_MODEL_AGENT = 'opencode';
-
 const REFRESH_INTERVAL_MS = 5 * 60_000;
 /** Rows of other gateways stay in the list unseen. */
 const ALLOWED_GATEWAY_PROVIDERS: ReadonlySet<unknown> = new Set(['openrouter']);
@@ -31,7 +28,7 @@ const row = (value: string, label: string, tier: GatewayModel['tier']): GatewayM
   provider: value.slice(0, value.indexOf('/')),
 });
 
-export const FALLBACK_MODELS: readonly GatewayModel[] = [
+const FALLBACK_MODELS: readonly GatewayModel[] = [
   row('vercel/deepseek/deepseek-v3.2', 'DeepSeek V3.2', 'standard'),
   row('vercel/deepseek/deepseek-v4-flash', 'DeepSeek V4 Flash', 'standard'),
   row('vercel/moonshotai/kimi-k2.7-code', 'Kimi K2.7 Code', 'smart'),

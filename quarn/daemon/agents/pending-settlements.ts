@@ -29,7 +29,7 @@ export interface SettlementOwner {
 }
 
 /** Measurements of a turn, for the usage record and never for the charge. What wasn't measured is absent. */
-export interface GatewayCallStats {
+interface GatewayCallStats {
   inputTokens?: number;
   outputTokens?: number;
   cachedInputTokens?: number;

@@ -57,13 +57,8 @@ async function create(call: Call<'projectId'>): Promise<void> {
   if (!title) throw new Refusal('`title` is required.');
   const cwd = await resolveProjectWorkspace(call, projectId);
   const workItemId = textField(fields.workItemId);
-  const created = await createDocument(call.upstream, {
-    ...documentFields(fields),
-    projectId,
-    title,
-    workItemId,
-    cwd,
-  });
+  const document = { ...documentFields(fields), projectId, title, workItemId, cwd };
+  const created = await createDocument(call.upstream, document);
   seenBy(call).set(created.id, created.updatedAt);
   sendData(response, created, 201);
 }
@@ -89,8 +84,8 @@ async function show(call: DocumentCall): Promise<void> {
 
 async function remove(call: DocumentCall): Promise<void> {
   const { id, projectId } = await find(call);
-  if (!(await deleteDocument(call.upstream, id, await resolveProjectWorkspace(call, projectId))))
-    throw noDocument(id);
+  const cwd = await resolveProjectWorkspace(call, projectId);
+  if (!(await deleteDocument(call.upstream, id, cwd))) throw noDocument(id);
   sendData(call.response, { deleted: true, id });
 }
 

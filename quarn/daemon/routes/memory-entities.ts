@@ -1,5 +1,4 @@
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
-import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import {
   createArchitectureDecision,
   createRequirement,
@@ -38,7 +37,7 @@ interface Family {
   /** What a new record can't do without. */
   needed: readonly string[];
   list(call: Call<'projectId'>): Promise<unknown>;
-  get(upstream: UpstreamLike, id: string, cwd?: string): Promise<{ projectId: string } | undefined>;
+  get(upstream: Call['upstream'], id: string, cwd?: string): Promise<{ projectId: string } | undefined>;
   create(request: Write): Promise<unknown>;
   update(id: string, request: Write): Promise<unknown>;
 }
@@ -120,8 +119,8 @@ type RecordCall = Call<'projectId' | 'id'>;
 
 /** A record of another project doesn't show through this one's path. Gives the project's folder. */
 async function findPlace(family: Family, call: RecordCall): Promise<string | undefined> {
-  if ((await family.get(call.upstream, call.id))?.projectId !== call.projectId)
-    throw noRecord(family.one, call.id);
+  const found = await family.get(call.upstream, call.id);
+  if (found?.projectId !== call.projectId) throw noRecord(family.one, call.id);
   return folderOf(call);
 }
 

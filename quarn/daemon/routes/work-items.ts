@@ -73,11 +73,8 @@ async function create(call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
   const title = textField(fields.title)?.trim();
   if (!title) throw new Refusal('`title` is required.');
-  sendData(
-    call.response,
-    await createWorkItem(call.upstream, call.projectId, { ...cardFields(fields), title }),
-    201,
-  );
+  const card = { ...cardFields(fields), title };
+  sendData(call.response, await createWorkItem(call.upstream, call.projectId, card), 201);
 }
 
 async function change(call: CardCall): Promise<void> {
