@@ -100,18 +100,17 @@ const known = new Map<string, { at: number; specs: ManifestVerifySpec[] }>();
 async function fetchAppVerifySpecs(
   upstream: UpstreamLike,
   appId: string | undefined,
-  now = Date.now(),
 ): Promise<ManifestVerifySpec[]> {
   if (!appId) return [];
   const kept = known.get(appId);
-  if (kept && now - kept.at < TTL_MS) return kept.specs;
+  if (kept && Date.now() - kept.at < TTL_MS) return kept.specs;
   const answer = await upstream
     .call({ path: upstreamPath('apps', appId, 'manifest') })
     .catch(() => undefined);
   // A cloud that can't be reached has said nothing about the app.
   if (!answer || (!answer.ok && !isRefusal(answer.status))) return kept?.specs ?? [];
   const specs = specsOf(answer.data);
-  known.set(appId, { at: now, specs });
+  known.set(appId, { at: Date.now(), specs });
   return specs;
 }
 
