@@ -18,7 +18,7 @@ import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { connectAreas, daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
+import { daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
 import { guarded, runStepsBeforeDaemon } from './start-steps';
@@ -44,7 +44,6 @@ export function partsOfApp(onRefused: (reason: string) => void): DaemonParts {
 export async function startQuarn(parts: DaemonParts): Promise<QuarnDaemon | null> {
   outbox = parts.outbox;
   setDaemonPorts(parts);
-  connectAreas(parts);
   initUpstream(parts.upstream);
   const followUp = await runStepsBeforeDaemon(parts);
   const started = await startDaemon(parts);

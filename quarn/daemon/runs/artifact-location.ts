@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os';
 import { resolve, sep } from 'node:path';
-import { daemonPorts } from '@/quarn/daemon/server/ports';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
 
 /**
@@ -31,11 +31,11 @@ export function usableArtifactPath(path: unknown): string | null {
 }
 
 /** Lets the pages show exactly this file. Never fails. */
-export function grantArtifactRead(path: unknown): void {
+export function grantArtifactRead(desktop: DaemonParts['desktop'], path: unknown): void {
   const file = usableArtifactPath(path);
   if (file === null || SCHEME.test(file)) return;
   try {
-    daemonPorts().desktop.grantFile?.(resolve(file));
+    desktop.grantFile?.(resolve(file));
   } catch {
     // The record is worth more than its preview.
   }

@@ -9,6 +9,7 @@ import { partsWith } from '@/test/daemon-parts';
 import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
+import type { RunTurnOpts } from './turn-options';
 
 const MODEL = 'openrouter/deepseek/deepseek-v4-pro';
 let home: string;
@@ -45,7 +46,7 @@ afterEach(() => {
 
 async function turn(opts: object = {}) {
   const texts: string[] = [];
-  const end = await runStructuredTurn(daemon, {
+  const options: RunTurnOpts = {
     taskId: 't',
     prompt: 'Work',
     cwd: home,
@@ -59,7 +60,8 @@ async function turn(opts: object = {}) {
       setSession: async () => {},
     },
     ...opts,
-  });
+  };
+  const end = await runStructuredTurn(daemon, options, {});
   const sent = (path: string) => calls.filter((call) => call.path === `/agent-gateway/${path}`);
   return { end, texts, sent };
 }

@@ -5,7 +5,7 @@ import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { ensureDependencies, lackedNetwork } from '@/quarn/daemon/apps/dev-installs';
 import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { getUpstream, type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
+import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
@@ -15,11 +15,12 @@ import { type ManifestVerifySpec, runManifestVerify } from './verify-manifest';
 
 /** Checks what a turn has changed: the project's own checks, and those of its app's kind, as one verdict. */
 export async function verifyTurn(
+  cloud: UpstreamLike,
   folder: string,
   webAppId: string | undefined,
   signal: AbortSignal,
 ): Promise<VerifyResult> {
-  const upstream = upstreamUntil(signal, getUpstream());
+  const upstream = upstreamUntil(signal, cloud);
   const broken = await installMissing(folder, signal);
   if (broken) return broken;
   const project = await runVerify(folder, undefined, signal);
