@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { grantFileForRead } from '@/collab/read-grants';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { Outbox } from '@/quarn/daemon/cloud/outbox';
@@ -11,6 +12,7 @@ import { forgetConversations } from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
 import { denyAllApprovals } from '@/quarn/daemon/server/approvals';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
@@ -114,6 +116,7 @@ export function registerQuarnIpc(announce: (notice: AttentionNotice) => void): v
   if (consoleFeed) return;
   consoleFeed = new ConsoleFeed((path) => daemon?.requestSelf({ path }), announce);
   registerChannels(() => daemon, consoleFeed);
+  localWork.on('made', grantFileForRead);
 }
 
 const publish = (started: QuarnDaemon) =>

@@ -73,7 +73,7 @@ async function forTask(
   });
   if (task.ok) {
     const thread = task.data.primary_task_id ?? taskId;
-    return turnInThread(daemon, thread, { ...turn, taskId }, async () => ({}));
+    return turnInThread(daemon.outbox, thread, { ...turn, taskId }, async () => ({}));
   }
   relayUpstream(response, task);
   return undefined;

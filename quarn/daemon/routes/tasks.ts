@@ -1,6 +1,7 @@
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { textOf } from '@/common/daemon/json.pure';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchResumableSession, fetchTaskHistory } from '@/quarn/daemon/context/task-history';
 import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
@@ -11,7 +12,7 @@ import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
-import type { Call, DaemonParts } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passFolder, passScope } from './record-scope';
 import {
   existingFolder,
@@ -67,7 +68,7 @@ async function prepare(call: Call<'taskId'>, body: Record<string, unknown>): Pro
     autonomy: textOf(body.autonomy),
     origin: textOf(body.origin),
   };
-  return turnInThread(call.daemon, thread, turn, async () => {
+  return turnInThread(call.daemon.outbox, thread, turn, async () => {
     const choosing = chooseRunner(call, asked, body);
     const session = async () =>
       textOf(body.resumeSessionId) ??
@@ -85,21 +86,21 @@ async function prepare(call: Call<'taskId'>, body: Record<string, unknown>): Pro
 
 /** `gather` finds what the turn needs besides, once those before it are over. */
 export function turnInThread(
-  daemon: DaemonParts,
+  outbox: Outbox,
   thread: string,
   turn: RunTurnOpts & { taskId: string },
   gather: () => Promise<Partial<RunTurnOpts>>,
 ): ThreadTurn {
   const { taskId, projectId, cwd } = turn;
-  const sink = makeAiAgentTaskSink(daemon, { taskId, sessionTaskId: thread });
+  const sink = makeAiAgentTaskSink(outbox, { taskId, sessionTaskId: thread });
   return {
     thread,
     gather: async () => ({ ...turn, ...(await gather()), sink }),
     wait() {
       // If the app ends before it begins, the next start tells that in the task.
-      const job = createJobRun(daemon.outbox, { runKey: taskId, taskId, projectId, cwd, optsSnapshot: turn });
+      const job = createJobRun(outbox, { runKey: taskId, taskId, projectId, cwd, optsSnapshot: turn });
       return () => {
-        void markJobStatus(daemon.outbox, job, taskId, 'interrupted', 'Stopped by the owner.');
+        void markJobStatus(outbox, job, taskId, 'interrupted', 'Stopped by the owner.');
         void sink.onRunEnd?.('cancelled');
       };
     },

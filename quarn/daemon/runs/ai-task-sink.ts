@@ -1,10 +1,11 @@
 import { extname } from 'node:path';
 import type { RunArtifactKind, RunStepStatus } from '@/common/steps/run-records';
 import { type Handed, idOf, write } from '@/quarn/daemon/cloud/lasting';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { grantArtifactRead, usableArtifactPath } from './artifact-location';
-import { isOpenStatus, type RunSink, type SinkParts, settledStatus } from './run-sink';
+import { isOpenStatus, type RunSink, settledStatus } from './run-sink';
 
 export interface AiTaskSinkOptions {
   taskId: string;
@@ -17,7 +18,7 @@ export interface AiTaskSinkOptions {
  * agent says is a finished step. Everything an agent wrote is masked, the words this app chose are not.
  */
 export function makeAiAgentTaskSink(
-  { outbox, desktop }: SinkParts,
+  outbox: Outbox,
   { taskId, sessionTaskId = taskId }: AiTaskSinkOptions,
 ): RunSink {
   const openSteps = new Set<string>();
@@ -66,7 +67,7 @@ export function makeAiAgentTaskSink(
     async createArtifact({ kind, location, title, localPath, url, description, refType }) {
       // There is no such file: the step of the same name tells what changed.
       if (refType === 'change_summary') return;
-      grantArtifactRead(desktop, localPath);
+      grantArtifactRead(localPath);
       const path = usableArtifactPath(localPath);
       const name = redact(title);
       const body = {

@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os';
 import { resolve, sep } from 'node:path';
-import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { isInside } from '@/system/safe-path';
 
 /**
@@ -30,13 +30,8 @@ export function usableArtifactPath(path: unknown): string | null {
   return text === '' || isDisposablePath(text) ? null : text;
 }
 
-/** Lets the pages show exactly this file. Never fails. */
-export function grantArtifactRead(desktop: DaemonParts['desktop'], path: unknown): void {
+/** Lets the pages show exactly this file. */
+export function grantArtifactRead(path: unknown): void {
   const file = usableArtifactPath(path);
-  if (file === null || SCHEME.test(file)) return;
-  try {
-    desktop.grantFile?.(resolve(file));
-  } catch {
-    // The record is worth more than its preview.
-  }
+  if (file !== null && !SCHEME.test(file)) localWork.emit('made', resolve(file));
 }

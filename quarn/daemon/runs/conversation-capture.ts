@@ -6,7 +6,7 @@ import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream
 import { redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { serialQueue } from '@/system/serial-queue';
-import { usableArtifactPath } from './artifact-location';
+import { grantArtifactRead, usableArtifactPath } from './artifact-location';
 
 /**
  * The one way by which records of what agents did reach a conversation in the cloud. They may hold anything an agent
@@ -64,6 +64,7 @@ export const stepPatchIn = (conversationId: string, stepId: string, patch: RunSt
 });
 
 export function artifactIn(conversationId: string, artifact: RunArtifact): Write {
+  grantArtifactRead(artifact.localPath);
   // A path is no secret, and one that was masked names a file that doesn't exist.
   const localPath = usableArtifactPath(artifact.localPath) ?? undefined;
   return recordIn(conversationId, 'artifacts', { ...(redactValue(artifact) as object), localPath });

@@ -1,8 +1,9 @@
 import { messageTypeFor } from '@/common/cards/message-type.pure';
 import type { RunArtifact } from '@/common/steps/run-records';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { activeTraces } from './active-runs';
-import { grantArtifactRead, usableArtifactPath } from './artifact-location';
+import { usableArtifactPath } from './artifact-location';
 import {
   artifactIn,
   createArtifact,
@@ -14,7 +15,7 @@ import {
   stepPatchIn,
 } from './conversation-capture';
 import { conversationSessionKey } from './run-identity.pure';
-import { isOpenStatus, type RunSink, type SinkParts, settledStatus } from './run-sink';
+import { isOpenStatus, type RunSink, settledStatus } from './run-sink';
 import { type SubtaskTrace, shouldPromote, type TraceArtifact } from './subtask-trace';
 
 /** Who speaks. Read anew for each record: a turn can go over to another agent. */
@@ -31,11 +32,7 @@ export interface Speaker {
  * Where the turns of a conversation report. A step of a plan speaks in the conversation too, but keeps its steps and
  * artifacts in the record of its attempt; what can't be written there goes to the conversation, never to both.
  */
-export function makeConversationSink(
-  { outbox, desktop }: SinkParts,
-  conversationId: string,
-  speaker: Speaker,
-): RunSink {
+export function makeConversationSink(outbox: Outbox, conversationId: string, speaker: Speaker): RunSink {
   /** Open steps of an attempt, with the record that holds them. */
   const traced = new Map<string, SubtaskTrace>();
   let lastMessage: string | undefined;
@@ -94,7 +91,6 @@ export function makeConversationSink(
           `[quarn] "${redact(title) || kind}" was written to a temporary path and cannot be kept: ${localPath}`,
         );
       }
-      grantArtifactRead(desktop, localPath);
       const owner = trace();
       if (owner) await owner.artifact(ofAttempt(artifact), artifactIn(conversationId, artifact));
       else await createArtifact(outbox, conversationId, artifact);

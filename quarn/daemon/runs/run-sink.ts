@@ -1,8 +1,4 @@
 import type { RunArtifact, RunMessage, RunOutcome, RunStep, RunStepPatch } from '@/common/steps/run-records';
-import type { DaemonParts } from '@/quarn/daemon/server/types';
-
-/** What a sink needs that records files. */
-export type SinkParts = Pick<DaemonParts, 'outbox' | 'desktop'>;
 
 /**
  * Where the records of one run go. A turn never writes to the backend itself: it tells its sink, and the sink

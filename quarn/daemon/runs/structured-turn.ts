@@ -83,7 +83,7 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
     origin: opts.origin,
   } as ActiveRun;
   // The records name who speaks from this entry, which changes with the agent.
-  const sink = opts.sink ?? makeConversationSink(daemon, opts.conversationId ?? '', run);
+  const sink = opts.sink ?? makeConversationSink(daemon.outbox, opts.conversationId ?? '', run);
   run.sink = withAgentRequestNotifications(sink, opts, (request) => localWork.emit('asked', request));
   const control: RunControl = { abort: new AbortController() };
   activeRuns.set(key, run);

@@ -120,8 +120,6 @@ export interface Desktop {
   openPageWindow?: OpenPageWindow;
   /** Nothing while the desktop hasn't set it up. */
   toolEngine?(): ToolEngine | null;
-  /** Lets the app's pages read one file, such as one that an agent has made. */
-  grantFile?(path: string): void;
 }
 
 /** What agents can do on this computer. The cloud's agents use the same one, so both share its browser. */
