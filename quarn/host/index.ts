@@ -3,7 +3,7 @@ import { grantFileForRead } from '@/collab/read-grants';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { Outbox } from '@/quarn/daemon/cloud/outbox';
-import { initUpstream, UpstreamClient } from '@/quarn/daemon/cloud/upstream';
+import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import type { AttentionNotice } from '@/quarn/daemon/console/attention-news';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
@@ -19,7 +19,7 @@ import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { connectAreas, daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
+import { daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
 import { guarded, runStepsBeforeDaemon } from './start-steps';
@@ -44,8 +44,6 @@ export function partsOfApp(onRefused: (reason: string) => void): DaemonParts {
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
 export async function startQuarn(parts: DaemonParts): Promise<QuarnDaemon | null> {
   outbox = parts.outbox;
-  connectAreas(parts);
-  initUpstream(parts.upstream);
   const followUp = await runStepsBeforeDaemon(parts);
   const started = await startDaemon(parts);
   if (started) await followUp();

@@ -2,7 +2,6 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DeployProgressEvent } from '@/common/channels/quarn';
-import { getUpstream } from '@/quarn/daemon/cloud/upstream';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { syncPull, syncPush } from '@/quarn/daemon/shipping/git-sync';
@@ -159,7 +158,7 @@ test('the same code is published again only when that would change something', a
 
   // Both computers have changed the same page. This one's goes online, and its owner hears of the other.
   const laptop = {
-    upstream: getUpstream(),
+    upstream: daemon.daemon.parts.upstream,
     projectId: account.project,
     target: id,
     cwd: join(dirname(cwd), 'laptop'),
