@@ -88,6 +88,24 @@ export type OrderMode = Order['mode'];
 export type Deal = Read<typeof Deal>;
 export type PipelineStage = Read<typeof PipelineStage>;
 
+/** How the last 30 days of a shop went, as the cloud adds them up. */
+export const SalesOverview = record({
+  totals: maybe(
+    record({
+      revenue: numeric(),
+      paid_orders: numeric(),
+      total_orders: numeric(),
+      average_order_value: numeric(),
+      new_customers: numeric(),
+      total_customers: numeric(),
+    }),
+  ),
+  top_products: listIn(record({ product_id: text(), name: text(), units: numeric(), revenue: numeric() })),
+  currency: text(),
+});
+
+export type SalesOverview = Read<typeof SalesOverview>;
+
 /** What a customer has asked, until it is settled. */
 export const SupportThread = record({
   id: id(),

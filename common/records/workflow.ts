@@ -3,6 +3,7 @@ import {
   anyRecord,
   anything,
   count,
+  dictionary,
   flag,
   id,
   listIn,
@@ -136,6 +137,15 @@ export const NodeType = record({
   output_schema: anything(),
 });
 
+/** What came of a batch of edits. */
+export const CanvasSave = record({
+  version: text(),
+  /** The real ids of what the batch made, by the ids that the canvas gave. */
+  created_nodes: optional(dictionary(id())),
+  created_connections: optional(dictionary(id())),
+});
+
+export type CanvasSave = Read<typeof CanvasSave>;
 export type WorkflowNode = Read<typeof WorkflowNode>;
 export type WorkflowTrigger = Read<typeof WorkflowTrigger>;
 export type Workflow = Read<typeof Workflow>;
