@@ -30,7 +30,7 @@ export const WorkflowNode = record({
   notes: optional(text()),
 });
 
-const WorkflowConnection = record({
+export const WorkflowConnection = record({
   id: id(),
   /** A node, or a trigger. */
   source_node_id: textOr(''),

@@ -1,15 +1,12 @@
+import type { TaskAttachment, TaskTarget } from '@/common/records/project-task';
 import type { Stamped } from './account';
 import type { Mention } from './work';
 
 export type TaskStatus =
   'backlog' | 'todo' | 'working' | 'checking' | 'ready' | 'accepted' | 'archived' | 'failed';
 
-export interface StoredTarget {
-  kind: 'app' | 'infra' | 'workflow';
-  appId?: string;
-  ref?: string;
-  isPrimary?: boolean;
-}
+/** As it was sent. */
+export type StoredTarget = Partial<TaskTarget>;
 
 /** A task, or with a parent a step of its plan. */
 export interface ProjectTask extends Stamped {
@@ -34,7 +31,7 @@ export interface ProjectTask extends Stamped {
   estimate: string | null;
   labels: string[];
   targets: StoredTarget[];
-  attachments: { type: 'file' | 'url'; value: string; note?: string }[];
+  attachments: Partial<TaskAttachment>[];
   agent_type: string | null;
   agent_model: string | null;
   agent_effort: string | null;
