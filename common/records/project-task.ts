@@ -44,8 +44,8 @@ const TaskAttachment = record({
 const TaskRunner = record({ agentType: text(), model: text(), effort: text() });
 
 /**
- * What is said of a task when it is filed, and may be changed. The cloud takes each of these, a card of the board draws it
- * and `brimlet task` words it, or expressly doesn't: the type check names the place that a new one lacks.
+ * What is said of a task when it is filed, and may be changed: all that the cloud takes. A card of the board draws each of
+ * these and `brimlet task` words it, or expressly doesn't: the type check names the place that a new one lacks.
  */
 export const taskBrief = {
   title: textOr('Untitled'),

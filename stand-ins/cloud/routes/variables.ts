@@ -1,3 +1,4 @@
+import { AppVariable } from '@/common/records/app-variable';
 import {
   AnyRow,
   anything,
