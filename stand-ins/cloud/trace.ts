@@ -37,6 +37,7 @@ const ARTIFACT = {
   }),
   location: wordOf('local', 'cloud'),
   ref_id: text(),
+  data: anything(),
 };
 
 type Origin = Pick<Step, 'conversation_id' | 'run_id' | 'subtask_id'>;

@@ -25,12 +25,13 @@ const each = (names: string, field: Field): Fields =>
 
 const CONFIG = {
   ...fieldsOf(BusinessConfig),
+  // Once it is set up, nothing is unknown.
   ...each(Object.keys(BUSINESS_FLAGS).join(' '), flag()),
 };
 
 /** Currencies are lower-case codes. */
-const withCode = ({ currency, ...sent }: Body): Body =>
-  currency === undefined ? sent : { ...sent, currency: currency && String(currency).toLowerCase() };
+const withCode = (sent: Body): Body =>
+  typeof sent.currency === 'string' ? { ...sent, currency: sent.currency.toLowerCase() } : sent;
 
 const SETTINGS = {
   ...fieldsOf(BusinessSettings),

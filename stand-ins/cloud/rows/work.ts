@@ -28,7 +28,7 @@ export interface Conversation extends Stamped {
   last_message_at: string | null;
 }
 
-export interface Message extends Stamped {
+interface Message extends Stamped {
   conversation_id: string;
   seq: number;
   role: 'user' | 'assistant' | 'tool' | 'system';
