@@ -124,6 +124,7 @@ export const ProjectTask = shaped(
 export type TaskTarget = Read<typeof TaskTarget>;
 export type TaskAttachment = Read<typeof TaskAttachment>;
 export type TaskRunner = Read<typeof TaskRunner>;
+export type TaskRow = Read<typeof TaskRow>;
 export type ProjectTask = Read<typeof ProjectTask>;
 export type TaskDetail = ProjectTask & { subtasks: ProjectTask[]; detailVersion: string | null };
 

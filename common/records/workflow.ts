@@ -137,6 +137,7 @@ export const NodeType = record({
 });
 
 export type WorkflowNode = Read<typeof WorkflowNode>;
+export type WorkflowConnection = Read<typeof WorkflowConnection>;
 export type WorkflowTrigger = Read<typeof WorkflowTrigger>;
 export type Workflow = Read<typeof Workflow>;
 export type WorkflowExecution = Read<typeof WorkflowExecution>;

@@ -1,6 +1,7 @@
 import { date, nullable } from 'valibot';
 import { type InSnakeCase, otherSpelling, type Schema } from '@/common/records/schema';
 import { badRequest } from './failure';
+import type { InRow, NamesOf } from './rows/row';
 import { choice, defaultOf, entriesOf, kindOf, type Part } from './strict';
 
 /**
@@ -39,13 +40,9 @@ export const time = () => nullable(date()) as Schema<unknown> as Schema<string |
 const STAMPS = ['id', 'project_id', 'created_at', 'updated_at'] as const;
 type Stamp = (typeof STAMPS)[number];
 
-/** The names that a record has, also where any other may stand beside them. */
-type NamesOf<T> = keyof { [Name in keyof T as string extends Name ? never : Name]: true } & string;
 type Decided<T> = { readonly [Name in NamesOf<T>]?: Rules | 'ours' };
 type OursIn<D> = { [Name in keyof D]: D[Name] extends 'ours' ? Name : never }[keyof D];
 
-/** A row leaves nothing out: a text that isn't there is null. */
-type InRow<T> = Exclude<T, undefined> | (string | undefined extends T ? null : never);
 type Word<T, Rule> = Rule extends { oneOf: readonly (infer Word)[] } ? Word | Extract<T, null> : T;
 type Taken<T, Rule> = Rule extends { required: true } | { initial: unknown }
   ? NonNullable<Word<T, Rule>>
