@@ -12,14 +12,11 @@ export type TaskStatus =
 /** As it was sent. */
 export type StoredTarget = Partial<TaskTarget>;
 
-/** What a task's row has of how it is read; the rest is worked out. */
-type StoredTask = Kept<
-  TaskRow,
-  'targets' | 'attachments' | 'plannedRunner' | 'work' | 'subtaskTotal' | 'subtaskDone'
->;
+/** What is worked out whenever a task is read, or kept as it was sent. */
+type NotInTask = 'plannedRunner' | 'work' | 'subtaskTotal' | 'subtaskDone' | 'targets' | 'attachments';
 
 /** A task, or with a parent a step of its plan. */
-export interface ProjectTask extends StoredTask {
+export interface ProjectTask extends Kept<TaskRow, NotInTask> {
   key: string;
   project_id: string;
   priority: 'urgent' | 'high' | 'normal' | 'low';
@@ -48,8 +45,7 @@ export interface Attempt extends Stamped {
 export type Criterion = Required<GoalCriterion>;
 
 export interface Goal
-  extends Stamped,
-    Kept<GoalRecord, 'currentPhase' | 'taskTotal' | 'taskDone' | 'progress' | 'projectName'> {
+  extends Kept<GoalRecord, 'currentPhase' | 'taskTotal' | 'taskDone' | 'progress' | 'projectName'> {
   project_id: string;
   status: 'proposed' | 'agreed' | 'working' | 'delivered' | 'abandoned';
   /** Set by hand; otherwise the current phase follows from the work. */
