@@ -1,5 +1,5 @@
 import type { BridgeConfig, BridgeResult } from '@/common/bridge/bridge-types';
-import { announceChange } from '@/quarn/daemon/server/changes';
+import { announceChange } from '@/system/changes';
 import { pageChannels } from '@/system/page-channels';
 import { BridgeClient, type BridgeServices } from './bridge-client';
 

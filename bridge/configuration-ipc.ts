@@ -13,7 +13,7 @@ import type {
 } from '@/common/bridge/desktop-configuration';
 import type { ConfigurationView } from '@/common/channels/bridge';
 import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
-import { announceChange } from '@/quarn/daemon/server/changes';
+import { announceChange } from '@/system/changes';
 import { pageChannels } from '@/system/page-channels';
 import { resolvePath } from './bridge-security';
 import { detectBrowsers } from './capabilities/browser/chromium-browsers';

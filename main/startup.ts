@@ -13,10 +13,9 @@ import { registerAttachmentIpc } from '@/collab/attachments';
 import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
-import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
-import { outbox } from '@/quarn/daemon/outbox/lasting';
+import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
-import { askDaemon, endWorkOfOwner, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { askDaemon, endWorkOfOwner, partsOfApp, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
@@ -70,7 +69,6 @@ function registerOwnChannels(localhostUrl: string): void {
   registerVoiceTalkChannels();
   registerApprovalHudChannels();
   setApprovalPresenter(approvalPresenter(localhostUrl));
-  outbox.onRefused = (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason);
 }
 
 let daemonStart: Promise<void> | undefined;
@@ -80,6 +78,9 @@ let daemonStart: Promise<void> | undefined;
  * is logged, and the app still comes up.
  */
 export async function startServices(localhostUrl: string): Promise<void> {
+  const daemon = partsOfApp((reason) =>
+    createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason),
+  );
   await step('Own channels', () => registerOwnChannels(localhostUrl));
   await step('Configuration', () => configManager.loadConfig());
   await step('Cloud bridge', async () => {
@@ -96,8 +97,9 @@ export async function startServices(localhostUrl: string): Promise<void> {
       keepFocus,
       endWorkOfOwner() {
         forgetRestartConsent();
-        return Promise.allSettled([forgetExtensions(), endWorkOfOwner()]);
+        return Promise.allSettled([forgetExtensions(), endWorkOfOwner(daemon)]);
       },
+      onWork: (entry) => recordBridgeActivity(daemon.outbox, entry),
     });
     registerConfigurationChannels(configurations, () => bridge.getSecurity());
     if (settings.enabled && settings.autoConnect) bridge.connect();
@@ -106,10 +108,15 @@ export async function startServices(localhostUrl: string): Promise<void> {
   void step('Browser extension', () =>
     startExtensionBridge(join(app.getPath('userData'), 'browser-extensions.json')),
   );
-  await step('Daemon channels', registerQuarnIpc);
+  await step('Daemon channels', () =>
+    registerQuarnIpc(({ kind, title = NEWS[kind], body, href }) => {
+      // It shows over whatever application has the focus.
+      if (!isQuitting()) void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
+    }),
+  );
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
-  await step('Terminal channels', setupTerminalIPC);
+  await step('Terminal channels', () => setupTerminalIPC(daemon.outbox));
   let daemonIsUp = () => {};
   const daemonUp = new Promise<void>((done) => {
     daemonIsUp = done;
@@ -132,23 +139,18 @@ export async function startServices(localhostUrl: string): Promise<void> {
       },
       start: async (due) => {
         await daemonUp;
-        await startOnSchedule(due);
+        await startOnSchedule(daemon.outbox, due);
       },
     }),
   );
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
-
-  // News for the owner show over whatever application has the focus.
-  setAttentionListener(({ kind, title = NEWS[kind], body, href }) => {
-    void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
-  });
 
   onMainWindowOpened((window) => {
     createTray(localhostUrl);
     window.once('closed', destroyTray);
   });
   if (isQuitting()) return;
-  daemonStart = step('Daemon', startQuarn);
+  daemonStart = step('Daemon', () => startQuarn(daemon));
   void daemonStart.then(() => {
     daemonIsUp();
     // It only tells the log what agents can use here.
@@ -169,7 +171,6 @@ export async function startServices(localhostUrl: string): Promise<void> {
 export function quitSteps(): QuitStep[] {
   return [
     { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
-    { name: 'News for the owner', run: () => setAttentionListener(undefined) },
     { name: 'Scheduled workflows', run: stopWorkflowTriggers },
     { name: 'Standing work', run: cleanupWorkspaceIPC },
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },

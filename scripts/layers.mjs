@@ -15,15 +15,15 @@ export const floors = {
     ['bridge', 'collab', 'workspace', 'workflow', 'quarn/host', 'main'],
   ],
   'quarn/daemon': [
+    'cloud',
     'server',
-    'outbox',
     'apps',
     'shipping',
     'agents',
     'memory',
     'context',
-    'runs',
     'workbench',
+    'runs',
     'design',
     'builds',
     'planning',
@@ -90,13 +90,3 @@ export const programs = {
 
 /** They import what they like, and nothing of the product imports them. */
 export const tools = ['scripts', 'test'];
-
-/** Modules that a folder imports although they stand above it. */
-export const exceptions = {
-  'quarn/daemon/runs': [
-    'quarn/daemon/workbench/page-check',
-    'quarn/daemon/workbench/verify',
-    'quarn/daemon/workbench/verify-manifest',
-    'quarn/daemon/workbench/verify-tool-result',
-  ],
-};

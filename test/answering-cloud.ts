@@ -1,4 +1,4 @@
-import { type UpstreamRequest, type UpstreamResult, understood } from '@/quarn/daemon/server/upstream';
+import { type UpstreamRequest, type UpstreamResult, understood } from '@/quarn/daemon/cloud/upstream';
 
 /** The cloud for code that is tested without one: what it answers is read as if it had come from there. */
 export const answeringCloud = (answer: (request: UpstreamRequest) => unknown) => ({

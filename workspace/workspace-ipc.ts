@@ -1,5 +1,5 @@
 import { validateReadPath } from '@/collab/access-roots';
-import { announceChange } from '@/quarn/daemon/server/changes';
+import { announceChange } from '@/system/changes';
 import { pageChannels } from '@/system/page-channels';
 import * as files from './agent-files';
 import { CronScheduler, type SchedulePorts } from './cron-scheduler';

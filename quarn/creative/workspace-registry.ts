@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { canUseWithoutAsking, defaultTargetState } from '@/quarn/daemon/apps/folder-target.pure';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import {

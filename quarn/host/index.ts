@@ -1,58 +1,67 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { grantFileForRead } from '@/collab/read-grants';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
-import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
-import { outbox } from '@/quarn/daemon/outbox/lasting';
+import { Outbox } from '@/quarn/daemon/cloud/outbox';
+import { initUpstream, UpstreamClient } from '@/quarn/daemon/cloud/upstream';
+import type { AttentionNotice } from '@/quarn/daemon/console/attention-news';
+import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
 import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
+import { forgetConversations } from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
-import { endOwnLeftovers } from '@/quarn/daemon/runs/leftovers';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
 import { denyAllApprovals } from '@/quarn/daemon/server/approvals';
+import { localWork } from '@/quarn/daemon/server/local-work';
+import { daemonParts } from '@/quarn/daemon/server/parts';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
-import type { QuarnHostContext } from '@/quarn/daemon/server/types';
-import { initUpstream, UpstreamClient, upstreamUntil } from '@/quarn/daemon/server/upstream';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { connectAreas, daemonHooks, desktopPorts } from './daemon-wiring';
+import { connectAreas, daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
-import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
+import { guarded, runStepsBeforeDaemon } from './start-steps';
 
-const CLOUD_STEPS_TIMEOUT_MS = 5_000;
 /** What quitting waits for the records of runs that it ends. */
 const RUNS_END_MS = 1_500;
 /** The same for a sign-in of another owner. An agent has ten seconds to end by itself. */
 const OWNER_CHANGE_MS = 12_000;
 
 let daemon: QuarnDaemon | undefined;
-let registered = false;
+let consoleFeed: ConsoleFeed | undefined;
+let outbox: Outbox | undefined;
+
+/** What the daemon of this process works with. `onRefused` hears why the cloud will never take some work. */
+export function partsOfApp(onRefused: (reason: string) => void): DaemonParts {
+  const host = buildHostContext();
+  const upstream = new UpstreamClient(host);
+  const outbox = new Outbox(upstream, onRefused);
+  return daemonParts(host, { upstream, outbox, ...desktopParts(), equipFolder });
+}
 
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
-export async function startQuarn(): Promise<QuarnDaemon | null> {
-  const host = buildHostContext();
-  setDaemonPorts(desktopPorts());
-  connectAreas();
-  // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
-  initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), new UpstreamClient(host)));
-  await runStepsBeforeDaemon();
-  initUpstream(host);
-  const started = await startDaemon(host);
+export async function startQuarn(parts: DaemonParts): Promise<QuarnDaemon | null> {
+  outbox = parts.outbox;
+  setDaemonPorts(parts);
+  connectAreas(parts);
+  initUpstream(parts.upstream);
+  const followUp = await runStepsBeforeDaemon(parts);
+  const started = await startDaemon(parts);
+  if (started) await followUp();
   // Takes as long as it likes, and agents keep their command also when the daemon can't run.
   void ensureCliInstalled({ refreshOnly: true });
   return started;
 }
 
-async function startDaemon(host: QuarnHostContext): Promise<QuarnDaemon | null> {
-  const started = new QuarnDaemon(host, { ...daemonHooks, sessionChanged: () => publish(started) });
+async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
+  const started = new QuarnDaemon(parts, { ...daemonHooks, sessionChanged: () => publish(started) });
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;
   daemon = started;
-  setConsoleFeedTransport((request) => started.requestSelf(request));
   await publish(started);
-  await runStepsAfterDaemon();
   return started;
 }
 
@@ -62,15 +71,14 @@ async function startDaemon(host: QuarnHostContext): Promise<QuarnDaemon | null> 
  */
 export async function stopQuarn(): Promise<void> {
   const servers = stopAllDevServers();
-  stopConsoleFeed();
-  setConsoleFeedTransport(undefined);
+  consoleFeed?.stop();
   const session = daemon?.getSession();
   daemon?.stop();
   daemon = undefined;
   forgetHandshake(session);
   beginNoMore();
   await endAllRuns();
-  await outbox.kept();
+  await outbox?.kept();
   await endOwnLeftovers();
   await servers;
 }
@@ -90,22 +98,26 @@ async function untilNothingRuns(patienceMs: number): Promise<void> {
  * Ends what agents of this computer do, and what they ask, before another owner signs in: from then on all that they
  * call would go out in that one's name. Steps of plans stay stopped until their owner is back.
  */
-export async function endWorkOfOwner(): Promise<void> {
+export async function endWorkOfOwner({ outbox }: DaemonParts): Promise<void> {
   denyAllApprovals();
   stopTurnsToCome();
-  await stopRuns(listActiveRuns());
+  await stopRuns(outbox, listActiveRuns());
   await untilNothingRuns(OWNER_CHANGE_MS);
-  conversationCapture.forget();
+  forgetConversations();
 }
 
 /** A request from within this process, answered as the pages' are. */
 export const askDaemon = (request: ApiFetchRequest) => apiFetch(daemon, request);
 
-/** Answers the pages' channels. They read the daemon at every call, so they may be there before it. */
-export function registerQuarnIpc(): void {
-  if (registered) return;
-  registered = true;
-  registerChannels(() => daemon);
+/**
+ * Answers the pages' channels. They read the daemon at every call, so they may be there before it. `announce` is told what
+ * begins to wait for the owner.
+ */
+export function registerQuarnIpc(announce: (notice: AttentionNotice) => void): void {
+  if (consoleFeed) return;
+  consoleFeed = new ConsoleFeed((path) => daemon?.requestSelf({ path }), announce);
+  registerChannels(() => daemon, consoleFeed);
+  localWork.on('made', grantFileForRead);
 }
 
 const publish = (started: QuarnDaemon) =>

@@ -7,10 +7,10 @@ import { delimiter, join, resolve } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
-import { outbox } from '@/quarn/daemon/outbox/lasting';
+import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { controls } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
-import { initUpstream, UpstreamClient } from '@/quarn/daemon/server/upstream';
+import { daemonParts } from '@/quarn/daemon/server/parts';
 import { longestWait } from './adapters';
 import type { Figure } from './daemon';
 
@@ -52,16 +52,17 @@ export async function measureTurns(): Promise<Figure[]> {
   Object.assign(process.env, { HOME: home, PATH: [bin, before.PATH].join(delimiter) });
   const cloud = new Worker(fileURLToPath(import.meta.url));
   const [port] = (await once(cloud, 'message')) as [number];
-  initUpstream(
-    new UpstreamClient({
-      getBridgeJwt: () => 'token',
-      getCoreApiUrl: () => `http://127.0.0.1:${port}`,
-    }),
-  );
-  await outbox.open(join(home, 'outbox'), { isAlone: true });
+  const daemon = daemonParts({
+    getBridgeJwt: () => 'token',
+    getCoreApiUrl: () => `http://127.0.0.1:${port}`,
+    getWorkspaceId: () => undefined,
+    getDefaultProjectId: () => undefined,
+  });
+  initUpstream(daemon.upstream);
+  await daemon.outbox.open(join(home, 'outbox'), { isAlone: true });
   try {
     const turn = (key: string) =>
-      runStructuredTurn({ conversationId: key, agentType: 'claude_code', prompt: 'Work', cwd: home });
+      runStructuredTurn(daemon, { conversationId: key, agentType: 'claude_code', prompt: 'Work', cwd: home });
     const starts: number[] = [];
     for (let i = 0; i < 10; i++) {
       starts.push(await timeToStart(() => void turn('start'), 'start'));

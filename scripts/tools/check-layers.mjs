@@ -22,7 +22,7 @@ const listsOf = ({ floors }) =>
     }));
 
 /** Why a file may not import a module, and what to do instead; nothing when it may. */
-function refusal(file, target, { programs, tools, exceptions }, lists) {
+function refusal(file, target, { programs, tools }, lists) {
   const tool = folderOf(tools, target);
   if (tool) return `${tool}/ is no part of the product. Move what the product needs out of it.`;
 
@@ -35,9 +35,6 @@ function refusal(file, target, { programs, tools, exceptions }, lists) {
     return `${programs[own]}: ${own}/ imports only common/. Move what both need there.`;
   }
 
-  if (Object.entries(exceptions).some(([folder, open]) => isIn(folder, file) && open.includes(target))) {
-    return undefined;
-  }
   for (const { list } of lists) {
     const [from, to] = [file, target].map((path) => folderOf(list.flat(), path));
     const floor = (folder) => list.findIndex((folders) => folders.includes(folder));

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '@/common/daemon/json.pure';
 import { timeLimit } from '@/common/time-limit';
+import { getUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
-import { getUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/server/upstream';
 import {
   drainPendingSettlements,
   enqueuePendingSettlement,

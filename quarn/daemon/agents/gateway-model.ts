@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { getUpstream } from '@/quarn/daemon/server/upstream';
+import { getUpstream } from '@/quarn/daemon/cloud/upstream';
 
 /**
  * The managed models on offer. The cloud curates the list; here it is kept for a few minutes, with a list

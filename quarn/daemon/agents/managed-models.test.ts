@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { buildGatewayConfigContent, describeGatewayDenial } from './gateway-credential';
 import {
   drainPendingSettlements,
@@ -45,7 +45,7 @@ afterEach(() => {
 /** A module as in a new process: its state starts anew, and the cloud is ours. */
 async function fresh<T>(load: () => Promise<T>): Promise<T> {
   vi.resetModules();
-  const { initUpstream } = await import('@/quarn/daemon/server/upstream');
+  const { initUpstream } = await import('@/quarn/daemon/cloud/upstream');
   const call = async (request: UpstreamRequest) => {
     calls.push(request);
     onCall(request);

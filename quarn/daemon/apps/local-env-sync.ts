@@ -1,6 +1,6 @@
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { registerSecret, SENSITIVE_KEY } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { unfinishedFolders } from '@/system/unfinished-folders';
 import { type EnvUpdate, hasLocalEnvFile, writeAppEnv } from './env-file';
 

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { listAppFolders } from './app-folder-links';
 import { prepareAppFolder, prepareProjectFolder } from './app-workspace';
 import { appsOnDisk, resolveAppFolder, resolveAppForFolder, resolveProjectWorkspace } from './resolve-app';

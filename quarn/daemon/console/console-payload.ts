@@ -14,13 +14,13 @@ import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { devServerOutput, listDevServers } from '@/quarn/daemon/apps/dev-servers';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { readWorkRecords, type WorkRecords, workOf } from '@/quarn/daemon/planning/task-work';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks, type PendingAsk } from '@/quarn/daemon/runs/agent-asks';
 import { agentRequestHref } from '@/quarn/daemon/runs/run-notices.pure';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import {
   type BoardRow,
   consoleActiveTasks,

@@ -7,11 +7,11 @@ import { listOf, readAs } from '@/common/records/schema';
 import { openAsks } from '@/common/steps/talk.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
+import { CloudRefusal, type UpstreamLike, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { projectChannelRunKey } from '@/quarn/daemon/runs/project-channel-turn';
 import { agentRequestHref, type RunPlace } from '@/quarn/daemon/runs/run-notices.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { CloudRefusal, type UpstreamLike, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
 /**
  * Questions that stand in what agents wrote, and that nobody has answered. No process waits with them, so they are found

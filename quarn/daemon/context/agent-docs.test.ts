@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, wr
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { agentDocFiles, writeGenerated, writeProjectSkills } from './agent-doc-files';
 import { ensureAgentDocs, ensureAgentDocsWithContext } from './agent-docs';
 import { ensureHonoAppInstructions, ensurePythonAppInstructions } from './app-instructions';

@@ -2,8 +2,8 @@ import { BUSINESS_FLAGS } from '@/common/business/business-flags';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { BusinessConfig } from '@/common/records/business';
 import { readAs } from '@/common/records/schema';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 
 /** Two facts for a turn on a project. Both are worth having and never worth failing for. */
 

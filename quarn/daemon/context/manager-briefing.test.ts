@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { AgentUsage } from '@/common/agents/detection';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { matchmakingBlock } from './agent-matchmaking.pure';
 import { appTypePlaybook } from './app-type-playbook.pure';
 import { fetchProjectAppTypes } from './project-app-types';

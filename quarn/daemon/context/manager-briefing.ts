@@ -5,7 +5,7 @@ import { PLAN_AGENT_BUILD_RULES } from '@/common/tasks/planning-rules.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { readAgentUsage } from '@/quarn/cli/agent-usage';
 import { agentAvailability } from '@/quarn/daemon/agents/agent-availability';
-import { getUpstream } from '@/quarn/daemon/server/upstream';
+import { getUpstream } from '@/quarn/daemon/cloud/upstream';
 import { matchmakingBlock } from './agent-matchmaking.pure';
 import { appTypePlaybook } from './app-type-playbook.pure';
 import { fetchProjectAppTypes } from './project-app-types';

@@ -1,6 +1,6 @@
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { isRecord } from '@/common/daemon/json.pure';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 
 const TTL_MS = 60_000;
 

@@ -4,7 +4,7 @@ import { readAs } from '@/common/records/schema';
 import { isLeftAlone, statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import { inOneLine } from '@/common/text/text-clamp.pure';
-import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 
 /**
  * Where a project stands, as one block of bounded size. Without it a manager begins every answer with a dozen commands

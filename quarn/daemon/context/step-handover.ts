@@ -4,9 +4,9 @@ import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { type DocKind, docKindLabel, SHAPE_KINDS } from '@/common/memory/doc-kinds';
 import { inOneLine } from '@/common/text/text-clamp.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
+import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { markdownOf } from '@/quarn/daemon/memory/docs-store';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/server/upstream';
 import { resolveInside } from '@/system/safe-path';
 
 /**

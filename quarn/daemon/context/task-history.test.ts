@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { Upstream } from '@/quarn/daemon/server/upstream';
+import type { Upstream } from '@/quarn/daemon/cloud/upstream';
 import { answeringCloud } from '@/test/answering-cloud';
 import { fetchResumableSession, fetchTaskHistory, renderTaskHistory } from './task-history';
 

@@ -2,8 +2,8 @@ import { recordOf } from '@/common/daemon/json.pure';
 import { AiAgentTask, type TaskArtifact, TaskHistory, TaskStep } from '@/common/records/ai-agent-task';
 import { listOf, type Schema } from '@/common/records/schema';
 import { clamp, inOneLine } from '@/common/text/text-clamp.pure';
+import type { Upstream } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { Upstream } from '@/quarn/daemon/server/upstream';
 
 /**
  * A task of the account is a thread: the first request and what was asked afterwards, each a task of its own. An agent

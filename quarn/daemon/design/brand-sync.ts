@@ -3,7 +3,7 @@ import { dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { isRecord, parseJson } from '@/common/daemon/json.pure';
 import type { BrandFile, DesignSyncResult } from '@/common/design/design-records';
 import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolveInsideSync } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
 import { readText } from './board-files';

@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { RecordPage } from '@/common/records/project-memory';
 import { listOf, readAs, type Schema } from '@/common/records/schema';
-import { CloudRefusal, getUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { CloudRefusal, getUpstream, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 
 /**
  * How the stores of this folder speak with the cloud, which keeps the records. A record that isn't there is an answer;

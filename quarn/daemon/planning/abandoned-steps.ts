@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask } from '@/common/records/project-task';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { getTask, moveTask } from './plan-context';
 import { START_GRACE_MS } from './step-liveness';
 

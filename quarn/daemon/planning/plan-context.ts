@@ -3,11 +3,12 @@ import type { AgentConfig } from '@/common/agents/agent-config';
 import { type ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import type { HeldStep } from '@/common/tasks/held-step.pure';
-import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import { createMessage } from '@/quarn/daemon/runs/conversation-capture';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 
 /** What everybody who moves a plan on needs: where it runs, who runs it, and the few things they say and write. */
 
@@ -17,7 +18,7 @@ export interface RunnerContext {
 }
 
 export interface DispatchContext extends RunnerContext {
-  upstream: UpstreamLike;
+  daemon: DaemonParts;
   projectId: string;
   /** The conversation of the task, where the owner reads what happens. */
   conversationId: string;
@@ -57,12 +58,12 @@ function withIds(plan: readonly ProjectTask[]): ProjectTask[] {
 
 /** A word from the product itself in the conversation of the task: no agent spoke. Who has it open reads it at once. */
 export async function say(
-  { conversationId, projectId }: DispatchContext,
+  { daemon, conversationId, projectId }: DispatchContext,
   taskId: string,
   content: string,
 ): Promise<void> {
   const said = { role: 'assistant', sender: 'brimlet', agentRole: 'pm', messageType: 'status' } as const;
-  await conversationCapture.createMessage(conversationId, { ...said, content });
+  await createMessage(daemon.outbox, conversationId, { ...said, content });
   emitTaskChanged({ taskId, projectId });
 }
 
@@ -79,7 +80,7 @@ export const moveTask = (upstream: UpstreamLike, id: string, status: string) =>
 
 /** Moves a row and tells every window once that has landed; false when it didn't. */
 export async function moveAndTell(
-  { upstream, projectId }: DispatchContext,
+  { daemon: { upstream }, projectId }: DispatchContext,
   id: string,
   status: string,
   parentTaskId?: string,

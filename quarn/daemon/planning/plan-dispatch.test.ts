@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { normalizeConfig } from '@/quarn/daemon/context/agent-config.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
-import type { UpstreamRequest } from '@/quarn/daemon/server/upstream';
 
 vi.mock('@/quarn/cli/agent-detector', () => ({
   detectAgents: async () => [{ id: 'claude', installed: true }],
@@ -18,7 +18,7 @@ beforeAll(() => import('./project-task-runner'), 120_000);
 let home: string;
 let planner: typeof import('./project-task-runner');
 let plans: typeof import('./live-plans');
-let cloud: typeof import('@/quarn/daemon/server/upstream');
+let partsWith: typeof import('@/test/daemon-parts').partsWith;
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), 'planner-'));
   vi.stubEnv('HOME', home);
@@ -26,7 +26,7 @@ beforeEach(async () => {
   vi.resetModules();
   planner = await import('./project-task-runner');
   plans = await import('./live-plans');
-  cloud = await import('@/quarn/daemon/server/upstream');
+  ({ partsWith } = await import('@/test/daemon-parts'));
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -84,11 +84,12 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     return answer({ ...row, subtasks: [...rows.values()].filter((one) => one.parent_task_id === id) });
   };
 
+  const daemon = partsWith({ call } as never);
   const runs: RunTurnOpts[] = [];
   const alive = new Map<string, boolean | null>();
   const look = (changes: object = {}) =>
     planner.dispatchTask('t', {
-      upstream: { call } as never,
+      daemon,
       projectId: 'p1',
       conversationId: 'c1',
       cwd: home,
@@ -107,8 +108,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     return run?.onFinished?.({ outcome: 'completed', ...how });
   };
   const status = (id: string) => rows.get(id)?.status;
-  cloud.initUpstream({ call } as never);
-  return { look, end, runs, rows, notes, calls, gate, alive, status, meanwhile, upstream: { call } as never };
+  return { look, end, runs, rows, notes, calls, gate, alive, status, meanwhile, daemon };
 }
 
 const reasons = ({ started, held }: { started: string[]; held: { id: string; kind: string }[] }) => [
@@ -187,7 +187,7 @@ it('starts a step once, however many windows ask for it', async () => {
 
 it('reads as worked on until the owner has stopped the last step that runs', async () => {
   const plan = backend(['a', 'b', 'c < a b']);
-  const stop = (id: string) => planner.stopStep(id).then(() => plan.end(id, CANCELLED));
+  const stop = (id: string) => planner.stopStep(plan.daemon.outbox, id).then(() => plan.end(id, CANCELLED));
   await plan.look();
   await stop('a');
   expect(plan.status('t')).toBe('working');
@@ -345,7 +345,6 @@ it('keeps a stopped step stopped across a restart, and repeats itself only when 
   planner.holdLocally('a');
   vi.resetModules();
   planner = await import('./project-task-runner');
-  (await import('@/quarn/daemon/server/upstream')).initUpstream(plan.upstream);
   expect(reasons(await plan.look())).toEqual(['', 'a:stopped b:dependency']);
   await plan.look();
   expect(plan.notes).toEqual([
@@ -389,7 +388,7 @@ it('goes on with interrupted plans at launch, two at a time', async () => {
   ];
   for (const row of more) plan.rows.set(row.id, row);
   const log = vi.fn();
-  const result = await planner.resumeLivePlans(plan.upstream, {
+  const result = await planner.resumeLivePlans(plan.daemon, {
     log,
     startRun: (run) => plan.runs.push(run),
   });

@@ -2,13 +2,13 @@ import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { HeldStep, HoldKind } from '@/common/tasks/held-step.pure';
 import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import { agentsNamed, type WhoRuns } from '@/quarn/daemon/context/who-runs.pure';
 import { isRunActive, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { readRunsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { serialQueue } from '@/system/serial-queue';
 import { findAbandoned } from './abandoned-steps';
 import { forgetLivePlan, rememberLivePlan } from './live-plans';
@@ -71,7 +71,7 @@ export const dispatchTask = (taskId: string, context: DispatchContext): Promise<
   inTurn(taskId, () => look(taskId, context));
 
 async function look(taskId: string, context: DispatchContext): Promise<DispatchResult> {
-  const known = await getTask(context.upstream, taskId);
+  const known = await getTask(context.daemon.upstream, taskId);
   if (!known) return NOTHING;
   const gate = await passGates(known, context);
   if (gate) {
@@ -84,7 +84,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   const apps = listProjectApps(context.cwd);
   // Who lives is asked before the rows are read: whoever ends from now on can't seem to have died without a verdict.
   const alive: Alive = new Map(known.subtasks.map(({ id }) => [id, livenessIn(context)(id)]));
-  const task = (await getTask(context.upstream, taskId)) ?? known;
+  const task = (await getTask(context.daemon.upstream, taskId)) ?? known;
   const plan = await takeStock(task, alive, context, apps);
   const caught = planCycles(plan.steps);
   const isFaulty = caught.length > 0 && !warned.has(task.id);
@@ -146,7 +146,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   } else {
     forgetLivePlan(task.id);
     const isStopped = held.some(({ kind }) => kind === 'stopped');
-    if (isStopped && task.status === 'working') await restPlan(task.id, context.projectId);
+    if (isStopped && task.status === 'working') await restPlan(context, task.id);
     if (held.length > 0 && !isFaulty) {
       const signature = held
         .map(({ id, kind }) => `${id}:${kind}`)
@@ -161,7 +161,10 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
 
 /** After a step has ended: with the team as it is set up by then. */
 async function moveOn(taskId: string, context: DispatchContext): Promise<void> {
-  const { upstream, projectId } = context;
+  const {
+    daemon: { upstream },
+    projectId,
+  } = context;
   const runner = await taskRunnerContext(upstream, projectId, insist);
   await dispatchTask(taskId, { ...context, ...runner, announce: undefined, abandonedAfterMs: undefined });
 }
@@ -171,10 +174,10 @@ const rest = (taskId: string, context: DispatchContext): Promise<void> =>
   inTurn(taskId, async () => {
     if (listActiveRuns().some(({ parentTaskId }) => parentTaskId === taskId)) return;
     forgetLivePlan(taskId);
-    const task = await getTask(context.upstream, taskId);
+    const task = await getTask(context.daemon.upstream, taskId);
     const working = task?.subtasks.filter(({ status }) => status === 'working').map(({ id }) => id) ?? [];
     const isStill = heldAmong(working).length === working.length;
-    if (task?.status === 'working' && isStill) await restPlan(taskId, context.projectId);
+    if (task?.status === 'working' && isStill) await restPlan(context, taskId);
   });
 
 /** Whoever presses "Approve" or "Start" waits for the answer. */
@@ -182,7 +185,7 @@ const GATE_LIMIT_MS = 30_000;
 
 /** Why nothing of the task may start at all, if so. */
 async function passGates(task: TaskDetail, context: DispatchContext): Promise<HeldStep | undefined> {
-  const { upstream } = context;
+  const { upstream } = context.daemon;
   const hold = (kind: HoldKind, reason: string) => ({ id: task.id, title: task.title, kind, reason });
   const gate = await upstream.call({
     path: upstreamPath('project-tasks', task.id, 'dispatch-check'),
@@ -236,17 +239,17 @@ async function takeStock(
   const unknown = task.subtasks.filter(
     ({ id, status }) => status === 'working' && alive.get(id) === null && !isOnTheWay(id),
   );
-  const abandoned = await findAbandoned(context.upstream, task.id, unknown, context.abandonedAfterMs);
+  const abandoned = await findAbandoned(context.daemon.upstream, task.id, unknown, context.abandonedAfterMs);
   const steps = await Promise.all(
     task.subtasks.map(async (step) => {
       if (abandoned.has(step.id)) {
-        await moveTask(context.upstream, step.id, 'todo');
+        await moveTask(context.daemon.upstream, step.id, 'todo');
         return { ...step, status: 'todo' };
       }
       // Asked anew: whoever lived then may be the one that has failed since.
       if (step.status !== 'failed' || !livenessIn(context)(step.id)) return step;
       // A new attempt is at work: the verdict on the old one no longer holds.
-      await moveTask(context.upstream, step.id, 'working');
+      await moveTask(context.daemon.upstream, step.id, 'working');
       return { ...step, status: 'working' };
     }),
   );
@@ -262,7 +265,7 @@ async function takeStock(
     steps,
     running: new Set(running.map(({ id }) => id)),
     stalled: await withoutAgent(
-      context.upstream,
+      context.daemon.upstream,
       steps.filter((step) => isWorking(step) && alive.get(step.id) === false),
     ),
     stranded: new Set(unreachableSteps(steps)),
@@ -330,6 +333,6 @@ async function closePlan(
   const stuck = steps.filter(({ id }) => stranded.has(id));
   const wanted = failed.length + stuck.length > 0 ? 'failed' : 'ready';
   if ([wanted, 'accepted', 'archived'].includes(task.status)) return;
-  await judge({ id: task.id, to: wanted }, context.projectId);
+  await judge(context, { id: task.id, to: wanted });
   if (!isFaulty) await say(context, task.id, planOverMessage(steps, failed, stuck));
 }

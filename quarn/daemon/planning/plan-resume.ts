@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { freeAbandoned } from './abandoned-steps';
 import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
 import { type DispatchContext, insist, say } from './plan-context';
@@ -32,9 +32,10 @@ export interface ResumeResult {
  * stops, the files.
  */
 export async function resumeLivePlans(
-  upstream: UpstreamLike,
+  daemon: DaemonParts,
   { now = Date.now(), log = console.log, ...replaced }: ResumeOptions = {},
 ): Promise<ResumeResult> {
+  const { upstream } = daemon;
   const result: ResumeResult = { resumed: 0, started: 0, dropped: 0, deferred: 0 };
   const tell = (line: string) => log(`[Brimlet Code] ${line}`);
   const free = (taskId: string) => freeAbandoned(upstream, taskId).catch(() => {});
@@ -73,7 +74,7 @@ export async function resumeLivePlans(
       }
       const runner = await taskRunnerContext(upstream, projectId);
       // Nothing of this computer's runs yet, so whatever ended with the app is free at once.
-      const place = { upstream, projectId, conversationId, cwd, abandonedAfterMs: 0 };
+      const place = { daemon, projectId, conversationId, cwd, abandonedAfterMs: 0 };
       const context = { ...place, ...runner, ...replaced };
       // Where only the end of the plan is missing, nothing was broken off.
       const steps = readAs(TaskDetail, data)?.subtasks ?? [];

@@ -1,5 +1,5 @@
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { normalizeConfig } from '@/quarn/daemon/context/agent-config.pure';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import type { RunnerContext } from './plan-context';
 
 /**

@@ -1,6 +1,7 @@
 import { capabilityFor } from '@/common/agents/role-capabilities';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { platformLimitBlock } from '@/quarn/daemon/context/platform-limits';
 import {
   attachmentPromptLines,
@@ -9,7 +10,6 @@ import {
 import { handoverBlock } from '@/quarn/daemon/context/step-handover';
 import { readTeamNotes, teamMemoryBlock } from '@/quarn/daemon/context/team-notes';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import type { DispatchContext } from './plan-context';
 import { budgetBlock, checkingBlock } from './step-budget.pure';
 
@@ -28,7 +28,7 @@ export interface StepPlace {
 export async function buildStepPrompt(
   step: ProjectTask,
   task: TaskDetail,
-  { upstream, projectId, cwd: projectFolder }: DispatchContext,
+  { daemon: { upstream }, projectId, cwd: projectFolder }: DispatchContext,
   { cwd, webAppId, continues }: StepPlace,
 ): Promise<string> {
   const [handover, before] = await Promise.all([

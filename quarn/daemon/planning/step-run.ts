@@ -1,9 +1,9 @@
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
+import { laneOfTask, write } from '@/quarn/daemon/cloud/lasting';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import { agentsNamed } from '@/quarn/daemon/context/who-runs.pure';
-import { laneOfTask, write } from '@/quarn/daemon/outbox/lasting';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import type { RunTurnOpts, TurnEnd } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -55,7 +55,7 @@ export async function startStep(start: StepStart): Promise<boolean> {
 
 async function launch(start: StepStart): Promise<void> {
   const { step, task, context, apps, alone } = start;
-  const { upstream } = context;
+  const { upstream, outbox } = context.daemon;
   const { team } = context;
   const who = whoRunsStep(
     team,
@@ -73,7 +73,7 @@ async function launch(start: StepStart): Promise<void> {
     buildStepPrompt(step, task, context, { ...scope, continues: resumeSessionId !== undefined }),
     webAppId && ensureAgentDocsWithContext(upstream, { projectId: context.projectId, webAppId, localPath }),
     // The row names its agent also when the app ends in the middle of the run.
-    write(laneOfTask(step.id), {
+    write(outbox, laneOfTask(step.id), {
       path: upstreamPath('project-tasks', step.id),
       method: 'PATCH',
       body: { agentType, agentModel, agentEffort },
@@ -85,7 +85,7 @@ async function launch(start: StepStart): Promise<void> {
     void start.rest();
     return;
   }
-  const run = context.startRun ?? runStructuredTurn;
+  const run = context.startRun ?? ((opts: RunTurnOpts) => runStructuredTurn(context.daemon, opts));
   void run({
     ...optionsOf(start, scope),
     ...runner,

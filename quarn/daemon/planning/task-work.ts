@@ -4,11 +4,11 @@ import { ProjectTask } from '@/common/records/project-task';
 import { listOf, readAs } from '@/common/records/schema';
 import type { TaskWork, TaskWorker } from '@/common/records/task-work';
 import { questionsIn } from '@/common/steps/talk.pure';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
 import { runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { isMovingOn, stepsOnTheWay } from './step-liveness';
 
 /**

@@ -12,6 +12,7 @@ import type { RoleRunOptions } from '@/quarn/cli/role-runner';
 import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
   normalizeConfig,
   resolveEffectiveMain,
@@ -27,7 +28,6 @@ import { pickQuery, relay, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject } from './record-scope';
 import { existingFolder, folderForTurn } from './turn-start';
 import { readTeam } from './turn-team';

@@ -2,12 +2,12 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { AppRecord, appRowsIn } from '@/common/records/app';
 import { listOf, readAs } from '@/common/records/schema';
 import { askForApp, readAppSoon, rememberRecords } from '@/quarn/daemon/apps/resolve-app';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay, relayed } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { anyone, guarded, routes } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
-import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject } from './record-scope';
 
 /** The account's apps, as records of the cloud. What is theirs on this computer, other families answer. */

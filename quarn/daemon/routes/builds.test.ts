@@ -98,7 +98,9 @@ describe('a phone app', () => {
     expect((await call('post', 'mobile/build')).error?.message).toMatch(/^Connect your Expo account/);
     await connect();
     // Its secrets and its history are its own project's, whichever is open.
-    const opened = vi.spyOn(daemon.daemon.host, 'getDefaultProjectId').mockReturnValue('another project');
+    const opened = vi
+      .spyOn(daemon.daemon.parts.host, 'getDefaultProjectId')
+      .mockReturnValue('another project');
     const address = 'https://expo.dev/artifacts/eas/cakes.apk';
     agents.script('npx', ['Linked'], { when: 'init' });
     agents.script('npx', [run('echo "signed in with $EXPO_TOKEN"'), `See ${address}`], { when: 'build' });
@@ -144,7 +146,9 @@ describe('a phone app', () => {
     const first = await start();
     await begun(first);
     const cancel = () => call('post', `mobile/build/${first}/cancel`);
-    const opened = vi.spyOn(daemon.daemon.host, 'getDefaultProjectId').mockReturnValue('another project');
+    const opened = vi
+      .spyOn(daemon.daemon.parts.host, 'getDefaultProjectId')
+      .mockReturnValue('another project');
     expect([(await cancel()).data, (await cancel()).data]).toEqual([
       { cancelled: true },
       { cancelled: false },

@@ -1,8 +1,9 @@
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
+import { setActiveConversation } from '@/quarn/daemon/runs/active-conversation';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
-import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { isOpenStatus } from '@/quarn/daemon/runs/run-sink';
 import { readRunsElsewhere, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { readFields } from '@/quarn/daemon/server/read-body';
@@ -10,7 +11,6 @@ import { pickQuery, relay, relayed, sentFields, upstreamPath } from '@/quarn/dae
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
 import { textField } from './record-fields';
 import { ownProject, passScope } from './record-scope';
@@ -76,7 +76,7 @@ async function activate(call: Call<'id'>): Promise<void> {
   const { request, response, id: conversationId } = call;
   const named = textOf((await readFields(request)).projectId);
   const projectId = named ?? textOf(recordOf((await read(call)).data).project_id);
-  conversationCapture.setActive(conversationId, projectId);
+  setActiveConversation(conversationId, projectId);
   sendData(response, { activated: true, conversationId });
 }
 

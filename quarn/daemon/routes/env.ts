@@ -1,11 +1,11 @@
 import type { ServerResponse } from 'node:http';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { forgetShipped } from '@/quarn/daemon/shipping/deploy-budget';
 import { placeOf } from './question-place';
 

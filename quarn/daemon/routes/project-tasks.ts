@@ -2,6 +2,7 @@ import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
   dispatchTask,
   getTask,
@@ -20,7 +21,6 @@ import { Refusal, refuseAgent, relayUpstream, sendData, sendError } from '@/quar
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
-import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject } from './record-scope';
 import { forwardChange, parentIn, passTask, type TaskCall, taskMutationEvent } from './task-changes';
 import { answerTask, answerTasks } from './task-reads';
@@ -89,7 +89,7 @@ async function decide(call: Call<'taskId'>): Promise<void> {
 
 /** Accepted work is over: whatever still runs for it is ended. */
 async function move(call: Call<'taskId'>): Promise<void> {
-  const { request, response, run, upstream, taskId: id } = call;
+  const { request, response, run, daemon, upstream, taskId: id } = call;
   const { status } = run ? await readFields(request) : {};
   if (status === 'accepted' || status === 'archived') {
     return refuseAgent(response, `mark work as ${status}`);
@@ -108,13 +108,13 @@ async function move(call: Call<'taskId'>): Promise<void> {
   const task = await getTask(upstream, accepted);
   for (const step of task?.subtasks ?? []) {
     const place = { parentTaskId: accepted, projectId: task?.projectId ?? undefined };
-    if (step.status === 'working') await stopStep(step.id, place);
+    if (step.status === 'working') await stopStep(daemon.outbox, step.id, place);
   }
 }
 
 /** Looks at the plan and starts what can start on this computer. */
 async function dispatch(call: Call<'taskId'>): Promise<void> {
-  const { response, upstream, taskId } = call;
+  const { response, daemon, upstream, taskId } = call;
   const body = await sentFields(call);
   const [conversationId, named] = [textOf(body.conversationId), textOf(body.cwd)];
   if (!conversationId || !named) throw new Refusal('conversationId and cwd are required');
@@ -133,7 +133,7 @@ async function dispatch(call: Call<'taskId'>): Promise<void> {
   if (task.parentTaskId && isHeld && hearsOwner(call)) await requeue(call, task.id);
   sendData(
     response,
-    await dispatchTask(plan, { upstream, projectId, conversationId, cwd, ...runner, announce }),
+    await dispatchTask(plan, { daemon, projectId, conversationId, cwd, ...runner, announce }),
   );
 }
 
@@ -172,7 +172,7 @@ async function requeue(call: Call, id: string): Promise<UpstreamResult> {
  * Starts approved work that an agent has queued, in the folder and conversation of its run. A person's page does that by
  * itself; a folder made up here could be another project's. Gives how many steps were started, null when none was tried.
  */
-async function startQueuedWork({ upstream, run, taskId }: Call<'taskId'>): Promise<number | null> {
+async function startQueuedWork({ daemon, upstream, run, taskId }: Call<'taskId'>): Promise<number | null> {
   const caller = run && getActiveRun(run.id);
   if (!caller?.conversationId || !caller.cwd) return null;
   const { conversationId, cwd } = caller;
@@ -184,20 +184,20 @@ async function startQueuedWork({ upstream, run, taskId }: Call<'taskId'>): Promi
     if (!row) return null;
     const projectId = row.projectId ?? caller.projectId;
     const runner = await taskRunnerContext(upstream, projectId);
-    const context = { upstream, projectId, conversationId, cwd, ...runner };
+    const context = { daemon, projectId, conversationId, cwd, ...runner };
     return (await dispatchTask(row.parentTaskId ?? row.id, context)).started.length;
   } catch {
     return null;
   }
 }
 
-async function stop({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {
+async function stop({ response, daemon, upstream, taskId }: Call<'taskId'>): Promise<void> {
   const row = readAs(
     ProjectTask,
     (await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data,
   );
   const place = { parentTaskId: row?.parentTaskId ?? undefined, projectId: row?.projectId ?? undefined };
-  sendData(response, { stopped: await stopStep(row?.id ?? taskId, place) });
+  sendData(response, { stopped: await stopStep(daemon.outbox, row?.id ?? taskId, place) });
 }
 
 async function stoppedSteps({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {

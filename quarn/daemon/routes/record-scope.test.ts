@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
-import { idOf } from '@/quarn/daemon/outbox/lasting';
+import { idOf } from '@/quarn/daemon/cloud/lasting';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
 import { createAsk, getAsk } from '@/quarn/daemon/runs/agent-asks';
 import { createJobRun } from '@/quarn/daemon/runs/job-runs';
@@ -38,7 +38,9 @@ beforeAll(async () => {
   ids.conversation = (await account.page('POST /conversations', { projectId: account.project })).id;
   const task = { project_id: account.project, task: 'x', provider: 'local', skip_agent_call: true };
   ids.task = (await account.page('POST /v1/ai-agent-tasks', task)).id;
-  ids.job = String(await idOf(createJobRun({ runKey: 'old', conversationId: ids.conversation })));
+  const { outbox } = daemon.daemon.parts;
+  const job = createJobRun(outbox, { runKey: 'old', conversationId: ids.conversation });
+  ids.job = String(await idOf(job));
   const question = { type: 'input', title: 'Which?', message: 'Which?', timeoutSeconds: 60 } as const;
   const { conversation: conversationId } = ids;
   ids.ask = createAsk({ ...question, runKey: 'ours', projectId: account.project, conversationId }).ask.id;

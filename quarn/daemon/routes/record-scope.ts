@@ -1,9 +1,9 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { scopeDenial } from '@/quarn/daemon/server/project-scope.pure';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import type { Call } from '@/quarn/daemon/server/types';
-import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 
 /**
  * The request pipeline refuses projects that a request names. A route that is given a record's id finds out here whose

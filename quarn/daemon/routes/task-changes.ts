@@ -1,12 +1,12 @@
 import type { TaskChangedEvent } from '@/common/channels/quarn';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { Call } from '@/quarn/daemon/server/types';
-import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { ownProject, passScope } from './record-scope';
 
 /** What the routes of tasks and of their steps have in common. */

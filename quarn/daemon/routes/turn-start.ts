@@ -7,7 +7,7 @@ import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
-import type { Call } from '@/quarn/daemon/server/types';
+import type { Call, DaemonParts } from '@/quarn/daemon/server/types';
 
 /** What the routes that start a turn have in common. */
 
@@ -34,6 +34,7 @@ export interface ThreadTurn {
  * gives nothing, it has answered the request with the reason.
  */
 export async function startOnce(
+  daemon: DaemonParts,
   key: string,
   prepare: () => Promise<RunTurnOpts | ThreadTurn | undefined>,
 ): Promise<'started' | 'refused' | 'busy'> {
@@ -41,7 +42,7 @@ export async function startOnce(
   const own: Start = { stopped: false };
   preparing.set(key, own);
   const begin = (opts: RunTurnOpts) => {
-    const end = runStructuredTurn(opts);
+    const end = runStructuredTurn(daemon, opts);
     preparing.delete(key);
     if (own.stopped) stopStructuredTurn(key);
     return end;
@@ -93,7 +94,7 @@ export async function startTurnUnder(
 ): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
-  const start = await startOnce(key, () => prepare(body));
+  const start = await startOnce(call.daemon, key, () => prepare(body));
   if (start === 'busy') refuseTurn(response, 'agent_busy');
   if (start === 'started') sendData(response, { started: true, supported: true });
 }

@@ -1,8 +1,8 @@
 import type { AgentConfig } from '@/common/agents/agent-config';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { normalizeConfig } from '@/quarn/daemon/context/agent-config.pure';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import { agentsNamed, type Wanted, type WhoRuns, whoRuns } from '@/quarn/daemon/context/who-runs.pure';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
 
 /** A project's team; without a project the user's own, which new projects start from. */
 export function readTeam(upstream: UpstreamLike, projectId?: string): Promise<UpstreamResult> {

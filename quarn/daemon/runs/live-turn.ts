@@ -1,5 +1,6 @@
 import type { RestorePoint } from '@/common/apps/restore-point';
 import type { ParsedUsage } from '@/quarn/daemon/agents/adapter-types';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 import type { ActiveRun, RunControl } from './active-runs';
 import type { FinishReason } from './run-errors.pure';
 import type { RunSink } from './run-sink';
@@ -24,6 +25,7 @@ export interface Restorable {
 
 /** What the parts of one turn share while it runs. */
 export interface LiveTurn {
+  daemon: DaemonParts;
   key: string;
   opts: RunTurnOpts;
   /** The entry in the registry; its agent, model and effort are those that really run. */

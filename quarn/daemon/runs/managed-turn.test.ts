@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { resetOpencodeBinCache } from '@/quarn/daemon/agents/opencode-bin';
-import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { partsWith } from '@/test/daemon-parts';
 import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
@@ -11,6 +13,7 @@ import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 const MODEL = 'openrouter/deepseek/deepseek-v4-pro';
 let home: string;
 let agents: FakeAgents;
+let daemon: DaemonParts;
 let calls: UpstreamRequest[];
 let answers: Record<string, unknown>;
 
@@ -26,12 +29,13 @@ beforeEach(() => {
     '/agent-gateway/models': [{ value: MODEL, label: 'M', tier: 'smart', provider: 'openrouter' }],
     '/agent-gateway/credential': granted,
   };
-  initUpstream({
+  daemon = partsWith({
     async call(request: UpstreamRequest) {
       calls.push(request);
       return { ok: true, status: 200, data: answers[request.path] ?? { id: 'row' } };
     },
   } as never);
+  initUpstream(daemon.upstream);
 });
 afterEach(() => {
   agents.remove();
@@ -41,7 +45,7 @@ afterEach(() => {
 
 async function turn(opts: object = {}) {
   const texts: string[] = [];
-  const end = await runStructuredTurn({
+  const end = await runStructuredTurn(daemon, {
     taskId: 't',
     prompt: 'Work',
     cwd: home,
@@ -111,7 +115,7 @@ it('never starts an agent without credit or without a model it offers', async ()
 
 it('is stopped at once while the cloud keeps its key waiting', async () => {
   const waiting = vi.fn();
-  initUpstream({
+  daemon = partsWith({
     call: ({ path, signal }: UpstreamRequest) =>
       path === '/agent-gateway/credential'
         ? new Promise((done) => {
@@ -120,6 +124,7 @@ it('is stopped at once while the cloud keeps its key waiting', async () => {
           })
         : Promise.resolve({ ok: true, status: 200, data: answers[path] ?? { id: 'row' } }),
   } as never);
+  initUpstream(daemon.upstream);
   const running = turn();
   await vi.waitFor(() => expect(waiting).toHaveBeenCalled());
   stopStructuredTurn('t');

@@ -2,7 +2,7 @@ import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { recordOf } from '@/common/daemon/json.pure';
 import { JobRun } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { ttlCache } from '@/system/ttl-cache';
 import type { TurnSnapshot } from './turn-options';
 

@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
-import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { partsWith } from '@/test/daemon-parts';
 import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
 import { isRunActive, listActiveRuns } from './active-runs';
@@ -13,6 +15,7 @@ import { runStructuredTurn, stopRunsForProject, stopStructuredTurn } from './str
 
 let home: string;
 let agents: FakeAgents;
+let daemon: DaemonParts;
 let calls: UpstreamRequest[];
 
 beforeEach(() => {
@@ -20,12 +23,13 @@ beforeEach(() => {
   vi.stubEnv('HOME', home);
   agents = fakeAgents();
   calls = [];
-  initUpstream({
+  daemon = partsWith({
     async call(request: UpstreamRequest) {
       calls.push(request);
       return { ok: true, status: 201, data: { id: `row${calls.length}` } };
     },
   } as never);
+  initUpstream(daemon.upstream);
 });
 afterEach(() => {
   agents.remove();
@@ -76,7 +80,7 @@ it('tells what an agent says, does and makes, and ends with its reply', async ()
   ]);
   const record = recordingSink();
   const finished = vi.fn(() => expect(isRunActive('c1')).toBe(false));
-  const turn = runStructuredTurn({
+  const turn = runStructuredTurn(daemon, {
     conversationId: 'c1',
     projectId: 'p1',
     agentType: 'claude_code',
@@ -110,11 +114,12 @@ it('tells what an agent says, does and makes, and ends with its reply', async ()
 });
 
 it('ends although the cloud has stopped answering', async () => {
-  initUpstream({ call: (request: UpstreamRequest) => new Promise(() => calls.push(request)) } as never);
+  daemon = partsWith({ call: (request: UpstreamRequest) => new Promise(() => calls.push(request)) } as never);
+  initUpstream(daemon.upstream);
   agents.turn('claude', [say('On it.'), run('echo a'), run('echo b'), say('Done.')]);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
-  const turn = runStructuredTurn({
+  const turn = runStructuredTurn(daemon, {
     conversationId: 'c1',
     agentType: 'claude_code',
     prompt: 'Work',
@@ -216,7 +221,7 @@ describe('an agent that fails', () => {
       else agents.script('claude', steps, { exitCode });
     }
     const record = recordingSink();
-    const end = await runStructuredTurn({
+    const end = await runStructuredTurn(daemon, {
       taskId: 't',
       agentType: 'claude_code',
       prompt: 'Work',
@@ -266,7 +271,7 @@ describe('an agent that fails', () => {
     agents.script(agentType, lines, { exitCode: 1 });
     const record = recordingSink();
     const opts = { taskId: 't', prompt: 'Work', cwd: home, agentType, model: 'a/b', sink: record.sink };
-    await runStructuredTurn(opts);
+    await runStructuredTurn(daemon, opts);
     expect(record.texts()).toEqual([expect.stringContaining(`Details: ${reason}`)]);
   });
 
@@ -285,7 +290,7 @@ describe('ends with everything it started', () => {
   const start = (opts: object = {}) => {
     agents.turn('claude', [say('Working.'), run('sleep 300 & sleep 300')]);
     const record = recordingSink();
-    const turn = runStructuredTurn({
+    const turn = runStructuredTurn(daemon, {
       taskId: 't',
       projectId: 'p1',
       agentType: 'claude_code',
@@ -305,7 +310,7 @@ describe('ends with everything it started', () => {
     expect(stopStructuredTurn('t')).toBe(true);
     expect(isRunActive('t')).toBe(true); // Until nothing is left of it.
     expect(
-      await runStructuredTurn({ taskId: 't', agentType: 'claude_code', prompt: 'Again' }),
+      await runStructuredTurn(daemon, { taskId: 't', agentType: 'claude_code', prompt: 'Again' }),
     ).toBeUndefined();
     expect(await turn).toEqual({ outcome: 'cancelled' });
     expect(processesOf(home)).toEqual([]);

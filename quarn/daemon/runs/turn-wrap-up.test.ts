@@ -5,9 +5,11 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { VerifyResult } from '@/common/apps/verify-result';
 import type { RunArtifact, RunMessage, RunStep } from '@/common/steps/run-records';
+import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { readJournal } from '@/quarn/daemon/context/run-journal';
-import { initUpstream } from '@/quarn/daemon/server/upstream';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { listRestorePoints, markRestorePoint, undoTo } from '@/quarn/daemon/shipping/undo';
+import { partsWith } from '@/test/daemon-parts';
 import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 import { provideTurnServices, type TurnServices } from './turn-services';
@@ -16,6 +18,7 @@ import { sendAgain, whyUnsent } from './unsent-work';
 let home: string;
 let app: string;
 let agents: FakeAgents;
+let daemon: DaemonParts;
 let rows: Record<string, unknown>;
 
 const marked = (folder: string, marker: string, content: object) => {
@@ -33,13 +36,14 @@ beforeEach(() => {
   writeFileSync(join(app, 'page.html'), 'one\ntwo\n');
   agents = fakeAgents();
   rows = {};
-  initUpstream({
+  daemon = partsWith({
     call: async ({ path }: { path: string }) => ({
       ok: true,
       status: 200,
       data: rows[path] ?? { id: 'row' },
     }),
   } as never);
+  initUpstream(daemon.upstream);
 });
 afterEach(() => {
   agents.remove();
@@ -63,7 +67,7 @@ async function turn(opts: object = {}) {
   const steps: RunStep[] = [];
   const artifacts: RunArtifact[] = [];
   const messages: RunMessage[] = [];
-  const end = await runStructuredTurn({
+  const end = await runStructuredTurn(daemon, {
     conversationId: 'c',
     projectId: 'p',
     webAppId: 'a1',

@@ -1,8 +1,8 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import { dictionary, id, readAs, record, textOr } from '@/common/records/schema';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
+import { getUpstream } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { getUpstream } from '@/quarn/daemon/server/upstream';
 import { isUntouched } from '@/quarn/daemon/shipping/git-push';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';

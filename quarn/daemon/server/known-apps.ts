@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { recordOf } from '@/common/daemon/json.pure';
 import { optionalText, type Read, readAs, record } from '@/common/records/schema';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
-import type { UpstreamResult } from './upstream';
 
 /**
  * What the cloud said last of the apps on this computer. The cloud is the judge of whose an app is and where it lies; while

@@ -2,11 +2,11 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { orgIndex, resetOrgIndex } from './org-index';
 import { getActiveScope, readFolderScope, resolveRequestScope, setActiveScope } from './project-scope';
 import { filterProjectsForScope, projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import type { RequestScope } from './types';
-import type { UpstreamLike } from './upstream';
 
 let top: string;
 let home: string;

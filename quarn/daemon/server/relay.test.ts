@@ -1,10 +1,10 @@
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
+import { getUpstream, initUpstream, UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import { startTestDaemon } from '@/test/daemon-client';
 import { relay, relayed, upstreamPath } from './relay';
 import { anyone, routes } from './route';
-import { getUpstream, initUpstream, UpstreamClient } from './upstream';
 
 const ends: (() => void)[] = [];
 afterEach(() => {

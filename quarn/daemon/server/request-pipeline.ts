@@ -3,15 +3,15 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { changeBy } from '@/common/daemon/change.pure';
 import { router } from '@/common/router.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { announceChange } from './changes';
+import { CloudRefusal } from '@/quarn/daemon/cloud/upstream';
+import { announceChange } from '@/system/changes';
 import { resolveRequestScope } from './project-scope';
 import { projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import { MAX_BODY_CHARS, readJsonBody } from './read-body';
 import { redact } from './redact.pure';
 import { Refusal, refuseAgent, sendError, sendJson } from './respond';
 import { resolveRouteRunContext } from './run-context.pure';
-import type { Call, DaemonHooks, OrgLookup, QuarnHostContext, Route } from './types';
-import { CloudRefusal, type Upstream } from './upstream';
+import type { Call, DaemonHooks, DaemonParts, OrgLookup, Route } from './types';
 
 const SERVICE_NAME = 'brimlet-quarn-daemon';
 /**
@@ -23,8 +23,7 @@ export const SOCKET_IS_AUTH_BOUNDARY = process.platform !== 'win32';
 const LIVENESS = { ok: true, service: SERVICE_NAME };
 
 export interface PipelineParts {
-  host: QuarnHostContext;
-  upstream: Upstream;
+  daemon: DaemonParts;
   orgOf: OrgLookup;
   hooks: Pick<DaemonHooks, 'routes' | 'getActiveRun'>;
   token: string;
@@ -33,7 +32,7 @@ export interface PipelineParts {
 
 /** The one road of every request: who asks, from where, for which projects, and which route answers. */
 export function requestPipeline(parts: PipelineParts) {
-  const { host, upstream, orgOf, hooks } = parts;
+  const { daemon, orgOf, hooks } = parts;
   const token = Buffer.from(parts.token);
   const internalKey = Buffer.from(parts.internalKey);
   const find = router(hooks.routes);
@@ -83,7 +82,8 @@ export function requestPipeline(parts: PipelineParts) {
     }
 
     const about = { segments, query, method, run, scope, internal };
-    const call: Call = { request, response, host, upstream, orgOf, ...about };
+    const { host, upstream } = daemon;
+    const call: Call = { request, response, daemon, host, upstream, orgOf, ...about };
     if (!found) {
       return sendError(response, 'bad_request', `Unknown route: /v1/${segments.join('/')}`, 404);
     }

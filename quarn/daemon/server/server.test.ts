@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { daemonClient, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
+import { daemonParts } from './parts';
 import { setActiveScope } from './project-scope';
 import { bodyProblem, readFields } from './read-body';
 import { sendData } from './respond';
@@ -22,7 +23,7 @@ const started: { stop(): void }[] = [];
 
 /** A daemon as the app starts it, on the socket in the home folder. */
 async function start() {
-  const daemon = new QuarnDaemon(host, { routes: [] });
+  const daemon = new QuarnDaemon(daemonParts(host), { routes: [] });
   started.push(daemon);
   return { daemon, port: await daemon.start(), client: daemonClient(daemon.getSession()) };
 }
@@ -107,7 +108,7 @@ test('a second instance leaves the first one its socket and asks for the token',
 
 test('a listener that is lost while running is replaced, and whoever needs the new door is told', async () => {
   const sessionChanged = vi.fn();
-  const daemon = new QuarnDaemon(host, { routes: [], sessionChanged });
+  const daemon = new QuarnDaemon(daemonParts(host), { routes: [], sessionChanged });
   started.push(daemon);
   await daemon.start();
   const listener = (daemon as unknown as { sockServer: import('node:http').Server }).sockServer;

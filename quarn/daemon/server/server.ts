@@ -6,8 +6,7 @@ import { LOOPBACK, listenOnLoopback, listenOnSocket, socketPathFor } from './lis
 import { orgIndex } from './org-index';
 import { registerSecret } from './redact.pure';
 import { requestPipeline, SOCKET_IS_AUTH_BOUNDARY } from './request-pipeline';
-import type { DaemonHooks, OrgLookup, QuarnHostContext } from './types';
-import { UpstreamClient } from './upstream';
+import type { DaemonHooks, DaemonParts, OrgLookup } from './types';
 
 export interface SelfRequest {
   /** With `/v1` and any query. */
@@ -34,7 +33,6 @@ const newKey = () => randomBytes(32).toString('hex');
  * loopback and asks everybody for the token.
  */
 export class QuarnDaemon {
-  readonly upstream: UpstreamClient;
   readonly orgOf: OrgLookup;
 
   /** Both live as long as this run of the app; the internal key never leaves the process. */
@@ -50,15 +48,13 @@ export class QuarnDaemon {
   private stopHealthWatch?: () => void;
 
   constructor(
-    readonly host: QuarnHostContext,
+    readonly parts: DaemonParts,
     private readonly hooks: DaemonHooks,
   ) {
     registerSecret(this.token);
-    this.upstream = new UpstreamClient(host);
-    this.orgOf = orgIndex(this.upstream);
+    this.orgOf = orgIndex(parts.upstream);
     this.pipeline = requestPipeline({
-      host,
-      upstream: this.upstream,
+      daemon: parts,
       orgOf: this.orgOf,
       hooks,
       token: this.token,
@@ -69,9 +65,7 @@ export class QuarnDaemon {
   /** Resolves with the port: 0 on the socket. Rejects only when the fallback can't listen either. */
   async start(): Promise<number> {
     this.startedAt = Date.now();
-    this.stopHealthWatch = this.hooks.startHealthWatch?.(this.upstream, () =>
-      this.host.getDefaultProjectId(),
-    );
+    this.stopHealthWatch = this.hooks.startHealthWatch?.(this.parts);
     await this.listen();
     if (this.socketPath) void this.deliverSettlements();
     return this.port;
@@ -130,8 +124,8 @@ export class QuarnDaemon {
 
   /** What other programs need to find and enter the daemon. No token where the socket alone is the key. */
   getSession(): SessionHandshake {
-    const workspaceId = this.host.getWorkspaceId();
-    const defaultProjectId = this.host.getDefaultProjectId();
+    const workspaceId = this.parts.host.getWorkspaceId();
+    const defaultProjectId = this.parts.host.getDefaultProjectId();
     return {
       ...(workspaceId && { workspaceId }),
       ...(defaultProjectId && { defaultProjectId }),

@@ -1,7 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { CapabilityParams, ToolDefinition, ToolResolution } from '@/common/bridge/bridge-types';
 import type { RouteTable } from '@/common/router.pure';
-import type { CloudAccess, Upstream } from './upstream';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
+import type { CloudAccess, Upstream } from '@/quarn/daemon/cloud/upstream';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
 export interface QuarnHostContext extends CloudAccess {
@@ -40,15 +41,35 @@ export interface RequestScope {
 export type OrgLookup = (projectId: string) => Promise<string | undefined>;
 
 /**
+ * What the areas of the daemon work with. It is put together once, by `daemonParts`, and handed down from there: with every
+ * call, turn and plan. A function asks for those parts that it uses, so that a test sees what it must give.
+ */
+export interface DaemonParts {
+  host: QuarnHostContext;
+  /** The way to the cloud backend. */
+  upstream: Upstream;
+  /** What must reach the cloud, however long that takes. */
+  outbox: Outbox;
+  /** Where it keeps what no other computer has. */
+  dataFolder: string;
+  desktop: Desktop;
+  /** Called whenever somebody is about to work in a project's folder, to bring there in the background what agents need. */
+  equipFolder(folder: string, isNew: boolean): void;
+}
+
+/** Both ways to the cloud backend. */
+export type CloudParts = Pick<DaemonParts, 'upstream' | 'outbox'>;
+
+/**
  * A request on its way to its answer, with everything a route gets to know about it. The parts that the route's line names,
  * such as `:appId`, are there by their names.
  */
 export type Call<Name extends string = never> = {
   request: IncomingMessage;
   response: ServerResponse;
-  host: QuarnHostContext;
-  /** The way to the cloud backend. */
-  upstream: Upstream;
+  daemon: DaemonParts;
+  host: DaemonParts['host'];
+  upstream: DaemonParts['upstream'];
   /** Decoded path parts after `/v1/`. */
   segments: string[];
   query: URLSearchParams;
@@ -88,23 +109,17 @@ export interface DaemonHooks {
   /** Delivers what earlier runs still owe the wallet. */
   flushPendingSettlements?(): Promise<{ sent: number; kept: number }>;
   /** Returns the function that stops the watch. */
-  startHealthWatch?(upstream: Upstream, defaultProjectId: () => string | undefined): () => void;
+  startHealthWatch?(daemon: DaemonParts): () => void;
   stopAllPreviewRoots?(): void;
   /** The daemon moved to another door while it ran: whoever finds it through the session file must be told. */
   sessionChanged?(): void;
 }
 
-/** What the daemon needs of the desktop around it; absent members mean that there is no desktop. */
-export interface DaemonPorts {
-  /** An installed app, not a development run. */
-  isPackaged: boolean;
-  resourcesPath?: string;
-  userDataPath?: string;
+/** What the daemon uses of the desktop around it. In plain Node there is nothing of it. */
+export interface Desktop {
   openPageWindow?: OpenPageWindow;
   /** Nothing while the desktop hasn't set it up. */
   toolEngine?(): ToolEngine | null;
-  /** Lets the app's pages read one file, such as one that an agent has made. */
-  grantFile?(path: string): void;
 }
 
 /** What agents can do on this computer. The cloud's agents use the same one, so both share its browser. */

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { recoverCachedBaseline } from './git-adopt';
 import { gitBin, NO_GIT_MESSAGE } from './git-bin';

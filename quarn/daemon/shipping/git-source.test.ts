@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
-import type { UpstreamRequest } from '@/quarn/daemon/server/upstream';
+import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { cleanupBundle, createBundle, uploadLocalGitSource } from './git-bundle';
 import { materializeLocalGit } from './git-source';
 

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import type { LocalRef } from '@/common/apps/ship-status';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { serialQueue } from '@/system/serial-queue';
 import { layUnder, OWN_BRANCHES, SERVER_REFS } from './git-adopt';

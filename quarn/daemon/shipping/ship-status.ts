@@ -7,8 +7,8 @@ import type {
   ShipStatus,
 } from '@/common/apps/ship-status';
 import { Deployment, DeploymentList } from '@/common/records/deployment';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 import { markPublishStatus, readPublishRecord } from './publish-record';
 import { isGitRepo } from './repository';
 import { runGit } from './run-git';

@@ -5,7 +5,7 @@ import { readAs } from '@/common/records/schema';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/server/upstream';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { readHttp } from '@/system/http-read';
 import { readAppFile } from './app-file';
 import { deploymentUrlsFor } from './deployment-environments';

@@ -3,8 +3,8 @@ import { firstText } from '@/common/daemon/json.pure';
 import { AppRecord } from '@/common/records/app';
 import { readAs } from '@/common/records/schema';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 
 type Deployed = Pick<ApiEnvironments, 'preview' | 'production'>;
 type Addresses = Pick<AppRecord, 'previewDeploymentUrl' | 'productionDeploymentUrl' | 'productionUrl'>;

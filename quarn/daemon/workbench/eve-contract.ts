@@ -1,6 +1,6 @@
 import { AppRecord } from '@/common/records/app';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import type { UpstreamLike } from '@/quarn/daemon/server/upstream';
 
 /** What an app that is an AI agent promises: it is written with Eve, a framework of its own maker. */
 

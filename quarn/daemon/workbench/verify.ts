@@ -4,8 +4,8 @@ import type { CheckSpec, VerifyCheck, VerifyResult } from '@/common/apps/verify-
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { packageIn, scriptsIn, WITHOUT_NPM_NEWS } from '@/quarn/daemon/apps/project-runtime';
-import { endLeftovers, MARK, newMark } from '@/quarn/daemon/runs/leftovers';
 import { withGitOnPath } from '@/quarn/daemon/shipping/git-bin';
+import { endLeftovers, MARK, newMark } from '@/system/leftovers';
 import { execCommandLine } from '@/system/login-shell';
 import { detectPythonChecks, isPythonProject } from './verify-python';
 

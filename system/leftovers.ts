@@ -3,8 +3,8 @@ import { readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { djb2 } from '@/common/text/hash.pure';
-import { processAlive } from '@/system/child-registry';
-import { runProcess } from '@/system/run-process';
+import { processAlive } from './child-registry';
+import { runProcess } from './run-process';
 
 /**
  * Agent tools start commands in process groups of their own, which outlive a tool that was killed, and agents outlive

@@ -1,5 +1,5 @@
-import type { UpstreamResult } from '@/quarn/daemon/server/upstream';
 import { idIn } from './arrival.pure';
+import type { UpstreamResult } from './upstream';
 
 /** What was handed over. */
 export interface Handed {

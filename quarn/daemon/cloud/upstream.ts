@@ -4,7 +4,7 @@ import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { jsonOrText } from '@/common/daemon/json.pure';
 import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
-import { announceChange } from './changes';
+import { announceChange } from '@/system/changes';
 
 /** Where the cloud is, and as whom it is called. */
 export interface CloudAccess {
@@ -68,7 +68,7 @@ export class CloudRefusal extends Error {
 type UpstreamFailure = Extract<UpstreamResult, { ok: false }>;
 
 /** The part of the client that routes and stores use; tests hand in their own. */
-export type Upstream = Pick<UpstreamClient, 'call' | 'callAbsolute' | 'stream'>;
+export type Upstream = Pick<UpstreamClient, 'account' | 'call' | 'callAbsolute' | 'stream'>;
 export type UpstreamLike = Pick<UpstreamClient, 'call'> & Partial<Pick<UpstreamClient, 'account'>>;
 
 const USER_AGENT = 'brimlet-quarn-daemon';
