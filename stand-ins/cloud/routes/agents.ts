@@ -65,21 +65,17 @@ const knownAgent = (agentId: unknown) => {
   return agentId;
 };
 
+const FOUND = {
+  agentId: required(text()),
+  installed: flag(),
+  authed: initially(oneOf('true', 'false', 'unknown'), 'unknown'),
+  version: { ...text(), max: 64 },
+};
+
 function report(call: Call) {
   const { agents } = readNew({ agents: required(listIn(AnyRow)) }, call.body);
-  const found = agents.map((agent) => {
-    const fields = readNew(
-      {
-        agentId: required(text()),
-        installed: flag(),
-        authed: initially(oneOf('true', 'false', 'unknown'), 'unknown'),
-        version: { ...text(), max: 64 },
-      },
-      agent as Record<string, unknown>,
-    );
-    knownAgent(fields.agentId);
-    return fields as unknown as FoundAgent;
-  });
+  const found = agents.map((agent) => readNew(FOUND, agent));
+  for (const { agentId } of found) knownAgent(agentId);
   call.store.change('device', call.device.id, { agents: found });
   return localAgents(call, found);
 }

@@ -32,7 +32,7 @@ function addFault(call: Call) {
 
 async function seed(call: Call) {
   const { email } = readNew({ email: required(text()) }, call.body);
-  const user = findUser(call.store, email as string);
+  const user = findUser(call.store, email);
   if (!user) throw notFound('account');
   return { created: await addExamples(call.cloud, user) };
 }
@@ -58,7 +58,7 @@ export const developmentRoutes: Routes = {
   ),
   'POST /__dev/bridge/close': control((call) => {
     const { deviceId, code } = readNew({ deviceId: text(), code: required(numeric()) }, call.body);
-    return { closed: call.cloud.bridge.closeWith(code as number, (deviceId as string) ?? undefined) };
+    return { closed: call.cloud.bridge.closeWith(code, deviceId ?? undefined) };
   }),
   'POST /__dev/seed': control(seed),
   'POST /__dev/reset': control(reset),
