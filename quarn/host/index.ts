@@ -53,6 +53,8 @@ async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;
   daemon = started;
+  // Windows may have been waiting for it.
+  consoleFeed?.refresh();
   await publish(started);
   await runStepsAfterDaemon(parts);
   return started;
