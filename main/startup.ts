@@ -13,9 +13,9 @@ import { registerAttachmentIpc } from '@/collab/attachments';
 import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
-import { outbox } from '@/quarn/daemon/cloud/lasting';
+import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
 import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
-import { askDaemon, endWorkOfOwner, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { askDaemon, endWorkOfOwner, partsOfApp, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
@@ -69,7 +69,6 @@ function registerOwnChannels(localhostUrl: string): void {
   registerVoiceTalkChannels();
   registerApprovalHudChannels();
   setApprovalPresenter(approvalPresenter(localhostUrl));
-  outbox.onRefused = (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason);
 }
 
 let daemonStart: Promise<void> | undefined;
@@ -79,6 +78,9 @@ let daemonStart: Promise<void> | undefined;
  * is logged, and the app still comes up.
  */
 export async function startServices(localhostUrl: string): Promise<void> {
+  const daemon = partsOfApp((reason) =>
+    createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason),
+  );
   await step('Own channels', () => registerOwnChannels(localhostUrl));
   await step('Configuration', () => configManager.loadConfig());
   await step('Cloud bridge', async () => {
@@ -95,8 +97,9 @@ export async function startServices(localhostUrl: string): Promise<void> {
       keepFocus,
       endWorkOfOwner() {
         forgetRestartConsent();
-        return Promise.allSettled([forgetExtensions(), endWorkOfOwner()]);
+        return Promise.allSettled([forgetExtensions(), endWorkOfOwner(daemon)]);
       },
+      onWork: (entry) => recordBridgeActivity(daemon.outbox, entry),
     });
     registerConfigurationChannels(configurations, () => bridge.getSecurity());
     if (settings.enabled && settings.autoConnect) bridge.connect();
@@ -113,7 +116,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
   );
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
-  await step('Terminal channels', setupTerminalIPC);
+  await step('Terminal channels', () => setupTerminalIPC(daemon.outbox));
   let daemonIsUp = () => {};
   const daemonUp = new Promise<void>((done) => {
     daemonIsUp = done;
@@ -136,7 +139,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
       },
       start: async (due) => {
         await daemonUp;
-        await startOnSchedule(due);
+        await startOnSchedule(daemon.outbox, due);
       },
     }),
   );
@@ -147,7 +150,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
     window.once('closed', destroyTray);
   });
   if (isQuitting()) return;
-  daemonStart = step('Daemon', startQuarn);
+  daemonStart = step('Daemon', () => startQuarn(daemon));
   void daemonStart.then(() => {
     daemonIsUp();
     // It only tells the log what agents can use here.

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { getBridgeClient } from '@/bridge/bridge-ipc';
-import { grantFileForRead } from '@/collab/read-grants';
 import { appServesAPage } from '@/common/apps/app-types.pure';
 import { app } from '@/main/desktop';
 import { openPageWindow } from '@/main/page-windows';
@@ -34,7 +33,7 @@ export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
 /** What the daemon gets of the desktop around it. */
 export const desktopParts = (): Pick<DaemonParts, 'dataFolder' | 'desktop'> => ({
   dataFolder: join(app.getPath('userData'), 'quarn'),
-  desktop: { openPageWindow, toolEngine: getBridgeClient, grantFile: grantFileForRead },
+  desktop: { openPageWindow, toolEngine: getBridgeClient },
 });
 
 /** Hands the areas of the daemon what they use of each other and of the desktop. */

@@ -22,7 +22,8 @@ vi.mock('@/quarn/cli/agent-path', async (actual) => ({
   warmAgentPath: () => {},
 }));
 
-const { startQuarn, stopQuarn, registerQuarnIpc } = await import('./index');
+const { partsOfApp, startQuarn, stopQuarn, registerQuarnIpc } = await import('./index');
+const start = () => startQuarn(partsOfApp(vi.fn()));
 
 // biome-ignore lint/suspicious/noExplicitAny: channels of every shape.
 const answers = new Map<string, (...args: any[]) => any>();
@@ -66,7 +67,7 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
   });
   expect([ask('quarn:getStatus'), ask('quarn:getSession')]).toEqual([{ running: false }, undefined]);
 
-  expect(await startQuarn()).not.toBeNull();
+  expect(await start()).not.toBeNull();
   const socketPath = join(home, '.brimlet/quarn.sock');
   expect(JSON.parse(readFileSync(session(), 'utf8'))).toEqual({
     workspaceId: 'p1',
@@ -118,7 +119,7 @@ test('an app beside this one keeps its session file, and gets it back', async ()
   stopQuarn();
   await new Promise((later) => setTimeout(later, 50));
   expect(readFileSync(session(), 'utf8')).toBe(text);
-  await startQuarn();
+  await start();
   expect(readFileSync(session(), 'utf8')).toContain('quarn.sock');
   stopQuarn();
   expect(readFileSync(session(), 'utf8')).toBe(text);
@@ -145,13 +146,13 @@ test('work that an earlier app left open is closed, but not while another one ru
   mkdirSync(join(home, '.brimlet'));
   writeFileSync(session(), JSON.stringify({ socketPath: other }));
 
-  await startQuarn();
+  await start();
   expect(asked).toEqual([]);
   await new Promise((closed) => daemon.close(closed));
   // The file goes back to the other app, and away with it.
   stopQuarn();
   await vi.waitFor(() => expect(existsSync(session())).toBe(false));
-  await startQuarn();
+  await start();
   expect(asked).toEqual(['/quarn/job-runs/reconcile', '/quarn/project-subtasks/runs/reconcile']);
   Object.assign(bridge, { authToken: '', coreApiUrl: 'http://localhost:1' });
   cloud.close();
@@ -172,7 +173,7 @@ test('what an earlier app left open is closed and told of once the cloud can be 
   const url = `http://localhost:${(cloud.address() as AddressInfo).port}`;
   vi.stubEnv('BRIMLET_CORE_API_SERVICE_BASE_URL', url);
   Object.assign(bridge, { authToken: 'jwt', coreApiUrl: '' });
-  await startQuarn();
+  await start();
   const jobs = () => asked.filter((path) => path === '/quarn/job-runs/reconcile').length;
   expect(jobs()).toBe(1);
   vi.advanceTimersByTime(60_000);
@@ -184,7 +185,7 @@ test('what an earlier app left open is closed and told of once the cloud can be 
 });
 
 test('a press of the production button ends with the call it was made for', async () => {
-  await startQuarn();
+  await start();
   // No route takes it here, so the press stays unused.
   await fetchAs({ path: 'projects/p1/deploy', body: { prod: true } });
   expect(consumePreApproval('deploy.prod', 'p1')).toBe(false);

@@ -1,16 +1,18 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { grantFileForRead } from '@/collab/read-grants';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
-import { outbox } from '@/quarn/daemon/cloud/lasting';
-import { initUpstream, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
+import { Outbox } from '@/quarn/daemon/cloud/outbox';
+import { initUpstream, UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import type { AttentionNotice } from '@/quarn/daemon/console/attention-news';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
 import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
+import { forgetConversations } from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
 import { denyAllApprovals } from '@/quarn/daemon/server/approvals';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
@@ -21,9 +23,8 @@ import { ensureCliInstalled } from './cli-refresh';
 import { connectAreas, daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
 import { buildHostContext } from './host-context';
-import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
+import { guarded, runStepsBeforeDaemon } from './start-steps';
 
-const CLOUD_STEPS_TIMEOUT_MS = 5_000;
 /** What quitting waits for the records of runs that it ends. */
 const RUNS_END_MS = 1_500;
 /** The same for a sign-in of another owner. An agent has ten seconds to end by itself. */
@@ -31,18 +32,25 @@ const OWNER_CHANGE_MS = 12_000;
 
 let daemon: QuarnDaemon | undefined;
 let consoleFeed: ConsoleFeed | undefined;
+let outbox: Outbox | undefined;
+
+/** What the daemon of this process works with. `onRefused` hears why the cloud will never take some work. */
+export function partsOfApp(onRefused: (reason: string) => void): DaemonParts {
+  const host = buildHostContext();
+  const upstream = new UpstreamClient(host);
+  const outbox = new Outbox(upstream, onRefused);
+  return daemonParts(host, { upstream, outbox, ...desktopParts(), equipFolder });
+}
 
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
-export async function startQuarn(): Promise<QuarnDaemon | null> {
-  const host = buildHostContext();
-  const parts = daemonParts(host, { ...desktopParts(), equipFolder });
+export async function startQuarn(parts: DaemonParts): Promise<QuarnDaemon | null> {
+  outbox = parts.outbox;
   setDaemonPorts(parts);
   connectAreas(parts);
-  // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
-  initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), parts.upstream));
-  await runStepsBeforeDaemon(parts);
   initUpstream(parts.upstream);
+  const followUp = await runStepsBeforeDaemon(parts);
   const started = await startDaemon(parts);
+  if (started) await followUp();
   // Takes as long as it likes, and agents keep their command also when the daemon can't run.
   void ensureCliInstalled({ refreshOnly: true });
   return started;
@@ -56,7 +64,6 @@ async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
   // Windows may have been waiting for it.
   consoleFeed?.refresh();
   await publish(started);
-  await runStepsAfterDaemon(parts);
   return started;
 }
 
@@ -73,7 +80,7 @@ export async function stopQuarn(): Promise<void> {
   forgetHandshake(session);
   beginNoMore();
   await endAllRuns();
-  await outbox.kept();
+  await outbox?.kept();
   await endOwnLeftovers();
   await servers;
 }
@@ -93,12 +100,12 @@ async function untilNothingRuns(patienceMs: number): Promise<void> {
  * Ends what agents of this computer do, and what they ask, before another owner signs in: from then on all that they
  * call would go out in that one's name. Steps of plans stay stopped until their owner is back.
  */
-export async function endWorkOfOwner(): Promise<void> {
+export async function endWorkOfOwner({ outbox }: DaemonParts): Promise<void> {
   denyAllApprovals();
   stopTurnsToCome();
-  await stopRuns(listActiveRuns());
+  await stopRuns(outbox, listActiveRuns());
   await untilNothingRuns(OWNER_CHANGE_MS);
-  conversationCapture.forget();
+  forgetConversations();
 }
 
 /** A request from within this process, answered as the pages' are. */
@@ -112,6 +119,7 @@ export function registerQuarnIpc(announce: (notice: AttentionNotice) => void): v
   if (consoleFeed) return;
   consoleFeed = new ConsoleFeed((path) => daemon?.requestSelf({ path }), announce);
   registerChannels(() => daemon, consoleFeed);
+  localWork.on('made', grantFileForRead);
 }
 
 const publish = (started: QuarnDaemon) =>

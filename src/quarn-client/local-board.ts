@@ -1,4 +1,6 @@
 import type { ApiFetchRequest, ApiFetchResult, QuarnErrorCode } from '@/common/daemon/envelope';
+import { isRecord } from '@/common/daemon/json.pure';
+import { anyRecord } from '@/common/records/schema';
 import type { AttachmentRow, WorkItemRow } from '@/common/records/work-item';
 import {
   isPriority,
@@ -6,6 +8,7 @@ import {
   type WorkItemPriority,
   type WorkItemStatus,
 } from '@/common/tasks/work-items.pure';
+import { jsonOf, plainText, recall, remember } from './remembered';
 
 /**
  * A project board to try out: the routes of the real one, answered from this browser's storage.
@@ -22,26 +25,12 @@ interface Board {
 const BOARD = 'brimlet-local-board:';
 const MODE = 'brimlet-local-board-on:';
 
-function storage(): Storage | null {
-  try {
-    return globalThis.localStorage ?? null;
-  } catch {
-    return null;
-  }
-}
+export const isLocalBoardMode = (projectId: string) => recall(MODE + projectId, plainText) === '1';
 
-export function isLocalBoardMode(projectId: string): boolean {
-  return storage()?.getItem(MODE + projectId) === '1';
-}
+export const setLocalBoardMode = (projectId: string, on: boolean) =>
+  remember(MODE + projectId, on ? '1' : null);
 
-export function setLocalBoardMode(projectId: string, on: boolean): void {
-  if (on) storage()?.setItem(MODE + projectId, '1');
-  else storage()?.removeItem(MODE + projectId);
-}
-
-export function resetLocalBoard(projectId: string): void {
-  storage()?.removeItem(BOARD + projectId);
-}
+export const resetLocalBoard = (projectId: string) => remember(BOARD + projectId, null);
 
 interface Target {
   projectId: string;
@@ -124,30 +113,23 @@ function newItem(projectId: string, title: string, key: string, now: string): Lo
   };
 }
 
-function load(store: Storage, projectId: string): Board {
-  let board: Board | null = null;
-  try {
-    const stored = JSON.parse(store.getItem(BOARD + projectId) ?? 'null') as Board | null;
-    const valid = stored?.version === 1 && Array.isArray(stored.items) && stored.attachments;
-    if (valid && typeof stored.attachments === 'object') board = stored;
-  } catch {
-    // Not a board: begin anew.
-  }
-  if (!board) {
-    board = seed(projectId);
-    save(store, projectId, board);
-    return board;
+function load(projectId: string): Board {
+  const board = recall(BOARD + projectId, jsonOf(anyRecord())) as Board | null;
+  if (board?.version !== 1 || !Array.isArray(board.items) || !isRecord(board.attachments)) {
+    const first = seed(projectId);
+    save(projectId, first);
+    return first;
   }
   if (board.items.some(({ key }) => !key)) {
     let next = highestKey(board.items);
     for (const item of board.items.toReversed()) if (!item.key) item.key = `LOCAL-${++next}`;
-    save(store, projectId, board);
+    save(projectId, board);
   }
   return board;
 }
 
-function save(store: Storage, projectId: string, board: Board): void {
-  store.setItem(BOARD + projectId, JSON.stringify(board));
+function save(projectId: string, board: Board): void {
+  if (!remember(BOARD + projectId, board)) throw new Error('This browser has no room for the board.');
 }
 
 type Fields = Record<string, unknown>;
@@ -168,11 +150,9 @@ const NO_TITLE = () => refuse(400, 'bad_request', 'Title is required.');
 export function localWorkItemRequest({ path, method = 'GET', body }: ApiFetchRequest): ApiFetchResult {
   const target = readPath(path);
   if (!target) return refuse(404, 'unsupported_local_route', 'Not a local work-item route.');
-  const store = storage();
-  if (!store) return refuse(0, 'local_storage_unavailable', 'Local preview storage is unavailable.');
   const { projectId, itemId, part } = target;
-  const board = load(store, projectId);
-  const keep = () => save(store, projectId, board);
+  const board = load(projectId);
+  const keep = () => save(projectId, board);
   const fields = (body ?? {}) as Fields;
   const verb = method.toUpperCase();
   const unsupported = () =>

@@ -6,24 +6,40 @@ import { readAs, type Schema } from '@/common/records/schema';
  * server, closed to the page or full: then everything has its default, and a change holds for as long as the page does.
  */
 
+/** What the session's storage holds belongs to one window, and goes with it. */
+type Place = 'localStorage' | 'sessionStorage';
+
 /** Reads what was stored. Of null, which stands for nothing, it makes the default. */
 type Reader<T> = (stored: string | null) => T;
 
-export function recall<T>(key: string, read: Reader<T>): T {
+export function recall<T>(key: string, read: Reader<T>, place: Place = 'localStorage'): T {
   try {
-    return read(localStorage.getItem(key));
+    return read(globalThis[place].getItem(key));
   } catch {
     return read(null);
   }
 }
 
-/** A text is stored as it stands, anything else as JSON. Null takes away what was there. */
-export function remember(key: string, value: unknown): void {
+/**
+ * A text is stored as it stands, anything else as JSON. Null takes away what was there. False when there was no room for it:
+ * then it holds for as long as the page does.
+ */
+export function remember(key: string, value: unknown, place: Place = 'localStorage'): boolean {
   try {
-    if (value === null) localStorage.removeItem(key);
-    else localStorage.setItem(key, typeof value === 'string' ? value : JSON.stringify(value));
+    if (value === null) globalThis[place].removeItem(key);
+    else globalThis[place].setItem(key, typeof value === 'string' ? value : JSON.stringify(value));
+    return true;
   } catch {
-    // Then it holds for as long as the page does.
+    return false;
+  }
+}
+
+/** The keys that begin so. */
+export function rememberedKeys(beginning: string): string[] {
+  try {
+    return Object.keys(localStorage).filter((key) => key.startsWith(beginning));
+  } catch {
+    return [];
   }
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { runAgentTool } from '@/quarn/cli/run-agent-tool';
 import { type Installation, installation } from '@/system/installation';
+import { ttlCache } from '@/system/ttl-cache';
 
 /**
  * The managed models must work for someone who never installed an agent tool, so the app ships its own
@@ -22,31 +23,21 @@ const PACKAGED_DIR = 'opencode';
 const EXE_NAME = 'opencode.exe';
 const PROBE_TIMEOUT_MS = 5_000;
 
-let finding: Promise<OpencodeProgram | null> | undefined;
-let found: OpencodeProgram | null = null;
+const program = ttlCache<void, OpencodeProgram | null>(Number.POSITIVE_INFINITY, resolve);
 
 /**
  * Looks for the program, once per process and without holding anything up. Await it before a turn or a
  * probe; the daemon calls it at its start, so that the answer is there when the first turn comes.
  */
-export function findOpencode(): Promise<OpencodeProgram | null> {
-  finding ??= resolve().then((program) => {
-    found = program;
-    return program;
-  });
-  return finding;
-}
+export const findOpencode = (): Promise<OpencodeProgram | null> => program.get();
 
 /** What `findOpencode` found; null before it has ended and where there is no program. */
-export const opencodeBin = (): OpencodeProgram | null => found;
+export const opencodeBin = (): OpencodeProgram | null => program.peek() ?? null;
 
 /** The program to start. Without one it fails as an ordinary "not found". */
-export const opencodePath = (): string => found?.path ?? 'opencode';
+export const opencodePath = (): string => opencodeBin()?.path ?? 'opencode';
 
-export function resetOpencodeBinCache(): void {
-  finding = undefined;
-  found = null;
-}
+export const resetOpencodeBinCache = (): void => program.forget();
 
 async function resolve(): Promise<OpencodeProgram | null> {
   const candidates = [
@@ -62,8 +53,8 @@ async function resolve(): Promise<OpencodeProgram | null> {
   return null;
 }
 
-async function probe(program: string): Promise<string | undefined> {
-  const { ok, stdout } = await runAgentTool(program, ['--version'], {
+async function probe(path: string): Promise<string | undefined> {
+  const { ok, stdout } = await runAgentTool(path, ['--version'], {
     env: await agentPathEnv(),
     timeoutMs: PROBE_TIMEOUT_MS,
     maxChars: 10_000,

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { SimulatorAvailability, SimulatorSupport } from '@/common/apps/builds';
 import { type RunOptions, runProcess } from '@/system/run-process';
+import { ttlCache } from '@/system/ttl-cache';
 import { parseAdbEmulators, parseAvds, parseSimctlDevices, sortDevices } from './simulator-parse.pure';
 
 /** Which phones this computer can show. Most have none: then a reason says what to install. */
@@ -17,17 +18,16 @@ const NEEDS_MAC = 'iOS simulators only run on a Mac.';
 const NEEDS_XCODE = "Xcode isn't installed. The iOS Simulator comes with it.";
 export const NEEDS_ANDROID = "Android Studio isn't installed. The emulator comes with it.";
 
-let known: { support: SimulatorSupport; at: number } | undefined;
-
-export const resetSimulatorCache = () => {
-  known = undefined;
-};
-
-export async function detectSimulators({ refresh = false } = {}): Promise<SimulatorSupport> {
-  if (!refresh && known && Date.now() - known.at < DETECT_TTL_MS) return known.support;
+const detected = ttlCache<void, SimulatorSupport>(DETECT_TTL_MS, async () => {
   const [ios, android] = await Promise.all([detectIos(), detectAndroid()]);
-  known = { support: { ios, android }, at: Date.now() };
-  return known.support;
+  return { ios, android };
+});
+
+export const resetSimulatorCache = () => detected.forget();
+
+export function detectSimulators({ refresh = false } = {}): Promise<SimulatorSupport> {
+  if (refresh) detected.forget();
+  return detected.get();
 }
 
 const none = (reason: string): SimulatorAvailability => ({ available: false, reason, devices: [] });

@@ -80,7 +80,7 @@ async function build(call: Call<'appId'>): Promise<void> {
     const why = 'This app has no folder on this computer yet — link one so the build has code to package.';
     throw new Refusal(why, 404);
   }
-  const onEvent = mirrorFor(appId, await projectOfApp(call, appId));
+  const onEvent = mirrorFor(call, await projectOfApp(call, appId));
   const started = await startDesktopBuild({ appId, cwd, target, signing: readSigning(cwd), onEvent });
   if (!started.ok) throw new Refusal(started.error);
   sendData(response, { jobId: started.job.id, status: started.job.status });
@@ -119,10 +119,10 @@ async function publish(call: Call<'appId' | 'jobId'>): Promise<void> {
 }
 
 /** For the app's history on other devices. No build depends on it. */
-function mirrorFor(appId: string, projectId: string | undefined) {
+function mirrorFor({ daemon, appId }: Call<'appId'>, projectId: string | undefined) {
   return (event: DesktopDeployEvent): void => {
     if (!projectId) return;
     const path = upstreamPath('projects', projectId, 'web-apps', appId, 'desktop-deploy-events');
-    write(`builds of ${appId}`, { method: 'POST', path, body: event });
+    write(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event });
   };
 }

@@ -100,7 +100,7 @@ async function build(call: Call<'appId'>): Promise<void> {
     appleTeamId,
     appleTeamType,
     submit: body.submit === true && Boolean(canSubmit),
-    onEvent: mirrorFor(appId, projectId),
+    onEvent: mirrorFor(call, projectId),
   });
   answerStart(response, started);
 }
@@ -161,7 +161,7 @@ async function publish(call: Call<'appId'>): Promise<void> {
   const cwd = await folderOf(call);
   const projectId = await projectOfApp(call, appId);
   const expoToken = await readExpoToken(call, projectId);
-  const onEvent = mirrorFor(appId, projectId);
+  const onEvent = mirrorFor(call, projectId);
   answerStart(response, publishUpdate({ appId, cwd, message, expoToken, onEvent }));
 }
 
@@ -198,10 +198,10 @@ const eventsPath = (appId: string, projectId: string | undefined) =>
   projectId && upstreamPath('projects', projectId, 'web-apps', appId, 'mobile-deploy-events');
 
 /** For the app's history on other devices. No build depends on it. */
-function mirrorFor(appId: string, projectId: string | undefined) {
+function mirrorFor({ daemon, appId }: Call<'appId'>, projectId: string | undefined) {
   const path = eventsPath(appId, projectId);
   return (event: MobileDeployEvent): void => {
-    if (path) write(`builds of ${appId}`, { method: 'POST', path, body: event });
+    if (path) write(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event });
   };
 }
 
@@ -220,7 +220,7 @@ async function noteEnds(
     const cwd = await resolveAppFolder(call, call.appId);
     const expoToken = await readExpoToken(call, projectId);
     if (!cwd || !expoToken) return;
-    const note = mirrorFor(call.appId, projectId);
+    const note = mirrorFor(call, projectId);
     for (const event of asked) {
       const ended = await endAtExpo(call.daemon, event, { cwd, expoToken });
       if (ended) note(ended);

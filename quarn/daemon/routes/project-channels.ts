@@ -124,7 +124,7 @@ async function prepare(
     taskHistory: history && `What was said in this channel before:\n\n${history}`,
     missedTalk: missed && `What others said in this channel since your last turn:\n\n${missed}`,
     verify: false,
-    sink: makeProjectChannelSink({
+    sink: makeProjectChannelSink(call.daemon.outbox, {
       channelId,
       messageId,
       role,

@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os';
 import { resolve, sep } from 'node:path';
-import { daemonPorts } from '@/quarn/daemon/server/ports';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { isInside } from '@/system/safe-path';
 
 /**
@@ -30,13 +30,8 @@ export function usableArtifactPath(path: unknown): string | null {
   return text === '' || isDisposablePath(text) ? null : text;
 }
 
-/** Lets the pages show exactly this file. Never fails. */
+/** Lets the pages show exactly this file. */
 export function grantArtifactRead(path: unknown): void {
   const file = usableArtifactPath(path);
-  if (file === null || SCHEME.test(file)) return;
-  try {
-    daemonPorts().desktop.grantFile?.(resolve(file));
-  } catch {
-    // The record is worth more than its preview.
-  }
+  if (file !== null && !SCHEME.test(file)) localWork.emit('made', resolve(file));
 }

@@ -57,6 +57,9 @@ export interface DaemonParts {
   equipFolder(folder: string, isNew: boolean): void;
 }
 
+/** Both ways to the cloud backend. */
+export type CloudParts = Pick<DaemonParts, 'upstream' | 'outbox'>;
+
 /**
  * A request on its way to its answer, with everything a route gets to know about it. The parts that the route's line names,
  * such as `:appId`, are there by their names.
@@ -106,7 +109,7 @@ export interface DaemonHooks {
   /** Delivers what earlier runs still owe the wallet. */
   flushPendingSettlements?(): Promise<{ sent: number; kept: number }>;
   /** Returns the function that stops the watch. */
-  startHealthWatch?(upstream: Upstream, defaultProjectId: () => string | undefined): () => void;
+  startHealthWatch?(daemon: DaemonParts): () => void;
   stopAllPreviewRoots?(): void;
   /** The daemon moved to another door while it ran: whoever finds it through the session file must be told. */
   sessionChanged?(): void;
@@ -117,8 +120,6 @@ export interface Desktop {
   openPageWindow?: OpenPageWindow;
   /** Nothing while the desktop hasn't set it up. */
   toolEngine?(): ToolEngine | null;
-  /** Lets the app's pages read one file, such as one that an agent has made. */
-  grantFile?(path: string): void;
 }
 
 /** What agents can do on this computer. The cloud's agents use the same one, so both share its browser. */

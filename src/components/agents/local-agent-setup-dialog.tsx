@@ -4,10 +4,10 @@ import { Check, ChevronRight, Gift } from 'lucide-react';
 import { useState } from 'react';
 import { AGENTS, roleAgentName } from '@/common/agents/agent-catalogue';
 import { isManagedAgent, ROLE_AGENTS, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
-import { Badge, InlineStatus, Modal, Spinner } from '@/src/components/kit';
+import { Badge, InlineStatus, Modal, Spinner, useBusyWith } from '@/src/components/kit';
 import { AgentMark } from './agent-mark';
 import type { ModelChoice } from './own-team.pure';
-import { AgentConnectedSummary, AgentSetupSteps } from './setup-steps';
+import { AgentConnectedSummary, AgentSetupSteps, type SetupWork } from './setup-steps';
 import { isInTerminal } from './setup-terminal';
 import { type LocalAgent, useLocalAgents } from './use-local-agents';
 
@@ -26,7 +26,7 @@ export function LocalAgentSetupDialog({
   const { resolved, get, refresh } = useLocalAgents();
   const [chosen, setChosen] = useState(agent);
   const [free, setFree] = useState(false);
-  const [busy, setBusy] = useState(false);
+  const working = useBusyWith<SetupWork>();
   const [connected, setConnected] = useState<{ isDefault: boolean; choice: ModelChoice } | null>(null);
   const choose = (id: RoleAgent, withFreeModel = false) => {
     setFree(withFreeModel);
@@ -37,7 +37,7 @@ export function LocalAgentSetupDialog({
       title={chosen ? `Connect ${roleAgentName(chosen)}` : 'Connect an agent'}
       description={chosen ? undefined : 'It works on this computer, with your own subscription.'}
       className="max-w-[42rem]"
-      busy={busy}
+      busy={working[0] !== null}
       onClose={() => isInTerminal() || onClose()}
     >
       {!chosen ? (
@@ -50,10 +50,9 @@ export function LocalAgentSetupDialog({
           agent={chosen}
           asDefault={asDefault}
           free={free}
-          busy={busy}
+          working={working}
           refresh={refresh}
           found={get(chosen)}
-          onBusy={setBusy}
           onBack={agent ? undefined : () => setChosen(undefined)}
           onConnected={(result) => {
             setConnected(result);

@@ -6,7 +6,7 @@ import { AGENTS, installedWith } from '@/common/agents/agent-catalogue';
 import { type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
 import type { AgentTool } from '@/common/agents/tools/agent-tool';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, ErrorNote, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Spinner, type useBusyWith } from '@/src/components/kit';
 import { effortsFor, freeModelLabel, modelsFor } from '@/src/constants/model-options';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -26,15 +26,17 @@ function firstStep(found: LocalAgent | undefined): Step {
   return found.authed === false ? 'login' : 'connect';
 }
 
+/** What a button does that takes a moment. */
+export type SetupWork = 'look' | 'go on' | 'connect';
+
 /** Brings one agent from where it stands on this computer to the account. */
 export function AgentSetupSteps({
   agent,
   found,
   asDefault,
   free,
-  busy,
+  working: [busy, during],
   refresh,
-  onBusy,
   onBack,
   onConnected,
 }: {
@@ -43,9 +45,8 @@ export function AgentSetupSteps({
   asDefault: boolean;
   /** Without a subscription, on a model that costs nothing. */
   free: boolean;
-  busy: boolean;
+  working: ReturnType<typeof useBusyWith<SetupWork>>;
   refresh: () => void;
-  onBusy: (busy: boolean) => void;
   onBack?: () => void;
   onConnected: (result: { isDefault: boolean; choice: ModelChoice }) => void;
 }) {
@@ -65,12 +66,10 @@ export function AgentSetupSteps({
   };
   /** What the computer says now, not what was known when the dialog opened. */
   const look = async () => {
-    onBusy(true);
     setError(null);
     const all = await quarnApi()
       ?.detectAgents()
       .catch(() => undefined);
-    onBusy(false);
     refresh();
     announceAgentSetupChanged();
     return all ? all.find(({ id }) => id === entry.id) : null;
@@ -89,14 +88,12 @@ export function AgentSetupSteps({
       return setError(`${name} says that it isn’t signed in yet. Finish the sign-in above, then try again.`);
     }
     const chosen = free ? { model: freeModel.value } : choice;
-    onBusy(true);
     const reply = await connectToAccount(call, agent, chosen);
     const isDefault =
       reply.ok &&
       asDefault &&
       (await hasModels(call, agent)) &&
       (await makeDefaultAgent(call, agent, chosen));
-    onBusy(false);
     if (reply.ok) onConnected({ isDefault, choice: chosen });
     else setError(reply.reason || `${name} couldn’t be connected. Try again.`);
   };
@@ -106,10 +103,9 @@ export function AgentSetupSteps({
   ) : asDefault ? (
     <ModelEffortPicker agent={agent} choice={choice} onChange={setChanged} />
   ) : null;
-  const wheel = busy ? <Spinner /> : null;
-  const stuck = busy || (free && (freeModel.status === 'none' || freeModel.status === 'loading'));
+  const stuck = busy !== null || (free && (freeModel.status === 'none' || freeModel.status === 'loading'));
   const back = onBack ? (
-    <Button variant="ghost" disabled={busy} onClick={onBack}>
+    <Button variant="ghost" disabled={busy !== null} onClick={onBack}>
       Other agents
     </Button>
   ) : null;
@@ -130,7 +126,7 @@ export function AgentSetupSteps({
             </p>
           </div>
           {entry.loginCmd && found?.authed !== true ? (
-            <Button size="sm" variant="outline" disabled={busy} onClick={() => go('login')}>
+            <Button size="sm" variant="outline" disabled={busy !== null} onClick={() => go('login')}>
               Sign in
             </Button>
           ) : null}
@@ -138,11 +134,10 @@ export function AgentSetupSteps({
         {how}
         {error ? <ErrorNote reason={error} /> : null}
         <div className="flex items-center gap-2">
-          <Button disabled={stuck} onClick={connect}>
+          <Button disabled={stuck} loading={busy === 'connect'} onClick={() => during('connect', connect())}>
             {free ? 'Start using the free model' : `Connect ${name} to Brimlet`}
           </Button>
           {back}
-          {wheel}
         </div>
         <p className="text-muted-foreground text-xs">
           Saves this agent to your Brimlet account{asDefault ? ' and makes it your default' : null}. No
@@ -159,20 +154,28 @@ export function AgentSetupSteps({
       <div className="flex items-center gap-2">
         {step === 'install' ? (
           <>
-            <Button disabled={busy} onClick={afterInstall}>
+            <Button
+              disabled={busy !== null}
+              loading={busy === 'go on'}
+              onClick={() => during('go on', afterInstall())}
+            >
               I've installed it
             </Button>
-            <Button variant="outline" disabled={busy} onClick={() => void look()}>
+            <Button
+              variant="outline"
+              disabled={busy !== null}
+              loading={busy === 'look'}
+              onClick={() => during('look', look())}
+            >
               Re-check
             </Button>
           </>
         ) : (
-          <Button disabled={stuck} onClick={connect}>
+          <Button disabled={stuck} loading={busy === 'connect'} onClick={() => during('connect', connect())}>
             I've signed in — connect
           </Button>
         )}
         {back}
-        {wheel}
       </div>
     </div>
   );

@@ -1,8 +1,7 @@
 'use client';
 
-import { RotateCw } from 'lucide-react';
 import type { AgentUsage, UsageWindow } from '@/common/agents/detection';
-import { Button, cn, IconButton, Spinner } from '@/src/components/kit';
+import { Button, cn, RefreshButton, Spinner } from '@/src/components/kit';
 import { headlineWindow, observedLabel, remainingPercent, resetLabel, usageTone } from './usage-labels.pure';
 
 const BAR = { ok: 'bg-(--bm-success-dot)', warn: 'bg-(--bm-warning-dot)', critical: 'bg-(--bm-danger-dot)' };
@@ -141,16 +140,15 @@ export function PlanUsagePanel({
       <header className="flex items-center gap-2">
         <h4 className="font-medium">Plan usage</h4>
         {usage.planLabel ? <span className="text-muted-foreground">{usage.planLabel}</span> : null}
-        <IconButton
+        <RefreshButton
           size="xs"
           className="ml-auto"
           label="Check usage again"
           title="Check again"
+          refreshing={busy || loading}
           disabled={busy || loading}
           onClick={onRefresh}
-        >
-          <RotateCw aria-hidden="true" className={cn((busy || loading) && 'animate-spin')} />
-        </IconButton>
+        />
       </header>
       {usage.status === 'ok' ? (
         <>

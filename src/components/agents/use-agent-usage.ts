@@ -1,10 +1,10 @@
 'use client';
 
-import { useCallback, useState } from 'react';
+import { useCallback } from 'react';
 import type { AgentUsage } from '@/common/agents/detection';
 import type { QuarnError } from '@/common/daemon/envelope';
 import { texts } from '@/common/records/schema';
-import { useBusyWith } from '@/src/components/kit';
+import { useBusy, useBusyWith } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import {
@@ -66,16 +66,12 @@ export function useAgentUsage({ enabled = true }: { enabled?: boolean } = {}) {
   const { data, error, loading } = useSharedRead<Readings, QuarnError>(enabled ? READ : null, readAll);
   const readAgain = useReload(READ);
   const [busy, during] = useBusyWith();
-  const [isRefreshing, setRefreshing] = useState(false);
-
   const authorize = useCallback((id: string) => during(id, readOne(id, true)), [during]);
 
-  const refresh = useCallback(async () => {
+  const [isRefreshing, refresh] = useBusy(() => {
     isNextForced = true;
-    setRefreshing(true);
-    await readAgain();
-    setRefreshing(false);
-  }, [readAgain]);
+    return readAgain();
+  });
 
   return { usage: data ?? NONE, error, loading: loading || isRefreshing, busy, authorize, refresh };
 }

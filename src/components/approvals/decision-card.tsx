@@ -5,6 +5,7 @@ import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { track } from '@/src/analytics/analytics';
 import { Button } from '@/src/components/kit/button';
 import { cn } from '@/src/components/kit/cn';
+import { useBusyWith } from '@/src/components/kit/use-busy';
 import {
   type ApprovalDecision,
   factsOf,
@@ -43,7 +44,7 @@ export function DecisionCard({
   // What follows the sentence is a command, a script or a path, to be read as it is written.
   const [sentence, ...wording] = decision.summary.split('\n');
   const titleId = useId();
-  const [answering, setAnswering] = useState<Answer | null>(null);
+  const [answering, during] = useBusyWith<Answer>();
   const presentedAt = useRef(0);
   const settled = useSettled(place);
   const remaining = useTimeLeft(expiresAt);
@@ -57,16 +58,11 @@ export function DecisionCard({
 
   const answer = async (given: Answer) => {
     if (answering || expired) return;
-    setAnswering(given);
     const elapsed_ms = Date.now() - presentedAt.current;
     track('approval_responded', { source, decision: given, action, elapsed_ms });
-    try {
-      await (given === 'approve' ? onApprove() : onDeny());
-    } catch {
-      // The card can be used again.
-    } finally {
-      setAnswering(null);
-    }
+    const send = async () => (given === 'approve' ? onApprove() : onDeny());
+    // After a failure the card can be used again.
+    await during(given, send()).catch(() => {});
   };
 
   return (

@@ -8,14 +8,13 @@ import { Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
 import { changesTo, useChanges } from '@/src/components/common/use-changes';
 import {
+  Button,
   ConfirmDialog,
   ErrorNote,
   Field,
   Input,
   Modal,
   Mono,
-  PrimaryAction,
-  QuietAction,
   Textarea,
   useTry,
 } from '@/src/components/kit';
@@ -54,12 +53,12 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
       onClose={onClose}
       footer={
         <>
-          <QuietAction size="md" disabled={saving} onClick={onClose}>
+          <Button size="action" variant="ghost" disabled={saving} onClick={onClose}>
             Cancel
-          </QuietAction>
-          <PrimaryAction size="md" type="submit" form={form} loading={saving} disabled={!name.trim()}>
+          </Button>
+          <Button size="action" type="submit" form={form} loading={saving} disabled={!name.trim()}>
             Save
-          </PrimaryAction>
+          </Button>
         </>
       }
     >

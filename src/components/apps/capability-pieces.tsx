@@ -2,7 +2,7 @@
 
 import { ArrowUp, Check, Plus, Sparkles } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import { Button, Card, cn, Field, IconButton, Input, Select, Spinner } from '@/src/components/kit';
+import { Button, Card, cn, Field, IconButton, Input, Select } from '@/src/components/kit';
 
 /** What the panels about an agent app are put together from. */
 
@@ -140,17 +140,17 @@ export function ChannelAddChip({
   const steps =
     requiredSteps === 0 ? 'no setup' : `${requiredSteps} ${requiredSteps === 1 ? 'step' : 'steps'}`;
   return (
-    <button
-      type="button"
+    <Button
+      variant="outline"
       title={description}
-      disabled={busy}
+      loading={busy}
+      icon={<Plus aria-hidden="true" className="size-3.5" />}
       onClick={onAdd}
-      className="bm-focus inline-flex h-7 items-center gap-1.5 rounded-full border bg-surface px-3 text-sm transition-colors hover:border-input hover:bg-raised disabled:opacity-60"
+      className="h-7 rounded-full border-border px-3 font-normal hover:border-input hover:bg-raised"
     >
-      {busy ? <Spinner /> : <Plus aria-hidden="true" className="size-3.5" />}
       {label}
       <span className="text-faint">· {steps}</span>
-    </button>
+    </Button>
   );
 }
 

@@ -13,6 +13,7 @@ import {
   panelFailure,
   Spinner,
   StatusPill,
+  useBusyWith,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PhotographedPage } from './photographed-page';
@@ -24,7 +25,7 @@ export function DesignOptions({ appId }: { appId: string }) {
   const call = useQuarnAction();
   const { data, error, loading, reload } = useQuarnFetch<DesignOptionsAnswer>(path);
   const photographs = usePhotographs<DesignOptionShots>(path);
-  const [picking, setPicking] = useState<string | null>(null);
+  const [picking, during] = useBusyWith();
   const [refusal, setRefusal] = useState<string | null>(null);
   const failure = panelFailure(error);
   if (!data) {
@@ -45,11 +46,9 @@ export function DesignOptions({ appId }: { appId: string }) {
   }
   const pick = async (id: string) => {
     if (picking) return;
-    setPicking(id);
     setRefusal(null);
-    const reply = await call({ path: `${path}/choice`, method: 'PUT', body: { id } });
+    const reply = await during(id, call({ path: `${path}/choice`, method: 'PUT', body: { id } }));
     if (!reply.ok) setRefusal(reply.error.message || 'Your choice couldn’t be saved. Try again.');
-    setPicking(null);
     reload();
   };
   const { taken, busy } = photographs;

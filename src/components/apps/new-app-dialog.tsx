@@ -5,7 +5,7 @@ import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import type { CreateAppState } from '@/src/components/conversation/use-create-app';
-import { ErrorNote, Field, Input, Modal, PrimaryAction, QuietAction, Textarea } from '@/src/components/kit';
+import { Button, ErrorNote, Field, Input, Modal, Textarea } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type ManifestEntry, type NewAppChoice, newAppChoices } from './app-catalog.pure';
 import { CreateAppSteps } from './create-app-steps';
@@ -95,8 +95,9 @@ export function NewAppDialog({
       onClose={onClose}
       footer={
         <>
-          <QuietAction
-            size="md"
+          <Button
+            size="action"
+            variant="ghost"
             className="mr-auto"
             onClick={() => {
               putAside(current ?? null);
@@ -104,10 +105,10 @@ export function NewAppDialog({
             }}
           >
             Back
-          </QuietAction>
-          <PrimaryAction size="md" disabled={!name.trim()} onClick={confirm}>
+          </Button>
+          <Button size="action" disabled={!name.trim()} onClick={confirm}>
             {refused === null ? confirmLabel : 'Try again'}
-          </PrimaryAction>
+          </Button>
         </>
       }
     >
@@ -182,12 +183,12 @@ function AppInTheMaking({
       footer={
         failed ? (
           <>
-            <QuietAction size="md" onClick={onClose}>
+            <Button size="action" variant="ghost" onClick={onClose}>
               Close
-            </QuietAction>
-            <PrimaryAction size="md" onClick={onRetry}>
+            </Button>
+            <Button size="action" onClick={onRetry}>
               Try again
-            </PrimaryAction>
+            </Button>
           </>
         ) : null
       }

@@ -1,11 +1,10 @@
 'use client';
 
 import { RotateCcw } from 'lucide-react';
-import { useState } from 'react';
 import { toast } from 'sonner';
 import type { RestorePoint } from '@/common/apps/restore-point';
 import { ageLabel } from '@/common/text/relative-time.pure';
-import { Button } from '@/src/components/kit';
+import { Button, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 const MOST_NAMED = 4;
@@ -22,16 +21,14 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
   const { data, reload } = useQuarnFetch<{ points: RestorePoint[]; last?: RestorePoint }>(cwd && '/undo', {
     query: { cwd },
   });
-  const [returning, setReturning] = useState<string | null>(null);
+  const [returning, during] = useBusyWith();
 
   const goTo = async (ref: string): Promise<boolean> => {
-    setReturning(ref);
-    const reply = await call<{ savedAs: string; filesChanged?: number; byHand?: string[] }>({
-      path: '/undo',
-      method: 'POST',
-      body: { cwd, ref },
-    });
-    setReturning(null);
+    const request = { path: '/undo', method: 'POST', body: { cwd, ref } };
+    const reply = await during(
+      ref,
+      call<{ savedAs: string; filesChanged?: number; byHand?: string[] }>(request),
+    );
     reload();
     onRestored();
     if (!reply.ok) {

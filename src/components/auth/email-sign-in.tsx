@@ -2,8 +2,10 @@
 
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
 import { requestPasswordReset, signIn } from '@/src/actions/auth';
 import { Spinner } from '@/src/components/kit/spinner';
+import { LEAVING, useBusy } from '@/src/components/kit/use-busy';
 import { enterApp } from './enter-app';
 import {
   BackToEmail,
@@ -34,37 +36,32 @@ export function EmailSignIn({
   );
   const [password, setPassword] = useState('');
   const [error, setError] = useState<string | null>(null);
-  const [busy, setBusy] = useState<'signing-in' | 'resetting' | null>(null);
 
-  const submit = async (event: FormEvent) => {
+  const [signingIn, enter] = useBusy(async () => {
+    try {
+      const { session } = await signIn(email.trim(), password);
+      if (!session) throw new Error('Sign in succeeded without an active session');
+      await enterApp(session, 'email-login-success');
+      toast.success('Welcome back! You have been signed in successfully.');
+      return LEAVING;
+    } catch (failure) {
+      const message = messageOf(failure) || 'Sign in failed';
+      setError(message);
+      toast.error(message);
+    }
+  });
+  const submit = (event: FormEvent) => {
     event.preventDefault();
     const refusal =
       checkEmail(email) ??
       (step === 'email' ? null : password ? checkPassword(password) : 'Please enter your password');
     setError(refusal);
     if (refusal) return;
-    if (step === 'email') return setStep('password');
-
-    setBusy('signing-in');
-    try {
-      const { session } = await signIn(email.trim(), password);
-      if (!session) throw new Error('Sign in succeeded without an active session');
-      await enterApp(session, 'email-login-success');
-      toast.success('Welcome back! You have been signed in successfully.');
-    } catch (failure) {
-      const message = (failure as Error).message || 'Sign in failed';
-      setError(message);
-      toast.error(message);
-      setBusy(null);
-    }
+    if (step === 'email') setStep('password');
+    else void enter();
   };
 
-  const reset = async () => {
-    if (!email.trim()) return toast.error('Please enter your email', { duration: 3000 });
-    if (!/^\S+@\S+\.\S+$/.test(email.trim())) {
-      return toast.error('Please enter a valid email', { duration: 10_000 });
-    }
-    setBusy('resetting');
+  const [resetting, requestReset] = useBusy(async () => {
     try {
       await requestPasswordReset(email.trim());
       toast.success(
@@ -72,10 +69,15 @@ export function EmailSignIn({
         { duration: 10_000, position: 'top-center' },
       );
     } catch (failure) {
-      toast.error((failure as Error).message || RESET_FAILED, { duration: 10_000 });
-    } finally {
-      setBusy(null);
+      toast.error(messageOf(failure) || RESET_FAILED, { duration: 10_000 });
     }
+  });
+  const reset = () => {
+    if (!email.trim()) return toast.error('Please enter your email', { duration: 3000 });
+    if (!/^\S+@\S+\.\S+$/.test(email.trim())) {
+      return toast.error('Please enter a valid email', { duration: 10_000 });
+    }
+    void requestReset();
   };
 
   return (
@@ -91,7 +93,7 @@ export function EmailSignIn({
               setStep('email');
             }}
           />
-          {busy === 'resetting' ? (
+          {resetting ? (
             <Spinner label="Sending reset email..." className="h-10" />
           ) : (
             <FormField
@@ -112,7 +114,7 @@ export function EmailSignIn({
         </>
       )}
       <FormError error={error} />
-      <SubmitButton busy={busy !== null} busyLabel={busy === 'resetting' ? 'Sign In' : 'Signing in...'}>
+      <SubmitButton busy={signingIn || resetting} busyLabel={resetting ? 'Sign In' : 'Signing in...'}>
         {step === 'email' ? 'Continue' : 'Sign In'}
       </SubmitButton>
     </form>

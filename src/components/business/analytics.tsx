@@ -1,7 +1,7 @@
 'use client';
 
-import { CreditCard, RotateCw, ShieldAlert } from 'lucide-react';
-import { Button, Card, cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
+import { CreditCard, ShieldAlert } from 'lucide-react';
+import { Card, EmptyState, ErrorNote, RefreshButton, Spinner } from '@/src/components/kit';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -41,10 +41,9 @@ export function BusinessAnalytics({ projectId }: { projectId: string }) {
     <section aria-label="Business analytics" className="space-y-4">
       <header className="flex items-center justify-between">
         <h2 className="font-semibold text-lg">Business analytics</h2>
-        <Button size="sm" variant="ghost" onClick={reload}>
-          <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin')} />
+        <RefreshButton refreshing={refreshing} onClick={reload}>
           Refresh
-        </Button>
+        </RefreshButton>
       </header>
       {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
       {/* Zeros would pass for figures. */}

@@ -1,9 +1,9 @@
 'use client';
 
-import { Bot, type LucideIcon, RotateCw } from 'lucide-react';
+import { Bot, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { DedicatedBackend } from '@/common/records/dedicated-backend';
-import { Card, cn, ErrorNote, IconButton, Spinner, Switch, useBusy } from '@/src/components/kit';
+import { Card, ErrorNote, RefreshButton, Spinner, Switch, useBusy } from '@/src/components/kit';
 import { useToldChange } from '@/src/components/records/cloud-calls';
 import { businessPath } from '@/src/components/records/use-records';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -77,9 +77,7 @@ export function DedicatedCapability<T>({
       <Card className="p-4">
         <div className="flex items-center justify-between">
           {heading}
-          <IconButton size="sm" className="-my-1.5 -mr-2" label="Refresh" onClick={reload}>
-            <RotateCw aria-hidden="true" className={cn(loading && 'animate-spin')} />
-          </IconButton>
+          <RefreshButton className="-my-1.5 -mr-2" refreshing={loading} onClick={reload} />
         </div>
         <div className="mt-2 flex items-center gap-4 text-sm">
           <div className="flex-1">

@@ -1,6 +1,6 @@
 'use client';
 
-import { Check, ExternalLink, History, RotateCw } from 'lucide-react';
+import { Check, ExternalLink, History } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { Environment } from '@/common/apps/ship-status';
 import { ageLabel } from '@/common/text/relative-time.pure';
@@ -13,7 +13,7 @@ import {
 import { type LiveTarget, useMakeLive } from '@/src/components/apps/published/use-make-live';
 import { shortRef } from '@/src/components/apps/versions.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, Card, cn, ErrorNote, IconButton, Mono, Spinner, StatusPill } from '@/src/components/kit';
+import { Button, Card, ErrorNote, Mono, RefreshButton, Spinner, StatusPill } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useProjectDeployments } from '@/src/quarn-client/use-publishing';
 import { DeploymentDialog } from './deployment-dialog';
@@ -117,9 +117,7 @@ export function DeploymentHistoryPanel({
             onSelect={setEnvironment}
           />
         ) : null}
-        <IconButton size="sm" label="Refresh" onClick={reload}>
-          <RotateCw aria-hidden="true" className={cn(list.refreshing && 'animate-spin')} />
-        </IconButton>
+        <RefreshButton refreshing={list.refreshing} onClick={reload} />
       </header>
       {rows.length > 0 ? (
         <ul className="mt-2 divide-y">

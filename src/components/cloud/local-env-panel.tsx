@@ -1,6 +1,6 @@
 'use client';
 
-import { Eye, EyeOff, KeyRound, Plus, RotateCw, Trash2 } from 'lucide-react';
+import { Eye, EyeOff, KeyRound, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
@@ -15,6 +15,7 @@ import {
   Input,
   Mono,
   PanelCaption,
+  RefreshButton,
   Spinner,
   useBusy,
   ValueInput,
@@ -59,9 +60,7 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
           <KeyRound aria-hidden="true" className="size-4 text-muted-foreground" />
           On this computer
         </h3>
-        <IconButton size="sm" label="Refresh" onClick={reload}>
-          <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin')} />
-        </IconButton>
+        <RefreshButton refreshing={refreshing} onClick={reload} />
       </header>
       {data ? (
         <>

@@ -1,4 +1,4 @@
-import { plainText, recall, remember } from '@/src/quarn-client/remembered';
+import { plainText, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
 
 /** What was written and not sent yet, by the place it was written in. It outlives the page, and the app. */
 const PREFIX = 'brimlet-draft:';
@@ -7,8 +7,7 @@ export const readDraft = (place: string | undefined) => (place ? recall(PREFIX +
 
 /** Of all places whose names begin so. */
 export function forgetDrafts(places: string): void {
-  for (const key of Object.keys(localStorage))
-    if (key.startsWith(PREFIX + places)) localStorage.removeItem(key);
+  for (const key of rememberedKeys(PREFIX + places)) remember(key, null);
 }
 
 export function keepDraft(place: string | undefined, text: string): void {

@@ -12,7 +12,7 @@ const isNothing = (value: unknown) =>
   typeof value === 'object' ? Object.keys(value ?? {}).length === 0 : value === '' || value === undefined;
 
 /** Like `useState`, but it is still there after a look at another page, as long as the window is open. */
-export function useRemembered<T>(key: string, initial: T): [T, Change<T>] {
+export function useWindowState<T>(key: string, initial: T): [T, Change<T>] {
   const of = (all: Readonly<Record<string, unknown>>) => (Object.hasOwn(all, key) ? all[key] : initial) as T;
   const set: Change<T> = (next) =>
     useAll.setState((all) => ({ [key]: next instanceof Function ? next(of(all)) : next }));
@@ -24,7 +24,7 @@ export function useRemembered<T>(key: string, initial: T): [T, Change<T>] {
  * `lasts`: the key names the same thing then.
  */
 export function useEntered<T>(key: string, initial: T, lasts = true): [T, Change<T>] {
-  const [value, set] = useRemembered(key, initial);
+  const [value, set] = useWindowState(key, initial);
   useLayoutEffect(() => {
     const draft = lasts && !Object.hasOwn(useAll.getState(), key) ? readDraft(key) : '';
     if (draft) useAll.setState({ [key]: JSON.parse(draft) });
@@ -42,7 +42,7 @@ const tellers = new Map<string, ReturnType<typeof unsavedHolder>>();
 
 /** For changes that wait to be saved and may hold secrets: whoever ends the application is asked about them. */
 export function useUnsavedEdits<T>(what: Unsaved, key: string, initial: T): [T, Change<T>] {
-  const [value, set] = useRemembered(key, initial);
+  const [value, set] = useWindowState(key, initial);
   const hold: Change<T> = (next) => {
     set(next);
     const tell = tellers.get(key) ?? unsavedHolder(what);

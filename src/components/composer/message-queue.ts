@@ -3,6 +3,7 @@
 import { useSyncExternalStore } from 'react';
 import { isRecord } from '@/common/daemon/json.pure';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { plainText, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
 import {
   type ChannelMessageToSend,
   type ChannelSendResult,
@@ -33,7 +34,7 @@ const listeners = new Set<() => void>();
 const known = new Map<string, { text: string; list: readonly WaitingMessage[] }>();
 
 function read(place: string): readonly WaitingMessage[] {
-  const text = storage()?.getItem(PREFIX + place) ?? '';
+  const text = recall(PREFIX + place, plainText);
   const last = known.get(place);
   if (last?.text === text) return last.list;
   let list: readonly WaitingMessage[] = EMPTY;
@@ -48,12 +49,11 @@ function read(place: string): readonly WaitingMessage[] {
 }
 
 function write(place: string, list: readonly WaitingMessage[]): void {
-  if (list.length > 0) storage()?.setItem(PREFIX + place, JSON.stringify(list));
-  else storage()?.removeItem(PREFIX + place);
+  if (!remember(PREFIX + place, list.length > 0 ? list : null)) {
+    throw new Error('There is no room left for messages that wait. Send it once your agent has answered.');
+  }
   for (const listener of [...listeners]) listener();
 }
-
-const storage = (): Storage | undefined => (typeof window === 'undefined' ? undefined : window.localStorage);
 
 /** `error`: it has failed once already, and waits for the owner to send it again. */
 export function queueMessage(message: MessageToSend, error?: string): void {
@@ -148,8 +148,9 @@ export async function putIntoChannel(
 }
 
 function placesWaiting(): string[] {
-  const keys = Object.keys(storage() ?? {}).filter((key) => key.startsWith(PREFIX));
-  return keys.map((key) => key.slice(PREFIX.length)).filter(isQueued);
+  return rememberedKeys(PREFIX)
+    .map((key) => key.slice(PREFIX.length))
+    .filter(isQueued);
 }
 
 let timer: ReturnType<typeof setTimeout> | undefined;

@@ -1,7 +1,7 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { authConfigKey, connectionName, normalizeToolkitName } from '@/common/connections/toolkits.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -12,7 +12,7 @@ import {
   reauthorizeComposioToolkit,
 } from '@/src/actions/composio';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
+import { Button, ErrorNote, Modal, Spinner, useBusyWith } from '@/src/components/kit';
 import { AppPicker } from './app-picker';
 import { type CredentialField, CredentialInputForm } from './credential-input-form';
 import { followSignIn } from './follow-sign-in';
@@ -45,62 +45,51 @@ export function ConnectAppDialog({
   onConnected: () => void;
 }) {
   const [stage, setStage] = useState<Stage>({ at: 'choice' });
-  const [busy, setBusy] = useState<string | null>(wanted ?? null);
+  const [busy, during] = useBusyWith();
   const [error, setError] = useState<string | null>(null);
   const open = useRef(true);
 
-  const fail = (failure: unknown) => {
-    setError(messageOf(failure) || 'Failed to start authorization');
-    setBusy(null);
-  };
-  const authorize = async (toolkit: string) => {
-    setBusy(toolkit);
+  const attempt = async (toolkit: string, work: Promise<void>) => {
     setError(null);
-    try {
-      const config = await getAuthConfigByToolkitSlug(authConfigKey(toolkit));
-      const signsIn = !config || config.authScheme === 'OAUTH2';
-      const fields = signsIn ? [] : await getToolkitInitiationFields(config.toolkit.slug, config.authScheme);
-      if (fields.length === 0) return await authorizeWith(toolkit);
-      setStage({ at: 'credentials', toolkit, fields });
-      setBusy(null);
-    } catch (failure) {
-      fail(failure);
-    }
+    await during(toolkit, work).catch((failure) =>
+      setError(messageOf(failure) || 'Failed to start authorization'),
+    );
   };
-  const authorizeWith = async (toolkit: string, credentials?: Record<string, string>) => {
-    setBusy(toolkit);
-    setError(null);
+  const signIn = async (toolkit: string, credentials?: Record<string, string>) => {
     const request = { projectId, toolkit: normalizeToolkitName(toolkit.toUpperCase()), credentials };
-    try {
-      const { connectionId, redirectUrl } = await (renews
-        ? reauthorizeComposioToolkit({ ...request, connectionId: renews })
-        : authorizeComposioToolkit(request));
-      if (redirectUrl) {
-        openExternalUrl(redirectUrl);
-        setStage({ at: 'sign-in', toolkit, url: redirectUrl });
-      }
-      const end = await followSignIn(connectionId, {
-        replaces: renews ? [renews] : [],
-        patience: redirectUrl ? undefined : NOBODY_MS,
-      });
-      setBusy(null);
-      if (end === 'connected') {
-        toast.success('Connected successfully!');
-        onConnected();
-        if (open.current) onClose();
-      } else if (end === 'refused') {
-        onConnected();
-        setStage({ at: 'choice' });
-        setError(`${connectionName(toolkit)} wasn’t connected: the sign-in was refused or broken off.`);
-      }
-    } catch (failure) {
-      fail(failure);
+    const { connectionId, redirectUrl } = await (renews
+      ? reauthorizeComposioToolkit({ ...request, connectionId: renews })
+      : authorizeComposioToolkit(request));
+    if (redirectUrl) {
+      openExternalUrl(redirectUrl);
+      setStage({ at: 'sign-in', toolkit, url: redirectUrl });
+    }
+    const end = await followSignIn(connectionId, {
+      replaces: renews ? [renews] : [],
+      patience: redirectUrl ? undefined : NOBODY_MS,
+    });
+    if (end === 'connected') {
+      toast.success('Connected successfully!');
+      onConnected();
+      if (open.current) onClose();
+    } else if (end === 'refused') {
+      onConnected();
+      setStage({ at: 'choice' });
+      setError(`${connectionName(toolkit)} wasn’t connected: the sign-in was refused or broken off.`);
     }
   };
+  const askWhatItNeeds = async (toolkit: string) => {
+    const config = await getAuthConfigByToolkitSlug(authConfigKey(toolkit));
+    const signsIn = !config || config.authScheme === 'OAUTH2';
+    const fields = signsIn ? [] : await getToolkitInitiationFields(config.toolkit.slug, config.authScheme);
+    if (fields.length === 0) await signIn(toolkit);
+    else setStage({ at: 'credentials', toolkit, fields });
+  };
+  const authorize = (toolkit: string) => attempt(toolkit, askWhatItNeeds(toolkit));
   const begin = useEffectEvent(() => {
     if (wanted) void authorize(wanted);
   });
-  useEffect(() => {
+  useLayoutEffect(() => {
     open.current = true;
     begin();
     return () => {
@@ -133,7 +122,7 @@ export function ConnectAppDialog({
           toolkit={name ?? ''}
           expectedInputFields={stage.fields}
           isLoading={busy !== null}
-          onSubmit={(credentials) => authorizeWith(stage.toolkit, credentials)}
+          onSubmit={(credentials) => attempt(stage.toolkit, signIn(stage.toolkit, credentials))}
           onCancel={wanted ? onClose : () => setStage({ at: 'choice' })}
         />
       ) : stage.at === 'sign-in' ? (

@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronDown, LoaderCircle } from 'lucide-react';
+import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { AGENTS, roleAgentName } from '@/common/agents/agent-catalogue';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
@@ -17,7 +17,7 @@ import {
 } from '@/src/components/agents/usage-labels.pure';
 import { UsageBar } from '@/src/components/agents/usage-meters';
 import { useAgentUsage } from '@/src/components/agents/use-agent-usage';
-import { cn, Skeleton } from '@/src/components/kit';
+import { Button, cn, Skeleton } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { agentRank } from './guidance.pure';
@@ -119,15 +119,14 @@ function UsageRow({
         {usage.status === 'ok' && windows.length ? (
           windows.map((window) => <WindowBar key={window.key} window={window} expanded={expanded} />)
         ) : usage.status === 'needs_permission' ? (
-          <button
-            type="button"
-            disabled={busy}
+          <Button
+            variant="link"
+            loading={busy}
             onClick={onAuthorize}
-            className="bm-focus inline-flex items-center gap-1 rounded-sm text-link hover:underline"
+            className="h-auto rounded-sm px-0 font-normal"
           >
-            {busy ? <LoaderCircle aria-hidden="true" className="size-3 animate-spin" /> : null}
             Show what’s left
-          </button>
+          </Button>
         ) : (
           <p className="text-muted-foreground text-xs">
             {usage.message || (usage.status === 'not_signed_in' ? 'Not signed in' : 'No reading yet')}

@@ -1,10 +1,11 @@
 'use client';
 
 import { usePathname, useRouter } from 'next/navigation';
-import { useCallback, useState } from 'react';
+import { useCallback } from 'react';
 import { ProjectTask } from '@/common/records/project-task';
 import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
 import { usualChannel } from '@/src/components/conversation/usual-channel';
+import { useBusyWith } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export interface OpenTask {
@@ -23,7 +24,7 @@ export function useOpenTask(
   const router = useRouter();
   const path = usePathname();
   const call = useQuarnAction();
-  const [routing, setRouting] = useState<string | null>(null);
+  const [routing, during] = useBusyWith();
 
   const findChannel = useCallback(
     async (taskId: string): Promise<string | null> => {
@@ -44,9 +45,7 @@ export function useOpenTask(
 
   const openTask = useCallback(
     async ({ taskId, channelId, title }: OpenTask) => {
-      setRouting(taskId);
-      const channel = channelId || (await findChannel(taskId));
-      setRouting(null);
+      const channel = channelId || (await during(taskId, findChannel(taskId)));
       onLeave?.();
       const href = channel
         ? channelTaskHref(projectId, channel, taskId, title)
@@ -54,7 +53,7 @@ export function useOpenTask(
       if (navigate) navigate(href);
       else router.push(href);
     },
-    [projectId, router, findChannel, onLeave, navigate],
+    [projectId, router, findChannel, during, onLeave, navigate],
   );
 
   return { openTask, routing, currentChannel: currentProjectChannelId(path, projectId) };

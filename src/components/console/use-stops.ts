@@ -1,9 +1,8 @@
 'use client';
 
-import { useState } from 'react';
 import { toast } from 'sonner';
 import { track } from '@/src/analytics/analytics';
-import { useBusy } from '@/src/components/kit';
+import { useBusy, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { stopPath } from './console.pure';
 import type { Session } from './guidance.pure';
@@ -11,16 +10,14 @@ import type { Session } from './guidance.pure';
 /** Stopping one run, or every run of the project. `surface`: where it is pressed; only analytics reads it. */
 export function useStops(projectId: string | null, running: number, reload: () => void, surface = 'in-app') {
   const call = useQuarnAction();
-  const [stopping, setStopping] = useState<string | null>(null);
+  const [stopping, during] = useBusyWith();
 
   const stop = async (session: Session) => {
     const path = stopPath(session);
     if (!path) return;
-    setStopping(session.runKey);
-    const reply = await call({ path, method: 'POST' });
+    const reply = await during(session.runKey, call({ path, method: 'POST' }));
     if (!reply.ok) toast.error(reply.error.message);
     track('run_stopped', { surface, elapsed_ms: Math.max(0, Date.now() - session.startedAt) });
-    setStopping(null);
     reload();
   };
 

@@ -3,7 +3,7 @@
 import { BadgeCheck, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
-import { cn, Spinner, useBusy } from '@/src/components/kit';
+import { Button, cn, Spinner, useBusy } from '@/src/components/kit';
 import { type HandOver, handedOverAgo } from './hand-over.pure';
 
 /** All pages of the board by name. It lies over the board until something else is pressed. */
@@ -43,17 +43,16 @@ export function PageList({
         data-board-panel
         onKeyDown={(event) => event.key === 'Escape' && onClose()}
       >
-        <button
-          type="button"
-          // biome-ignore lint/a11y/noAutofocus: the list was just opened
+        <Button
+          variant="ghost"
           autoFocus
-          disabled={creating}
-          className="bm-focus flex w-full items-center gap-2 rounded-sm px-2 py-2 text-left text-sm hover:bg-accent disabled:opacity-60"
+          loading={creating}
+          icon={<Plus aria-hidden="true" className="text-muted-foreground" />}
+          className="w-full justify-start gap-2 rounded-sm px-2 font-normal text-foreground has-[>svg]:px-2"
           onClick={onCreate}
         >
-          {creating ? <Spinner /> : <Plus aria-hidden="true" className="size-4 text-muted-foreground" />}
           New blank page
-        </button>
+        </Button>
         {pages.map((page) => (
           <Row
             key={page.id}

@@ -1,13 +1,12 @@
 'use client';
 
-import { RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { AGENT_ORDER, AGENTS } from '@/common/agents/agent-catalogue';
 import { isManagedAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
-import { Button, cn, ErrorNote, Skeleton, StatusPill, type Tone } from '@/src/components/kit';
+import { Button, ErrorNote, RefreshButton, Skeleton, StatusPill, type Tone } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -62,15 +61,15 @@ export function AgentsOnThisComputer() {
         <Button size="xs" variant="ghost" className="ml-auto" onClick={() => setUp()}>
           Help me choose
         </Button>
-        <button
-          type="button"
-          onClick={reload}
+        <RefreshButton
+          size="xs"
+          className="gap-1.5 px-1.5 font-normal"
+          refreshing={refreshing}
           disabled={loading || refreshing}
-          className="bm-focus flex h-6 items-center gap-1.5 rounded-sm px-1.5 text-muted-foreground text-xs hover:bg-accent hover:text-foreground disabled:opacity-50"
+          onClick={reload}
         >
-          <RotateCw aria-hidden="true" className={cn('size-3', refreshing && 'animate-spin')} />
           Look again
-        </button>
+        </RefreshButton>
       </div>
       {error ? <ErrorNote reason={error.message} onRetry={reload} className="mb-2" /> : null}
       <ul className="divide-y rounded-lg border bg-raised empty:hidden">

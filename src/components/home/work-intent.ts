@@ -1,7 +1,8 @@
-import { isRecord } from '@/common/daemon/json.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
+import { anyRecord, texts } from '@/common/records/schema';
 import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
 import type { AppWish } from '@/src/components/conversation/use-create-app';
+import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 
 /**
  * A request on its way from the home screen to the page that carries it out. It lies in the storage of the window, so
@@ -54,40 +55,21 @@ const MOST_HANDLED = 20;
 /** A page that is mounted twice in a row asks twice and gets the same answer. */
 let latest: { destination: WorkDestination; intent: WorkIntent; at: number } | null = null;
 
-/** Every use of the storage may fail: on the page server, or where the browser refuses it. */
-function attempt<T>(use: (storage: Storage) => T, otherwise: T): T {
-  try {
-    return use(sessionStorage);
-  } catch {
-    return otherwise;
-  }
-}
-
-const readJson = (key: string): unknown =>
-  attempt((storage) => JSON.parse(storage.getItem(key) ?? 'null'), null);
-const write = (key: string, value: unknown) =>
-  attempt((storage) => {
-    storage.setItem(key, JSON.stringify(value));
-    return true;
-  }, false);
-
 /** False when there was no room for it. */
 export function stageWorkIntent(intent: Omit<WorkIntent, 'id'> & { id?: string }): boolean {
   latest = null;
-  return write(HANDOFF, { ...intent, id: intent.id || crypto.randomUUID() });
+  return remember(HANDOFF, { ...intent, id: intent.id || crypto.randomUUID() }, 'sessionStorage');
 }
 
 /** Takes the request that waits for this destination. One for another stays where it is. */
 export function consumeWorkIntent(destination: WorkDestination): WorkIntent | null {
   const now = Date.now();
   if (latest?.destination === destination && now - latest.at < REPEAT_MS) return latest.intent;
-  const staged = readJson(HANDOFF);
-  if (!isRecord(staged)) return null;
+  const staged = recall(HANDOFF, jsonOf(anyRecord()), 'sessionStorage');
+  if (!staged) return null;
   const intent = staged as unknown as WorkIntent;
   const expired = !(now - intent.createdAt <= EXPIRES_MS);
-  if (expired || intent.destination === destination) {
-    attempt((storage) => storage.removeItem(HANDOFF), undefined);
-  }
+  if (expired || intent.destination === destination) remember(HANDOFF, null, 'sessionStorage');
   if (expired || intent.destination !== destination) return null;
   latest = { destination, intent, at: now };
   return intent;
@@ -95,15 +77,12 @@ export function consumeWorkIntent(destination: WorkDestination): WorkIntent | nu
 
 const keyOf = ({ id, createdAt }: Pick<WorkIntent, 'id' | 'createdAt'>) => id || `t${createdAt}`;
 
-function handledKeys(): unknown[] {
-  const keys = readJson(HANDLED);
-  return Array.isArray(keys) ? keys : [];
-}
+const handledKeys = () => recall(HANDLED, jsonOf(texts()), 'sessionStorage');
 
 export function markWorkIntentHandled(intent: Pick<WorkIntent, 'id' | 'createdAt'>): void {
   const keys = handledKeys();
   const key = keyOf(intent);
-  if (!keys.includes(key)) write(HANDLED, [...keys, key].slice(-MOST_HANDLED));
+  if (!keys.includes(key)) remember(HANDLED, [...keys, key].slice(-MOST_HANDLED), 'sessionStorage');
 }
 
 export const wasWorkIntentHandled = (intent: Pick<WorkIntent, 'id' | 'createdAt'>) =>

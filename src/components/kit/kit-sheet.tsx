@@ -54,8 +54,6 @@ import {
   Modal,
   Mono,
   OverlayDrawer,
-  PrimaryAction,
-  QuietAction,
   SegmentedTabs,
   Select,
   Skeleton,
@@ -108,16 +106,18 @@ function Sheet({ theme }: { theme: 'light' | 'dark' }) {
         </p>
       </header>
       <Group title="Actions">
-        <PrimaryAction size="md" icon={<Plus className="size-4" />}>
+        <Button size="action" icon={<Plus className="size-4" />}>
           New task
-        </PrimaryAction>
-        <PrimaryAction size="md" loading>
+        </Button>
+        <Button size="action" loading>
           Starting
-        </PrimaryAction>
-        <QuietAction size="md">Not now</QuietAction>
-        <QuietAction size="md" disabled>
+        </Button>
+        <Button size="action" variant="ghost">
+          Not now
+        </Button>
+        <Button size="action" variant="ghost" disabled>
           Disabled
-        </QuietAction>
+        </Button>
         <IconButton size="md" label="Search">
           <Search />
         </IconButton>

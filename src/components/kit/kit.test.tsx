@@ -7,14 +7,13 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
-import { PrimaryAction } from './actions';
 import { Button } from './button';
 import { Input, NumberInput, OptionalNumberInput } from './field';
 import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from './popover';
-import { LEAVING } from './use-busy';
+import { LEAVING, useBusyWith } from './use-busy';
 import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
 import { useTry } from './use-try';
 
@@ -111,11 +110,11 @@ test('a dialog that a menu opened can be written in at once, and leads back to t
 test('an action that is under way can’t be pressed again', async () => {
   const onClick = vi.fn();
   render(
-    <PrimaryAction loading disabled={false} onClick={onClick}>
+    <Button loading disabled={false} onClick={onClick}>
       Save
-    </PrimaryAction>,
+    </Button>,
   );
-  await userEvent.click(screen.getByRole('button', { name: 'Save' }));
+  await userEvent.click(screen.getByRole('button', { name: /Save/ }));
   expect(onClick).not.toHaveBeenCalled();
 });
 
@@ -223,4 +222,27 @@ test('what is tried can be pressed again when it failed or ended, and not while 
   expect([button.textContent, button.disabled]).toEqual(['Create', false]);
   await userEvent.click(button);
   expect(button.disabled).toBe(true);
+});
+
+function Restore({ work }: { work: () => Promise<unknown> }) {
+  const [busy, during] = useBusyWith();
+  return (
+    <Button loading={busy === 'row'} onClick={() => during('row', work()).catch(() => {})}>
+      Restore
+    </Button>
+  );
+}
+
+test('one of several things can be pressed again after it failed', async () => {
+  let fail = () => {};
+  const work = () =>
+    new Promise((_, reject) => {
+      fail = () => reject(new Error('No network.'));
+    });
+  render(<Restore work={work} />);
+  const button = screen.getByRole<HTMLButtonElement>('button');
+  await userEvent.click(button);
+  expect(button.disabled).toBe(true);
+  fail();
+  await vi.waitFor(() => expect(button.disabled).toBe(false));
 });

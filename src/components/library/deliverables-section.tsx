@@ -1,6 +1,6 @@
 'use client';
 
-import { Check, ChevronDown, LayoutGrid, List, ListFilter, X } from 'lucide-react';
+import { Check, ChevronDown, LayoutGrid, List, ListFilter } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { ARTIFACT_FILTERS, type TaskArtifactFilter } from '@/src/components/files/artifact-days.pure';
 import { artifactGlyph } from '@/src/components/files/artifact-glyph';
@@ -9,12 +9,11 @@ import { ArtifactPreviewGrid } from '@/src/components/files/artifact-preview-gri
 import {
   Button,
   cn,
-  IconButton,
-  Input,
   Menu,
   MenuContent,
   MenuItem,
   MenuTrigger,
+  SearchField,
   SegmentedTabs,
 } from '@/src/components/kit';
 import { deliverableSize, groupDate, type LibraryFile, narrowGroups } from './deliverables.pure';
@@ -70,25 +69,13 @@ export function DeliverablesSection({ groups, loading, failed, readEarlier }: De
             ))}
           </MenuContent>
         </Menu>
-        <div className="relative w-56">
-          <Input
-            aria-label="Search files"
-            placeholder="Search files"
-            className="pr-8"
-            value={query}
-            onChange={({ target }) => setQuery(target.value)}
-          />
-          {query ? (
-            <IconButton
-              size="xs"
-              label="Clear the search"
-              className="absolute top-1 right-1"
-              onClick={() => setQuery('')}
-            >
-              <X aria-hidden="true" />
-            </IconButton>
-          ) : null}
-        </div>
+        <SearchField
+          label="Search files"
+          placeholder="Search files"
+          className="w-56"
+          value={query}
+          onChange={setQuery}
+        />
         <SegmentedTabs
           label="View"
           value={view}

@@ -2,7 +2,7 @@ import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
-import { remember } from '@/src/quarn-client/remembered';
+import { plainText, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
 import { type DocumentText, isSameText, mergeTexts } from './document-text.pure';
 
 export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
@@ -23,10 +23,10 @@ const draftsOf = (id: string) => `brimlet-document:${id}:`;
  * its own, so that two windows that were closed without a connection both find theirs again.
  */
 export function recoverDrafts(id: string, now: DocumentText): { text: DocumentText; keys: string[] } {
-  const keys = Object.keys(localStorage).filter((key) => key.startsWith(draftsOf(id)));
+  const keys = rememberedKeys(draftsOf(id));
   const text = keys.reduce((known, key) => {
     try {
-      const { base, text: mine } = JSON.parse(localStorage.getItem(key) ?? '') as Draft;
+      const { base, text: mine } = JSON.parse(recall(key, plainText)) as Draft;
       return isSameText(known, mine) ? known : mergeTexts(base, mine, known);
     } catch {
       return known;
@@ -78,7 +78,7 @@ export function createDocumentSaver(ports: SaverPorts) {
     clearTimeout(timer);
     timer = setTimeout(save, ms);
   };
-  const keepDraft = (text: DocumentText) => remember(draftKey, { base, text } satisfies Draft);
+  const keepDraft = (text: DocumentText) => void remember(draftKey, { base, text } satisfies Draft);
   const settled = () => {
     for (const key of [draftKey, ...recovered]) remember(key, null);
     recovered = [];

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { createProject } from '@/src/actions/projects';
 import { projectHref } from '@/src/components/common/page-links.pure';
-import { Input, Modal, PrimaryAction, useBusy } from '@/src/components/kit';
+import { Button, Input, Modal, useBusy } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { switchActiveProject } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -66,9 +66,9 @@ export function CreateProjectDialog({
       busy={creating}
       onClose={close}
       footer={
-        <PrimaryAction size="md" loading={creating} disabled={!name.trim()} onClick={create}>
+        <Button size="action" loading={creating} disabled={!name.trim()} onClick={create}>
           Create Project
-        </PrimaryAction>
+        </Button>
       }
     >
       <form

@@ -1,9 +1,9 @@
 'use client';
 
-import { Pencil, Plus, RotateCw, ShieldAlert, Trash2 } from 'lucide-react';
+import { Pencil, Plus, ShieldAlert, Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { plural } from '@/common/text/title-case.pure';
-import { Button, cn, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
+import { Button, cn, ErrorNote, IconButton, RefreshButton, Spinner } from '@/src/components/kit';
 import { formatCellValue, inWords } from './cell-format.pure';
 import type { BusinessRecord } from './record-body.pure';
 
@@ -52,10 +52,9 @@ export function BusinessRecordList<Row extends object>(props: RecordListProps<Ro
             {plural(total, 'row')}
           </span>
         ) : null}
-        <Button size="sm" variant="ghost" className="ml-auto" onClick={onRefresh}>
-          <RotateCw aria-hidden="true" className={cn((loading || refreshing) && 'animate-spin')} />
+        <RefreshButton className="ml-auto" refreshing={loading || refreshing} onClick={onRefresh}>
           Refresh
-        </Button>
+        </RefreshButton>
         {onAdd ? (
           <Button size="sm" onClick={onAdd}>
             <Plus aria-hidden="true" />

@@ -2,17 +2,7 @@
 
 import { Hash, MoreHorizontal, Pencil, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import {
-  ConfirmDialog,
-  cn,
-  ErrorNote,
-  Input,
-  Modal,
-  PrimaryAction,
-  QuietAction,
-  StatusDot,
-  useBusy,
-} from '@/src/components/kit';
+import { Button, ConfirmDialog, cn, ErrorNote, Input, Modal, StatusDot, useBusy } from '@/src/components/kit';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/popover';
 import { NavItem } from './nav-item';
 
@@ -109,12 +99,12 @@ export function ChannelDialog({
       onClose={onClose}
       footer={
         <>
-          <QuietAction size="md" disabled={saving} onClick={onClose}>
+          <Button size="action" variant="ghost" disabled={saving} onClick={onClose}>
             Cancel
-          </QuietAction>
-          <PrimaryAction size="md" loading={saving} disabled={!name.trim()} onClick={save}>
+          </Button>
+          <Button size="action" loading={saving} disabled={!name.trim()} onClick={save}>
             {channel ? 'Save' : 'Create'}
-          </PrimaryAction>
+          </Button>
         </>
       }
     >

@@ -7,23 +7,16 @@ import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button } from '@/src/components/kit';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { recall, remember, yesOrNo } from '@/src/quarn-client/remembered';
 
 const DISMISSED = 'brimlet-update-banner-dismissed';
 
 const isWindows = () => /win/i.test(navigator.platform) && !/darwin/i.test(navigator.platform);
 
-function wasDismissed(): boolean {
-  try {
-    return sessionStorage.getItem(DISMISSED) === '1';
-  } catch {
-    return false;
-  }
-}
-
 /** Tells of a new version and takes it in, on the last lines of the sidebar. */
 export function UpdateBanner() {
   const [state, setState] = useState<UpdateState>({ status: 'idle' });
-  const [dismissed, setDismissed] = useState(wasDismissed);
+  const [dismissed, setDismissed] = useState(() => recall(DISMISSED, yesOrNo, 'sessionStorage'));
 
   useEffect(() => {
     const desktop = desktopApi();
@@ -31,7 +24,7 @@ export function UpdateBanner() {
     desktop.updaterGetState().then(setState, () => {});
     return desktop.onUpdaterStateChange((next) => {
       if (next.status === 'available' || next.status === 'downloaded') {
-        sessionStorage.removeItem(DISMISSED);
+        remember(DISMISSED, null, 'sessionStorage');
         setDismissed(false);
       }
       setState(next);
@@ -42,7 +35,7 @@ export function UpdateBanner() {
   if (dismissed && state.status !== 'downloaded') return null;
 
   const dismiss = () => {
-    sessionStorage.setItem(DISMISSED, '1');
+    remember(DISMISSED, true, 'sessionStorage');
     setDismissed(true);
   };
 

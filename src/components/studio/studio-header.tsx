@@ -15,7 +15,6 @@ import {
   MenuContent,
   MenuItem,
   MenuTrigger,
-  QuietAction,
 } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import type { PublishState } from './publish-state.pure';
@@ -103,25 +102,27 @@ export function StudioHeader({
         />
       ) : null}
       {selected ? (
-        <QuietAction
-          size="md"
+        <Button
+          size="action"
+          variant="ghost"
           title={isAdvanced ? 'Show only what most people need' : 'Show more of how things work'}
           onClick={() => onAdvancedChange(!isAdvanced)}
           className="h-8"
         >
           {isAdvanced ? 'Simple' : 'Advanced'}
-        </QuietAction>
+        </Button>
       ) : null}
       {selected ? (
-        <QuietAction
-          size="md"
+        <Button
+          size="action"
+          variant="ghost"
           aria-pressed={assistantOpen}
           onClick={onToggleAssistant}
           icon={<MessageCircle aria-hidden="true" className="size-4" />}
           className="h-8 aria-pressed:bg-(--bm-fill) aria-pressed:text-foreground"
         >
           Brimlet
-        </QuietAction>
+        </Button>
       ) : null}
       {action}
     </header>

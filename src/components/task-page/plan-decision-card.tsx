@@ -5,9 +5,10 @@ import { useState } from 'react';
 import type { ProjectTask, TaskRunner } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { categoryMeta } from '@/common/tasks/task-vocabulary.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { stepRunsOn } from '@/src/components/conversation/thread/runner-line';
-import { Button, cn, ErrorNote, IconRenderer } from '@/src/components/kit';
+import { Button, cn, ErrorNote, IconRenderer, useBusyWith } from '@/src/components/kit';
 import { StepRunOn } from '@/src/components/tasks/step-run-on';
 
 const SHOWN = 6;
@@ -37,20 +38,16 @@ export function TaskDecisionCard({
   onShowSubtasks?: () => void;
 }) {
   const [open, setOpen] = useState(subtasks.length <= SHOWN);
-  const [deciding, setDeciding] = useState<'approved' | 'declined' | null>(null);
+  const [deciding, during] = useBusyWith<'approved' | 'declined'>();
   const [error, setError] = useState<string | null>(null);
   const more = subtasks.length - SHOWN;
   const wait = filing ? 'Wait for the manager to finish filing the plan.' : undefined;
 
   const decide = async (decision: 'approved' | 'declined') => {
-    setDeciding(decision);
     setError(null);
-    try {
-      await onDecide(decision);
-    } catch (failure) {
-      setError((failure as Error).message || 'Your decision couldn’t be saved. Try again.');
-    }
-    setDeciding(null);
+    await during(decision, onDecide(decision)).catch((failure) =>
+      setError(messageOf(failure) || 'Your decision couldn’t be saved. Try again.'),
+    );
   };
   return (
     <section

@@ -4,6 +4,7 @@ import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { taskHref } from '@/src/components/common/page-links.pure';
+import { useBusyWith } from '@/src/components/kit';
 import { useTaskActions } from './use-task-actions';
 import { useStartTask } from './use-task-dispatch';
 
@@ -18,12 +19,10 @@ export function usePlanDecision(
   const router = useRouter();
   const { decideTask } = useTaskActions();
   const start = useStartTask(projectId);
-  const [deciding, setDeciding] = useState<PlanDecision | null>(null);
+  const [deciding, during] = useBusyWith<PlanDecision>();
   const [error, setError] = useState<string | null>(null);
 
-  /** Answers whether the word was taken. */
-  const decide = async (taskId: string, decision: PlanDecision): Promise<boolean> => {
-    setDeciding(decision);
+  const send = async (taskId: string, decision: PlanDecision): Promise<boolean> => {
     setError(null);
     const reply = await decideTask(taskId, decision);
     if (!reply.ok) setError(reply.error.message);
@@ -39,8 +38,9 @@ export function usePlanDecision(
         });
       }
     }
-    setDeciding(null);
     return reply.ok;
   };
+  /** Answers whether the word was taken. */
+  const decide = (taskId: string, decision: PlanDecision) => during(decision, send(taskId, decision));
   return { deciding, error, decide };
 }

@@ -11,7 +11,7 @@ import {
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { AppPicker } from '@/src/components/connections/app-picker';
 import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialog';
-import { Button, ErrorNote, IconButton, Modal, Spinner, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, IconButton, Modal, Spinner, useBusy, useBusyWith } from '@/src/components/kit';
 import { addTrigger } from './add-trigger';
 import { EventFields } from './event-fields';
 import { type EventValues, eventConfiguration, eventName, missingSettings } from './event-settings.pure';
@@ -60,7 +60,7 @@ export function TriggerWizard({
   onCreated: () => void;
 }) {
   const [step, setStep] = useState<Step>({ at: first });
-  const [checking, setChecking] = useState<string | null>(null);
+  const [checking, during] = useBusyWith();
   const [error, setError] = useState<string | null>(null);
   const close = () => onOpenChange(false);
 
@@ -72,11 +72,10 @@ export function TriggerWizard({
     close();
   });
   const pickApp = async (app: App) => {
-    setChecking(app.slug);
     const toolkit = authConfigKey(app.slug);
     setError(null);
-    const found = await checkComposioCredentialForToolkit({ projectId, toolkit }).catch(() => null);
-    setChecking(null);
+    const check = checkComposioCredentialForToolkit({ projectId, toolkit }).catch(() => null);
+    const found = await during(app.slug, check);
     if (!found) return setError(`Whether ${app.name} is connected couldn’t be checked. Try again.`);
     const { connectedAccountId: account } = found;
     const next: Step = account ? { at: 'select-trigger', app, account } : { at: 'connect-app', app };

@@ -11,11 +11,8 @@ import { cn, EmptyState, ErrorNote, FoldMark, IconButton, Mono, Spinner } from '
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useWorkspaceRead } from './use-workspace-read';
 
-const HIDDEN = ['node_modules', '.git'];
-
 /** Nobody's keys come on screen unasked. */
-const opensFirst = ({ isDirectory, name, relativePath }: FileTreeEntry) =>
-  !isDirectory && !name.startsWith('.env') && !HIDDEN.includes(relativePath.split('/', 1)[0]!);
+const opensFirst = ({ isDirectory, name }: FileTreeEntry) => !isDirectory && !name.startsWith('.env');
 
 /** The files of a folder of the workspace, to be read. */
 export function CodeEditorPanel({
@@ -45,7 +42,7 @@ export function CodeEditorPanel({
     async () => (await desktopApi()?.workspaceReadFileContent(file!)) ?? '',
   );
   const text = content.data ?? (content.error ? '// Failed to read file' : null);
-  const tree = useMemo(() => buildFileTree(entries ?? [], HIDDEN), [entries]);
+  const tree = useMemo(() => buildFileTree(entries ?? []), [entries]);
 
   return (
     <div className="flex h-full flex-col">

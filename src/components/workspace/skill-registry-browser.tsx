@@ -21,6 +21,7 @@ import {
   SearchField,
   Skeleton,
   StatusPill,
+  useBusyWith,
 } from '@/src/components/kit';
 import { SkillConfigurationDialog } from './skill-configuration-dialog';
 import { pageNumbers, skillSlug } from './skill-registry.pure';
@@ -46,7 +47,7 @@ export function SkillRegistryBrowser({
 }) {
   const [search, setSearch] = useState('');
   const [wanted, setWanted] = useState({ keyword: '', category: EVERY, page: 1 });
-  const [installing, setInstalling] = useState<string | null>(null);
+  const [installing, during] = useBusyWith();
   const [asking, setAsking] = useState<{ skill: RegistrySkill; values: Record<string, string> } | null>(null);
   const [error, setError] = useState<string | null>(null);
   const { data: categories } = useCloudRead('skills-registry/categories', getRegistryCategories);
@@ -70,25 +71,14 @@ export function SkillRegistryBrowser({
   const install = async (skill: RegistrySkill, values: Record<string, string>) => {
     setAsking(null);
     setError(null);
-    setInstalling(skill.id);
-    try {
-      const command = text(skill.command);
-      const source = readInstallCommand(command);
-      if (source) {
-        if (Object.keys(values).length > 0) await addVariables(target, values);
-        const result = await installSkill(target, source.repo, source.skill ?? skillSlug(skill.name));
-        if (!result.success) setError(result.error || 'Installation failed');
-      } else {
-        setError(
-          `Cannot parse install command for "${skill.name}". Try installing from the Custom Skills tab using the command: ${command}`,
-        );
-      }
+    const add = async () => {
+      setError(await installFromRegistry(target, skill, values));
       await onInstalled();
-    } catch (failure) {
+    };
+    await during(skill.id, add()).catch((failure) => {
       console.error('Failed to install skill:', failure);
       setError('Failed to install skill');
-    }
-    setInstalling(null);
+    });
   };
 
   const skills = data?.data ?? [];
@@ -194,6 +184,21 @@ export function SkillRegistryBrowser({
       ) : null}
     </section>
   );
+}
+
+/** Answers why it couldn't be installed. */
+async function installFromRegistry(
+  target: SkillTarget,
+  skill: RegistrySkill,
+  values: Record<string, string>,
+): Promise<string | null> {
+  const command = text(skill.command);
+  const source = readInstallCommand(command);
+  if (!source)
+    return `Cannot parse install command for "${skill.name}". Try installing from the Custom Skills tab using the command: ${command}`;
+  if (Object.keys(values).length > 0) await addVariables(target, values);
+  const result = await installSkill(target, source.repo, source.skill ?? skillSlug(skill.name));
+  return result.success ? null : result.error || 'Installation failed';
 }
 
 function PageBar({ page, pages, onPage }: { page: number; pages: number; onPage: (page: number) => void }) {

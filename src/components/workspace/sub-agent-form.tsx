@@ -6,7 +6,7 @@ import type { WorkspaceSubAgent } from '@/common/records/workspace-agent';
 import { messageOf } from '@/common/text/error-message.pure';
 import { changesTo } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Field, IconButton, Input, Switch } from '@/src/components/kit';
+import { Button, ErrorNote, Field, IconButton, Input, Switch, useBusyWith } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { domainIcon } from './domains.pure';
 import { ImageButton, SubAgentAvatar, SubAgentFields } from './sub-agent-fields';
@@ -29,7 +29,7 @@ export function SubAgentForm({
   onSaved: () => Promise<void>;
 }) {
   const [edits, setEdits] = useUnsavedEdits<Edits>('typed', `sub-agent ${agent.id}`, {});
-  const [busy, setBusy] = useState<'saving' | 'uploading' | null>(null);
+  const [busy, during] = useBusyWith<'saving' | 'uploading'>();
   const [saved, setSaved] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const shown = { ...agent, ...edits };
@@ -46,24 +46,27 @@ export function SubAgentForm({
     setEdits((current) => changesTo<Edits>(agent, { ...current, ...changes }));
   };
 
-  const save = async (event: FormEvent) => {
+  const attempt = async (what: 'saving' | 'uploading', work: Promise<void>, failed: string) => {
+    setError(null);
+    await during(what, work).catch((failure) => {
+      console.error(failed, failure);
+      setError(`${failed} Try again. ${messageOf(failure)}`);
+    });
+  };
+  const saveEdits = async () => {
+    await saveSubAgent(agent, edits);
+    await onSaved();
+    // What was typed meanwhile is still to be saved.
+    setEdits((current) => changesTo(edits, current));
+    setSaved(true);
+  };
+  const save = (event: FormEvent) => {
     event.preventDefault();
     if (!changed || busy || !shown.name.trim()) return;
-    setBusy('saving');
-    setError(null);
-    try {
-      await saveSubAgent(agent, edits);
-      await onSaved();
-      // What was typed meanwhile is still to be saved.
-      setEdits((current) => changesTo(edits, current));
-      setSaved(true);
-    } catch (failure) {
-      console.error('Failed to save agent config:', failure);
-      setError(`The agent couldn’t be saved. Try again. ${messageOf(failure)}`);
-    } finally {
-      setBusy(null);
-    }
+    void attempt('saving', saveEdits(), 'The agent couldn’t be saved.');
   };
+  const upload = (image: File) =>
+    attempt('uploading', changeSubAgentImage(agent, image).then(onSaved), 'The image couldn’t be uploaded.');
 
   const chooseFolder = async () => {
     try {
@@ -72,20 +75,6 @@ export function SubAgentForm({
     } catch (failure) {
       console.error('Failed to open directory dialog:', failure);
       setError('The folder picker didn’t open. Type the folder’s path instead.');
-    }
-  };
-
-  const upload = async (image: File) => {
-    setBusy('uploading');
-    setError(null);
-    try {
-      await changeSubAgentImage(agent, image);
-      await onSaved();
-    } catch (failure) {
-      console.error('Failed to upload agent image:', failure);
-      setError(`The image couldn’t be uploaded. Try again. ${messageOf(failure)}`);
-    } finally {
-      setBusy(null);
     }
   };
 

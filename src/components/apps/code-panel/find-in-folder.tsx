@@ -9,7 +9,7 @@ import { plural } from '@/common/text/title-case.pure';
 import { groupBy } from '@/src/components/conversation/steps/work-log.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { ToolButton } from '@/src/components/folders/tool-button';
-import { Input } from '@/src/components/kit';
+import { Input, SearchField } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import type { Place } from './file-editor';
 
@@ -43,12 +43,12 @@ export function FindInFolder({
     >
       <div className="shrink-0 space-y-1.5 p-2">
         <div className="flex items-center gap-0.5">
-          <Input
+          <SearchField
             autoFocus
-            aria-label="Find in folder"
+            label="Find in folder"
             placeholder="Find in folder…"
             value={query}
-            onChange={({ target }) => setQuery(target.value)}
+            onChange={setQuery}
             className="h-7 min-w-0 flex-1"
           />
           <ToolButton

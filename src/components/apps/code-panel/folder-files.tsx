@@ -4,6 +4,7 @@ import { File, Search, TextSearch } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { FileTreeEntry } from '@/common/channels/files';
+import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
 import { fileNameOf, joinPath } from '@/common/files/path-text.pure';
 import { isBinaryPreviewFile, previewKindOf } from '@/common/files/preview-kind.pure';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -21,8 +22,6 @@ import { moveDrafts, useCodeDrafts } from './code-drafts';
 import { FileEditor, type Place } from './file-editor';
 import { FindInFolder } from './find-in-folder';
 
-/** Made from the code, or kept beside it by tools. */
-const LEFT_OUT = ['.git', '.next', '.turbo', 'build', 'coverage', 'dist', 'node_modules', 'out'];
 const LOOK_MS = 5_000;
 const DOCUMENTS = ['pdf', 'document', 'pptx', 'spreadsheet'];
 
@@ -33,11 +32,11 @@ const isLookedAt = (name: string) =>
 /** What lies in a folder: to find, to read, to change. */
 export function FolderFiles({ folder }: { folder: string }) {
   const { entries, listing } = useListing(folder);
-  const tree = useMemo(() => buildFileTree(entries, LEFT_OUT), [entries]);
   const shown = useMemo(
-    () => entries.filter(({ relativePath }) => !LEFT_OUT.includes(relativePath.split('/', 1)[0]!)),
+    () => entries.filter(({ relativePath }) => !MADE_IN_APPS.has(relativePath.split('/', 1)[0]!)),
     [entries],
   );
+  const tree = useMemo(() => buildFileTree(shown), [shown]);
   const paths = useMemo(() => shown.flatMap((one) => (one.isDirectory ? [] : one.relativePath)), [shown]);
   const [opened, setOpened] = useState<{ path: string; place?: Place } | null>(null);
   const [looked, setLooked] = useState<string | null>(null);

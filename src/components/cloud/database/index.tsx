@@ -1,6 +1,6 @@
 'use client';
 
-import { ChevronDown, Database, Plus, RotateCw, SquareTerminal, TableProperties } from 'lucide-react';
+import { ChevronDown, Database, Plus, SquareTerminal, TableProperties } from 'lucide-react';
 import { useState } from 'react';
 import { Database as DatabaseRecord, TableColumn, TableSummary } from '@/common/records/database';
 import { listOf } from '@/common/records/schema';
@@ -9,7 +9,6 @@ import { ownFirst, rowIdOf, type TableRow, type ViewMode } from '@/src/component
 import {
   Button,
   ConfirmDialog,
-  cn,
   EmptyState,
   ErrorNote,
   Menu,
@@ -17,6 +16,7 @@ import {
   MenuItem,
   MenuTrigger,
   Modal,
+  RefreshButton,
   Spinner,
   useBusy,
 } from '@/src/components/kit';
@@ -271,9 +271,7 @@ function OneTable({
     <section aria-label={table} className="flex min-h-0 flex-col">
       <header className="mb-2 flex items-center gap-1.5">
         <h3 className="mr-auto truncate font-semibold text-base">{table}</h3>
-        <Button size="sm" variant="ghost" aria-label="Refresh" title="Refresh" onClick={onChanged}>
-          <RotateCw aria-hidden="true" className={cn(refreshing && 'animate-spin')} />
-        </Button>
+        <RefreshButton refreshing={refreshing} onClick={onChanged} />
         <Button size="sm" variant="ghost" disabled={!columns} onClick={() => showSchema(true)}>
           <TableProperties aria-hidden="true" />
           Schema

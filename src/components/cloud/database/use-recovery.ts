@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import { type Notice, refusalNotice } from '@/src/components/apps/notice-line';
+import { useBusyWith } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -32,18 +33,13 @@ export type RecoveryKey = keyof typeof RECOVERY;
 
 export function useRecovery(projectId: string, onDone: () => void) {
   const call = useQuarnAction();
-  const [running, setRunning] = useState<RecoveryKey | null>(null);
+  const [running, during] = useBusyWith<RecoveryKey>();
   const [notice, setNotice] = useState<Notice | null>(null);
   const recover = async (key: RecoveryKey) => {
     const { path, done } = RECOVERY[key];
-    setRunning(key);
     setNotice(null);
-    const reply = await call<{ redeployed?: boolean } | null>({
-      path: businessPath(projectId, 'db', path),
-      method: 'POST',
-      body: {},
-    });
-    setRunning(null);
+    const request = { path: businessPath(projectId, 'db', path), method: 'POST', body: {} };
+    const reply = await during(key, call<{ redeployed?: boolean } | null>(request));
     if (reply.ok) {
       setNotice({ tone: 'success', text: done(reply.data?.redeployed === true) });
       onDone();

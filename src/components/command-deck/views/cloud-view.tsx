@@ -1,11 +1,11 @@
-import { ArrowUpRight, Cloud, Database, RotateCw } from 'lucide-react';
+import { ArrowUpRight, Cloud, Database } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Database as DatabaseRecord } from '@/common/records/database';
 import { DeploymentList } from '@/common/records/deployment';
 import { listOf } from '@/common/records/schema';
 import { deckToolCatalogue, quarnDashboardHref } from '@/src/components/console/deck-tools.pure';
 import { SectionLabel } from '@/src/components/console/rows/marks';
-import { cn, IconButton } from '@/src/components/kit';
+import { IconButton, RefreshButton } from '@/src/components/kit';
 import { hasPage } from '@/src/constants/pages';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ToolButton } from './tools-view';
@@ -41,9 +41,7 @@ export function DeckCloudView({
   return (
     <div className="space-y-4">
       <ViewHeading title="Cloud" detail="Your latest deployments and data services.">
-        <IconButton size="sm" label="Refresh cloud status" onClick={refresh}>
-          <RotateCw className={cn(busy && 'animate-spin')} />
-        </IconButton>
+        <RefreshButton label="Refresh cloud status" refreshing={busy} onClick={refresh} />
       </ViewHeading>
       <CloudCard
         title="Recent deployments"

@@ -5,7 +5,7 @@ import { type ComponentProps, createContext, Fragment, type ReactNode, useContex
 import { recordOf } from '@/common/daemon/json.pure';
 import { forgetDrafts } from '@/src/components/common/drafts';
 import { isOpenableUrl, openExternalUrl } from '@/src/components/common/open-links';
-import { useEntered, useRemembered } from '@/src/components/common/use-entered';
+import { useEntered, useWindowState } from '@/src/components/common/use-entered';
 import { Button, CopyButton, cn, StatusPill, type Tone, useBusy } from '@/src/components/kit';
 import { records, text } from './card-data.pure';
 import type { GenUIActionType, GenUICardProps, GenUIState } from './types';
@@ -288,7 +288,7 @@ export const forgetEntries = (card: string) => forgetDrafts(draftsOf(card));
 /** How somebody looks at a card. */
 export function useCardState<T>(name: string, initial: T) {
   const own = useId();
-  return useRemembered(draftsOf(useContext(CardId) ?? own) + name, initial);
+  return useWindowState(draftsOf(useContext(CardId) ?? own) + name, initial);
 }
 
 /** What somebody entered in a card and hasn't sent; never a secret. */

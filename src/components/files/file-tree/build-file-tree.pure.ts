@@ -4,16 +4,12 @@ export interface FileTreeNode extends FileTreeEntry {
   children: FileTreeNode[];
 }
 
-/** A listing as a tree, in its order. `leftOut` names what isn't shown of its top. */
-export function buildFileTree(
-  entries: readonly FileTreeEntry[],
-  leftOut: readonly string[] = [],
-): FileTreeNode[] {
+/** A listing as a tree, in its order. */
+export function buildFileTree(entries: readonly FileTreeEntry[]): FileTreeNode[] {
   const roots: FileTreeNode[] = [];
   const nodes = new Map<string, FileTreeNode>();
   for (const entry of entries) {
     const { relativePath } = entry;
-    if (leftOut.includes(relativePath.split('/', 1)[0]!)) continue;
     const node = { ...entry, children: [] };
     nodes.set(relativePath, node);
     const parent = nodes.get(relativePath.slice(0, relativePath.lastIndexOf('/')));

@@ -1,9 +1,9 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffectEvent, useLayoutEffect, useState } from 'react';
 import { AGENTS, installedWith } from '@/common/agents/agent-catalogue';
 import type { ConnectResult } from '@/common/agents/detection';
 import { messageOf } from '@/common/text/error-message.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
-import { Button, cn, ErrorNote, Mono, Spinner } from '@/src/components/kit';
+import { Button, cn, ErrorNote, Mono, Spinner, useBusy } from '@/src/components/kit';
 import { StepFrame } from '@/src/components/onboarding/step-frame';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 
@@ -56,12 +56,10 @@ export function ConnectAgentStep({
   onNext: () => void;
 }) {
   const [result, setResult] = useState<ConnectResult | null>(null);
-  const [connecting, setConnecting] = useState(true);
   const { name } = AGENTS[agent]!;
   const isMissing = result?.ok === true && result.detected?.installed === false;
 
-  const connect = useCallback(async () => {
-    setConnecting(true);
+  const [connecting, connect] = useBusy(async () => {
     const api = quarnApi();
     const answer = api
       ? await api
@@ -71,9 +69,9 @@ export function ConnectAgentStep({
     setResult(answer);
     // The agent works without the account knowing of it. What is wrong there is told after the sign-in.
     if (answer.ok && answer.detected?.installed !== false) await register();
-    setConnecting(false);
-  }, [agent, folder, register]);
-  useEffect(() => void connect(), [connect]);
+  });
+  const begin = useEffectEvent(connect);
+  useLayoutEffect(() => void begin(), []);
 
   return (
     <StepFrame

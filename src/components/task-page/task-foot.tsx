@@ -1,0 +1,100 @@
+import { isParked } from '@/common/tasks/project-task';
+import { AutonomyPicker } from '@/src/components/composer/autonomy-picker';
+import {
+  ContinueWork,
+  NeedsYou,
+  ParkedPlan,
+  WaitingMessages,
+} from '@/src/components/composer/composer-notices';
+import { TaskComposer } from '@/src/components/composer/task-composer';
+import { keepUnsent } from '@/src/components/composer/unsent';
+import { ErrorNote, Spinner } from '@/src/components/kit';
+import { isUntouched } from '@/src/components/tasks/task-presentation.pure';
+import { TryAgain } from '@/src/components/tasks/try-again';
+import { ReviewBox } from './review-box';
+import { TaskSuggestions } from './task-suggestions';
+import type { TaskPageState } from './use-task-page';
+
+/** Below what was said: what the owner can do next, and the field to write in. */
+export function TaskFoot({ page }: { page: TaskPageState }) {
+  const { projectId, taskId, task, folder, runOn, teammates, composer, talk, waiting, questions, plan } =
+    page;
+  return (
+    <div className="mx-auto flex w-full max-w-[52rem] shrink-0 flex-col gap-2 px-6 pb-4">
+      <Review page={page} />
+      <TryAgain
+        conversationId={task?.conversationId ?? null}
+        messages={talk.messages}
+        running={talk.running}
+        begin={talk.begin}
+      />
+      {task && waiting.length === 0 && !isUntouched(task) ? (
+        <div className="-m-1 overflow-x-auto p-1 [scrollbar-width:none] [&>div]:flex-nowrap [&_button]:shrink-0">
+          <TaskSuggestions
+            {...task}
+            subtaskCount={task.subtasks.length}
+            running={talk.running}
+            onPick={(text) => composer.current?.fill(text)}
+          />
+        </div>
+      ) : null}
+      <TaskComposer
+        ref={composer}
+        draft={`task:${taskId}`}
+        projectId={projectId}
+        teammates={teammates}
+        runOn={runOn}
+        folder={folder}
+        artifacts={talk.artifacts}
+        placeholder="Write to your team. Type @ to mention a teammate, a file or an app."
+        onRunOnChange={runOn.setControl}
+        running={talk.running}
+        onStop={talk.stop}
+        onSend={talk.send}
+        question={questions.question}
+        controls={<AutonomyPicker value={plan.autonomy} onChange={plan.setAutonomy} />}
+        notices={<Notices page={page} />}
+      />
+    </div>
+  );
+}
+
+function Review({ page }: { page: TaskPageState }) {
+  const { projectId, task, composer, thread, talk, say, progress, panel } = page;
+  if (!task || !progress.finished || progress.live) return null;
+  return (
+    <ReviewBox
+      projectId={projectId}
+      task={task}
+      steps={talk.steps}
+      onOpenApp={(appId) => panel.openTab(`target:app:${appId}`)}
+      onChanged={talk.refresh}
+      onPost={async (text, starts) => {
+        if (starts) await say(text, { autonomy: 'auto' });
+        else await talk.post(text).catch(keepUnsent(composer, text));
+        // What they wrote stands there, and what comes of it follows.
+        thread.current?.scrollToBottom();
+      }}
+    />
+  );
+}
+
+function Notices({ page: { task, composer, waiting, progress, questions, plan } }: { page: TaskPageState }) {
+  const { dispatch, workspaces } = plan;
+  return (
+    <>
+      <NeedsYou
+        questions={questions.open}
+        byEnter={questions.question !== undefined}
+        onOpen={questions.show}
+      />
+      {task && isParked(task) ? (
+        <ParkedPlan filing={progress.filing} onApprove={() => plan.decide('approved')} />
+      ) : null}
+      <ContinueWork {...dispatch} onContinue={dispatch.continueNow} onRestart={plan.restart} />
+      {workspaces.preparing ? <Spinner label={workspaces.preparing} className="px-2 py-1 text-xs" /> : null}
+      {workspaces.error ? <ErrorNote compact className="px-2 py-1" reason={workspaces.error} /> : null}
+      <WaitingMessages messages={waiting} onTakeBack={(written) => composer.current?.insert(written)} />
+    </>
+  );
+}

@@ -1,0 +1,66 @@
+'use client';
+
+import { useRef } from 'react';
+import { useWaitingMessages } from '@/src/components/composer/message-queue';
+import type { ComposerHandle } from '@/src/components/composer/task-composer';
+import { conversationTurnPath, type TurnOptions } from '@/src/components/composer/task-send';
+import { keepUnsent } from '@/src/components/composer/unsent';
+import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
+import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
+import { useTaskDetail } from '@/src/components/tasks/use-task-records';
+import { useTeammates } from '@/src/components/tasks/use-teammates';
+import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
+import { useTaskConversation } from './use-task-conversation';
+import { useTaskPanel } from './use-task-panel';
+import { useTaskPlan } from './use-task-plan';
+import { useTaskProgress } from './use-task-progress';
+import { useTaskQuestions } from './use-task-questions';
+
+export type TaskPageState = ReturnType<typeof useTaskPage>;
+
+/** What a task's page knows and can do. Each of its parts takes it whole. */
+export function useTaskPage(projectId: string, taskId: string) {
+  const { data: task, reload } = useTaskDetail(taskId);
+  const { path: folder } = useEnsureProjectFolder(projectId);
+  const runOn = usePmRunOn(projectId);
+  const teammates = useTeammates(projectId, runOn, { hosted: true });
+  const thread = useRef<TaskThreadHandle>(null);
+  const composer = useRef<ComposerHandle>(null);
+
+  const talk = useTaskConversation({ projectId, task, cwd: folder, runOn, onChange: reload });
+  const say = (text: string, more?: Partial<TurnOptions>) =>
+    talk.send({ text, mentions: [] }, more).catch(keepUnsent(composer, text));
+  const waiting = useWaitingMessages(task?.conversationId ? conversationTurnPath(task.conversationId) : null);
+  const progress = useTaskProgress(taskId, task, talk);
+  const questions = useTaskQuestions({ projectId, task, talk, progress, teammates, thread });
+  const plan = useTaskPlan({
+    projectId,
+    taskId,
+    task,
+    cwd: folder,
+    runOn,
+    filing: progress.filing,
+    say,
+    onChange: reload,
+    onDispatched: talk.refresh,
+  });
+  const panel = useTaskPanel(folder);
+  return {
+    projectId,
+    taskId,
+    task,
+    reload,
+    folder,
+    runOn,
+    teammates,
+    thread,
+    composer,
+    talk,
+    say,
+    waiting,
+    progress,
+    questions,
+    plan,
+    panel,
+  };
+}
