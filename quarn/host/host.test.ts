@@ -11,7 +11,7 @@ import { consumePreApproval } from '@/quarn/daemon/server/approvals';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
 const bridge = { authToken: '', coreApiUrl: 'http://localhost:1', projectId: 'p1' };
-const window = { isDestroyed: () => false, webContents: { id: 7, capturePage: vi.fn() } };
+const window = { isDestroyed: () => false, once: () => {}, webContents: { id: 7, capturePage: vi.fn() } };
 vi.mock('@/main/config-manager', () => ({ configManager: { cached: { bridge } } }));
 vi.mock('@/main/desktop', () => ({
   app: { isPackaged: false, getPath: () => tmpdir() },
@@ -28,13 +28,14 @@ const start = () => startQuarn(partsOfApp(vi.fn()));
 // biome-ignore lint/suspicious/noExplicitAny: channels of every shape.
 const answers = new Map<string, (...args: any[]) => any>();
 const pushed: unknown[] = [];
+const sendTo = vi.fn();
 const channels: PageChannels = {
   handle: (channel, answer) => {
     answers.set(channel, answer);
     return () => {};
   },
   broadcast: (channel, payload) => pushed.push([channel, payload]),
-  sendTo: () => {},
+  sendTo,
 };
 const caller = { pageId: 7, url: 'http://localhost:51733/projects/p1/home' };
 const ask = (channel: string, ...args: unknown[]) => answers.get(channel)!(caller, ...args);
@@ -93,6 +94,19 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
   stopQuarn();
   expect(existsSync(session())).toBe(false);
   expect(ask('quarn:getDiagnostics')).toMatchObject({ running: false, healthWatch: { running: false } });
+});
+
+test('a window that asked for the command center before the daemon was there gets it at once then', async () => {
+  ask('quarn:setActiveProject', { projectId: 'p1' });
+  ask('quarn:console:subscribe');
+  expect(sendTo).not.toHaveBeenCalled();
+  await startQuarn();
+  const refused = expect.objectContaining({
+    projectId: 'p1',
+    error: expect.objectContaining({ status: 401 }),
+  });
+  await vi.waitFor(() => expect(sendTo).toHaveBeenCalledWith(7, 'quarn:console:feed', refused), 5_000);
+  ask('quarn:setActiveProject', {});
 });
 
 test('an app beside this one keeps its session file, and gets it back', async () => {

@@ -57,6 +57,8 @@ async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;
   daemon = started;
+  // Windows may have been waiting for it.
+  consoleFeed?.refresh();
   await publish(started);
   return started;
 }
