@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import * as approvals from '@/bridge/bridge-approval';
+import { BridgeApprovals } from '@/bridge/bridge-approvals';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
 import { initializeCapabilities } from '@/bridge/capabilities/availability';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
@@ -15,8 +15,11 @@ import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { outbox } from '@/quarn/daemon/cloud/lasting';
 import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
-import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
+import { Approvals } from '@/quarn/daemon/server/approvals';
+import { daemonParts } from '@/quarn/daemon/server/parts';
 import { askDaemon, endWorkOfOwner, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { desktopPorts } from '@/quarn/host/daemon-wiring';
+import { buildHostContext } from '@/quarn/host/host-context';
 import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
@@ -58,18 +61,17 @@ const NEWS = {
 } as const;
 
 /** The process's own channels. They are registered once for its life. */
-function registerOwnChannels(localhostUrl: string): void {
+function registerOwnChannels(localhostUrl: string, approvals: BridgeApprovals): void {
   registerDialogChannels();
   registerNativeServiceChannels(localhostUrl);
   registerPermissionChannels();
   registerScreenContextChannels();
   registerBrowserChannels();
-  registerVoiceDesktopChannels();
+  registerVoiceDesktopChannels(approvals);
   registerDesktopAuthChannels();
   registerVoiceHudChannels(localhostUrl);
   registerVoiceTalkChannels();
   registerApprovalHudChannels();
-  setApprovalPresenter(approvalPresenter(localhostUrl));
   outbox.onRefused = (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason);
 }
 
@@ -80,7 +82,10 @@ let daemonStart: Promise<void> | undefined;
  * is logged, and the app still comes up.
  */
 export async function startServices(localhostUrl: string): Promise<void> {
-  await step('Own channels', () => registerOwnChannels(localhostUrl));
+  const presenter = approvalPresenter(localhostUrl);
+  const daemon = daemonParts(buildHostContext(), desktopPorts(), new Approvals(presenter));
+  const approvals = new BridgeApprovals(daemon.approvals);
+  await step('Own channels', () => registerOwnChannels(localhostUrl, approvals));
   await step('Configuration', () => configManager.loadConfig());
   await step('Cloud bridge', async () => {
     const settings = configManager.cached!.bridge;
@@ -96,7 +101,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
       keepFocus,
       endWorkOfOwner() {
         forgetRestartConsent();
-        return Promise.allSettled([forgetExtensions(), endWorkOfOwner()]);
+        return Promise.allSettled([forgetExtensions(), endWorkOfOwner(daemon)]);
       },
     });
     registerConfigurationChannels(configurations, () => bridge.getSecurity());
@@ -106,7 +111,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
   void step('Browser extension', () =>
     startExtensionBridge(join(app.getPath('userData'), 'browser-extensions.json')),
   );
-  await step('Daemon channels', registerQuarnIpc);
+  await step('Daemon channels', () => registerQuarnIpc(daemon.approvals));
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
   await step('Terminal channels', setupTerminalIPC);
@@ -148,7 +153,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
     window.once('closed', destroyTray);
   });
   if (isQuitting()) return;
-  daemonStart = step('Daemon', startQuarn);
+  daemonStart = step('Daemon', () => startQuarn(daemon));
   void daemonStart.then(() => {
     daemonIsUp();
     // It only tells the log what agents can use here.

@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
-import { consumePreApproval } from '@/quarn/daemon/server/approvals';
 import { connectConsoleFeed, consoleFeed } from '@/quarn/daemon/server/console-signal';
+import { daemonParts } from '@/quarn/daemon/server/parts';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
 const bridge = { authToken: '', coreApiUrl: 'http://localhost:1', projectId: 'p1' };
@@ -23,6 +23,8 @@ vi.mock('@/quarn/cli/agent-path', async (actual) => ({
 }));
 
 const { startQuarn, stopQuarn, registerQuarnIpc } = await import('./index');
+const { buildHostContext } = await import('./host-context');
+const parts = daemonParts(buildHostContext());
 
 // biome-ignore lint/suspicious/noExplicitAny: channels of every shape.
 const answers = new Map<string, (...args: any[]) => any>();
@@ -47,7 +49,7 @@ beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
   setPageChannels(channels);
-  registerQuarnIpc();
+  registerQuarnIpc(parts.approvals);
   pushed.length = 0;
 });
 afterEach(() => {
@@ -65,7 +67,7 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
   });
   expect([ask('quarn:getStatus'), ask('quarn:getSession')]).toEqual([{ running: false }, undefined]);
 
-  expect(await startQuarn()).not.toBeNull();
+  expect(await startQuarn(parts)).not.toBeNull();
   const socketPath = join(home, '.brimlet/quarn.sock');
   expect(JSON.parse(readFileSync(session(), 'utf8'))).toEqual({
     workspaceId: 'p1',
@@ -104,7 +106,7 @@ test('an app beside this one keeps its session file, and gets it back', async ()
   stopQuarn();
   await new Promise((later) => setTimeout(later, 50));
   expect(readFileSync(session(), 'utf8')).toBe(text);
-  await startQuarn();
+  await startQuarn(parts);
   expect(readFileSync(session(), 'utf8')).toContain('quarn.sock');
   stopQuarn();
   expect(readFileSync(session(), 'utf8')).toBe(text);
@@ -131,13 +133,13 @@ test('work that an earlier app left open is closed, but not while another one ru
   mkdirSync(join(home, '.brimlet'));
   writeFileSync(session(), JSON.stringify({ socketPath: other }));
 
-  await startQuarn();
+  await startQuarn(parts);
   expect(asked).toEqual([]);
   await new Promise((closed) => daemon.close(closed));
   // The file goes back to the other app, and away with it.
   stopQuarn();
   await vi.waitFor(() => expect(existsSync(session())).toBe(false));
-  await startQuarn();
+  await startQuarn(parts);
   expect(asked).toEqual(['/quarn/job-runs/reconcile', '/quarn/project-subtasks/runs/reconcile']);
   Object.assign(bridge, { authToken: '', coreApiUrl: 'http://localhost:1' });
   cloud.close();
@@ -158,7 +160,7 @@ test('what an earlier app left open is closed and told of once the cloud can be 
   const url = `http://localhost:${(cloud.address() as AddressInfo).port}`;
   vi.stubEnv('BRIMLET_CORE_API_SERVICE_BASE_URL', url);
   Object.assign(bridge, { authToken: 'jwt', coreApiUrl: '' });
-  await startQuarn();
+  await startQuarn(parts);
   const jobs = () => asked.filter((path) => path === '/quarn/job-runs/reconcile').length;
   expect(jobs()).toBe(1);
   vi.advanceTimersByTime(60_000);
@@ -170,10 +172,10 @@ test('what an earlier app left open is closed and told of once the cloud can be 
 });
 
 test('a press of the production button ends with the call it was made for', async () => {
-  await startQuarn();
+  await startQuarn(parts);
   // No route takes it here, so the press stays unused.
   await fetchAs({ path: 'projects/p1/deploy', body: { prod: true } });
-  expect(consumePreApproval('deploy.prod', 'p1')).toBe(false);
+  expect(parts.approvals.takePress('deploy.prod', 'p1')).toBe(false);
 });
 
 test('selecting a project tells every window and finds its folder; blank clears it', async () => {

@@ -9,17 +9,15 @@ import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
-import { denyAllApprovals } from '@/quarn/daemon/server/approvals';
-import { daemonParts } from '@/quarn/daemon/server/parts';
+import type { Approvals } from '@/quarn/daemon/server/approvals';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { connectAreas, daemonHooks, desktopPorts } from './daemon-wiring';
+import { connectAreas, daemonHooks } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
-import { buildHostContext } from './host-context';
 import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
 
 const CLOUD_STEPS_TIMEOUT_MS = 5_000;
@@ -29,12 +27,9 @@ const RUNS_END_MS = 1_500;
 const OWNER_CHANGE_MS = 12_000;
 
 let daemon: QuarnDaemon | undefined;
-let registered = false;
 
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
-export async function startQuarn(): Promise<QuarnDaemon | null> {
-  const host = buildHostContext();
-  const parts = daemonParts(host, desktopPorts());
+export async function startQuarn(parts: DaemonParts): Promise<QuarnDaemon | null> {
   setDaemonPorts(parts.desktop);
   connectAreas();
   // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
@@ -92,8 +87,8 @@ async function untilNothingRuns(patienceMs: number): Promise<void> {
  * Ends what agents of this computer do, and what they ask, before another owner signs in: from then on all that they
  * call would go out in that one's name. Steps of plans stay stopped until their owner is back.
  */
-export async function endWorkOfOwner(): Promise<void> {
-  denyAllApprovals();
+export async function endWorkOfOwner({ approvals }: Pick<DaemonParts, 'approvals'>): Promise<void> {
+  approvals.denyAll();
   stopTurnsToCome();
   await stopRuns(listActiveRuns());
   await untilNothingRuns(OWNER_CHANGE_MS);
@@ -104,11 +99,7 @@ export async function endWorkOfOwner(): Promise<void> {
 export const askDaemon = (request: ApiFetchRequest) => apiFetch(daemon, request);
 
 /** Answers the pages' channels. They read the daemon at every call, so they may be there before it. */
-export function registerQuarnIpc(): void {
-  if (registered) return;
-  registered = true;
-  registerChannels(() => daemon);
-}
+export const registerQuarnIpc = (approvals: Approvals): void => registerChannels(approvals, () => daemon);
 
 const publish = (started: QuarnDaemon) =>
   guarded('write the session file', () => publishHandshake(started.getSession()));

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { BridgeClient } from '@/bridge/bridge-client';
 import { getDefaultBridgeConfig } from '@/bridge/bridge-config';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
-import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
+import type { Approvals } from '@/quarn/daemon/server/approvals';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 
@@ -41,9 +41,11 @@ const RUNS: Record<string, object> = {
   schedule: { projectId: 'p', autonomy: 'auto', origin: 'schedule' },
 };
 let daemon: TestDaemon;
+let approvals: Approvals;
 
 beforeAll(async () => {
   daemon = await startTestDaemon({ hooks: { getActiveRun: (id) => RUNS[id] as never } });
+  approvals = daemon.daemon.parts.approvals;
 });
 afterAll(async () => {
   setDaemonPorts(undefined);
@@ -54,9 +56,9 @@ afterAll(async () => {
 
 const answerNext = (allow: boolean) =>
   vi.waitFor(() => {
-    const [question] = listPendingApprovals();
+    const [question] = approvals.waiting();
     if (!question) throw new Error('Nobody is asked.');
-    resolveApproval(question.id, allow);
+    approvals.answer(question.id, allow);
     return question;
   });
 
@@ -155,8 +157,8 @@ test('the question goes with the agent that has stopped waiting, and nothing run
   const { socketPath } = daemon.daemon.getSession();
   const call = request({ socketPath, method: 'POST', path: '/v1/tool/runCommand' }).on('error', () => {});
   call.end('{"command":"ls"}');
-  await vi.waitFor(() => expect(listPendingApprovals()).toHaveLength(1));
+  await vi.waitFor(() => expect(approvals.waiting()).toHaveLength(1));
   call.destroy();
-  await vi.waitFor(() => expect(listPendingApprovals()).toEqual([]));
+  await vi.waitFor(() => expect(approvals.waiting()).toEqual([]));
   expect(did).not.toHaveBeenCalled();
 });

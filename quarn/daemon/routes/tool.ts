@@ -26,7 +26,7 @@ export const toolRoutes = routes({
   'POST /tool/list': (call) => useTool(call, 'list'),
 });
 
-async function useTool({ request, response, run }: Call, name: string): Promise<void> {
+async function useTool({ request, response, run, daemon }: Call, name: string): Promise<void> {
   const engine = daemonPorts().toolEngine?.();
   if (!engine) {
     const message = "The local capability engine isn't available right now.";
@@ -37,7 +37,8 @@ async function useTool({ request, response, run }: Call, name: string): Promise<
     const message = 'The parameters must be one JSON object of at most 5 MB.';
     throw new Refusal(message);
   }
-  const answer = await callTool(engine, name, params, run, untilGone(response));
+  const caller = { engine, approvals: daemon.approvals, run, gone: untilGone(response) };
+  const answer = await callTool(caller, name, params);
   if (answer.ok) return sendData(response, answer.data);
   const [code, status] = ANSWERS[answer.because];
   sendError(response, code, answer.message, status);
