@@ -28,7 +28,7 @@ test('asks with everything that will run, and takes only a clear yes', async () 
   box.mockRejectedValueOnce(new Error('no display'));
   vi.spyOn(console, 'error').mockReturnValueOnce();
   const answers = [];
-  for (let i = 0; i < 4; i += 1) answers.push(await approvals.requestApproval(listing));
+  for (let i = 0; i < 4; i += 1) answers.push(await approvals.ask(listing));
   expect(answers).toEqual(['allow_once', 'deny', 'deny', 'deny']);
   expect(box.mock.calls[0]![0]).toMatchObject({
     detail: expect.stringMatching(
@@ -43,14 +43,12 @@ test('asks with everything that will run, and takes only a clear yes', async () 
 
 test('"Allow Always" covers the same request and no other', async () => {
   box.mockResolvedValueOnce(ALWAYS);
-  expect(await approvals.requestApproval(listing)).toBe('allow_always');
-  expect(await approvals.requestApproval(command({ cwd: '/x', args: ['-la'], command: 'ls' }, 2))).toBe(
-    'allow_once',
-  );
+  expect(await approvals.ask(listing)).toBe('allow_always');
+  expect(await approvals.ask(command({ cwd: '/x', args: ['-la'], command: 'ls' }, 2))).toBe('allow_once');
   expect(box).toHaveBeenCalledTimes(1);
   // Who wants to confirm each time is asked all the same, and not offered what wouldn't hold.
   box.mockResolvedValueOnce(DENY);
-  expect(await approvals.requestApproval(listing, true)).toBe('deny');
+  expect(await approvals.ask(listing, true)).toBe('deny');
   expect(box.mock.lastCall![0].buttons).toEqual(['Deny', 'Allow Once']);
   const others = [
     { command: 'ls' },
@@ -70,7 +68,7 @@ test('"Allow Always" covers the same request and no other', async () => {
 test('nobody answering is a no; a late "Allow Always" counts the next time', async () => {
   let press: (button: number) => void = () => {};
   box.mockReturnValueOnce(new Promise((done) => (press = done)));
-  const answer = approvals.requestApproval(listing);
+  const answer = approvals.ask(listing);
   await vi.advanceTimersByTimeAsync(90_000);
   expect(await answer).toBe('deny');
   expect(approvals.isAlwaysAllowed(listing)).toBe(false);

@@ -20,13 +20,13 @@ export class BridgeApprovals {
   constructor(private readonly ofDaemon: Pick<Approvals, 'waiting'>) {}
 
   /** `everyTime` is for an owner who wants to be asked whatever they have allowed before. */
-  async requestApproval(request: CapabilityRequest, everyTime = false): Promise<ApprovalDecision> {
+  async ask(request: CapabilityRequest, everyTime = false): Promise<ApprovalDecision> {
     if (!everyTime && this.isAlwaysAllowed(request)) return 'allow_once';
     let timer: NodeJS.Timeout | undefined;
     const deadline = new Promise<ApprovalDecision>((done) => {
       timer = setTimeout(done, DIALOG_TIMEOUT_MS, 'deny');
     });
-    return Promise.race([this.ask(request, everyTime), deadline]).finally(() => clearTimeout(timer));
+    return Promise.race([this.showQuestion(request, everyTime), deadline]).finally(() => clearTimeout(timer));
   }
 
   /** Whether the owner is being asked something now, by whoever. */
@@ -55,7 +55,7 @@ export class BridgeApprovals {
   }
 
   /** The box stays after the deadline. A late "Allow Always" then counts for the next such request. */
-  private async ask(request: CapabilityRequest, everyTime: boolean): Promise<ApprovalDecision> {
+  private async showQuestion(request: CapabilityRequest, everyTime: boolean): Promise<ApprovalDecision> {
     const askedFor = this.rules;
     try {
       const button = await showBox({

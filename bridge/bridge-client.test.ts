@@ -65,7 +65,7 @@ const nobody: ApprovalPort = {
   clearAlwaysAllowRules: () => {},
   isAlwaysAllowed: () => false,
   isAsking: () => false,
-  requestApproval: async () => 'deny',
+  ask: async () => 'deny',
 };
 
 function start(
@@ -262,7 +262,7 @@ test('checks paths, command text and approval before a capability runs', async (
       filesystem: { moveFile: ran },
       browser: { uploadFile: ran, fill: failing },
     },
-    { requestApproval: async (request) => decisions[asked.push(request) - 1]! },
+    { ask: async (request) => decisions[asked.push(request) - 1]! },
   );
   const documents = '~/Documents/a.txt';
   const { answers, entries } = await run(

@@ -25,7 +25,7 @@ import { trustedToolLine } from './trusted-tool.pure';
 /** How the owner is asked before a command of the cloud runs. A question that can't be put is a "deny". */
 export type ApprovalPort = Pick<
   BridgeApprovals,
-  'loadAlwaysAllowRules' | 'clearAlwaysAllowRules' | 'isAlwaysAllowed' | 'requestApproval' | 'isAsking'
+  'loadAlwaysAllowRules' | 'clearAlwaysAllowRules' | 'isAlwaysAllowed' | 'ask' | 'isAsking'
 >;
 
 /** What this computer can do for an agent, and who decides whether it does. Cloud and local agents share it. */
@@ -125,7 +125,7 @@ export async function runCommand(
     let focus: FocusReturn;
     if (needsQuestion(request, workshop)) {
       const everyTime = asksEachTime(workshop.settingsOf(), request.capability);
-      const ask = () => approvals.requestApproval(request, everyTime);
+      const ask = () => approvals.ask(request, everyTime);
       const [decision, giveBack] = await askAbout(request, workshop, ask);
       focus = giveBack;
       outcome.approvalAction = APPROVAL_ACTIONS[decision];

@@ -89,7 +89,7 @@ async function permit(approvals: BridgeApprovals, tool: string, given: Capabilit
   const request = { id: null, capability, method, params };
   if (!call.requiresApproval || (!call.everyTime && approvals.isAlwaysAllowed(request)))
     return log({ result: 'success' });
-  const decision = await approvals.requestApproval(request, call.everyTime);
+  const decision = await approvals.ask(request, call.everyTime);
   if (decision === 'deny') {
     log({ result: 'denied', approvalAction: 'denied' });
     throw new Error('The user did not allow this.');

@@ -31,7 +31,7 @@ const engine = new BridgeClient(getDefaultBridgeConfig(), {
     clearAlwaysAllowRules: () => {},
     isAlwaysAllowed: () => true,
     isAsking: () => false,
-    requestApproval: async () => 'allow_once',
+    ask: async () => 'allow_once',
   },
 });
 const RUNS: Record<string, object> = {

@@ -12,7 +12,7 @@ import type { RouteRunContext, ToolEngine } from '@/quarn/daemon/server/types';
 import { isCurated, mustPromptForApproval } from './curated-tools.pure';
 
 /** Who wants something done, and who does and allows it. */
-export interface ToolCaller {
+interface ToolCaller {
   engine: ToolEngine;
   approvals: Approvals;
   run?: RouteRunContext;
