@@ -11,7 +11,6 @@ import type {
   ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
-import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { BridgeAuth } from './bridge-auth';
@@ -60,6 +59,8 @@ export interface BridgeServices {
   configurations?: Pick<ConfigurationStore, 'of'>;
   /** Ends what still works for an owner, before another one signs in. */
   endWorkOfOwner?(): Promise<unknown>;
+  /** Hears of everything that the cloud's agents have done here. */
+  onWork?(entry: BridgeActivityEntry): void;
 }
 
 interface BridgeEvents {
@@ -359,7 +360,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     if (this.socket?.readyState === WebSocket.OPEN && isSignedIn()) this.socket.send(answer);
     const kept = this.recordActivity(entry);
     try {
-      recordBridgeActivity(kept);
+      this.services.onWork?.(kept);
     } catch {
       // The mirror in the conversation is a courtesy; the command is done and answered.
     }

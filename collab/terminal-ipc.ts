@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import type { IDisposable, IPty } from '@lydell/node-pty';
 import { messageOf } from '@/common/text/error-message.pure';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import {
   bindTerminal,
   onTerminalData,
@@ -22,10 +23,10 @@ interface Terminal {
 const terminals = new Map<string, Terminal>();
 let created = 0;
 
-export function setupTerminalIPC(): void {
+export function setupTerminalIPC(outbox: Outbox): void {
   const { handle } = pageChannels();
   handle('terminal:create', (_page, cwd, options) =>
-    createTerminal(cwd, options?.injectBrimletPath === true),
+    createTerminal(outbox, cwd, options?.injectBrimletPath === true),
   );
   handle('terminal:write', (_page, id, data) => running(id).write(data));
   handle('terminal:resize', (_page, id, cols, rows) => {
@@ -37,7 +38,7 @@ export function setupTerminalIPC(): void {
     }
   });
   handle('terminal:destroy', (_page, id) => {
-    unbindTerminal(id);
+    unbindTerminal(outbox, id);
     const terminal = terminals.get(id);
     if (!terminal) return;
     void end(id, terminal);
@@ -55,7 +56,11 @@ export async function cleanupTerminalIPC(): Promise<void> {
   console.log('[Terminal] All terminals cleaned up');
 }
 
-async function createTerminal(cwd: string, injectBrimletPath: boolean): Promise<{ id: string }> {
+async function createTerminal(
+  outbox: Outbox,
+  cwd: string,
+  injectBrimletPath: boolean,
+): Promise<{ id: string }> {
   try {
     const { spawn } = await import('@lydell/node-pty');
     const id = `terminal-${++created}`;
@@ -80,7 +85,7 @@ async function createTerminal(cwd: string, injectBrimletPath: boolean): Promise<
       }),
       pty.onExit(({ exitCode }) => {
         pageChannels().broadcast('terminal:exit', { id, exitCode });
-        onTerminalExit(id, exitCode);
+        onTerminalExit(outbox, id, exitCode);
         forget(id);
       }),
     ];

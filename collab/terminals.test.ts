@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type PageCaller, setPageChannels } from '@/system/page-channels';
+import { partsWith } from '@/test/daemon-parts';
 import { cleanupTerminalIPC, setupTerminalIPC } from './terminal-ipc';
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'brimlet-terminals-')));
@@ -28,7 +29,7 @@ beforeAll(() => {
     },
     sendTo: () => {},
   });
-  setupTerminalIPC();
+  setupTerminalIPC(partsWith({ call: vi.fn() }).outbox);
 });
 afterAll(async () => {
   await cleanupTerminalIPC();

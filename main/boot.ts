@@ -15,9 +15,19 @@ installMainProcessErrorHandlers({
 keepAppImageToItself();
 startAnewOnX11();
 
-// Windows puts the window under the icon of the shortcut that has the same ID.
-if (app.isPackaged) app.setAppUserModelId(appId);
-else takeOwnFolder();
+if (app.isPackaged) {
+  forgetDeveloperSettings();
+  // Windows puts the window under the icon of the shortcut that has the same ID.
+  app.setAppUserModelId(appId);
+} else takeOwnFolder();
+
+/** What a development run can be told to work with. An installed app ignores it, whatever it says. */
+function forgetDeveloperSettings(): void {
+  delete process.env.BRIMLET_GIT;
+  delete process.env.BRIMLET_MAX_BUNDLE_BYTES;
+  delete process.env.BRIMLET_OPENCODE;
+  delete process.env.BRIMLET_QUARN_SOCKET;
+}
 
 /** Beside the installed app: of two in one folder, the second loses its cookies, and with them its sign-in. */
 function takeOwnFolder(): void {

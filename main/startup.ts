@@ -13,13 +13,8 @@ import { registerAttachmentIpc } from '@/collab/attachments';
 import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
-import { outbox } from '@/quarn/daemon/cloud/lasting';
-import { setAttentionListener } from '@/quarn/daemon/console/console-feed';
-import { Approvals } from '@/quarn/daemon/server/approvals';
-import { daemonParts } from '@/quarn/daemon/server/parts';
-import { askDaemon, endWorkOfOwner, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
-import { desktopPorts } from '@/quarn/host/daemon-wiring';
-import { buildHostContext } from '@/quarn/host/host-context';
+import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
+import { askDaemon, endWorkOfOwner, partsOfApp, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
@@ -72,7 +67,6 @@ function registerOwnChannels(localhostUrl: string, approvals: BridgeApprovals): 
   registerVoiceHudChannels(localhostUrl);
   registerVoiceTalkChannels();
   registerApprovalHudChannels();
-  outbox.onRefused = (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason);
 }
 
 let daemonStart: Promise<void> | undefined;
@@ -82,8 +76,9 @@ let daemonStart: Promise<void> | undefined;
  * is logged, and the app still comes up.
  */
 export async function startServices(localhostUrl: string): Promise<void> {
-  const presenter = approvalPresenter(localhostUrl);
-  const daemon = daemonParts(buildHostContext(), desktopPorts(), new Approvals(presenter));
+  const daemon = partsOfApp(approvalPresenter(localhostUrl), (reason) =>
+    createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason),
+  );
   const approvals = new BridgeApprovals(daemon.approvals);
   await step('Own channels', () => registerOwnChannels(localhostUrl, approvals));
   await step('Configuration', () => configManager.loadConfig());
@@ -103,6 +98,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
         forgetRestartConsent();
         return Promise.allSettled([forgetExtensions(), endWorkOfOwner(daemon)]);
       },
+      onWork: (entry) => recordBridgeActivity(daemon.outbox, entry),
     });
     registerConfigurationChannels(configurations, () => bridge.getSecurity());
     if (settings.enabled && settings.autoConnect) bridge.connect();
@@ -111,10 +107,15 @@ export async function startServices(localhostUrl: string): Promise<void> {
   void step('Browser extension', () =>
     startExtensionBridge(join(app.getPath('userData'), 'browser-extensions.json')),
   );
-  await step('Daemon channels', () => registerQuarnIpc(daemon.approvals));
+  await step('Daemon channels', () =>
+    registerQuarnIpc(daemon.approvals, ({ kind, title = NEWS[kind], body, href }) => {
+      // It shows over whatever application has the focus.
+      if (!isQuitting()) void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
+    }),
+  );
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
-  await step('Terminal channels', setupTerminalIPC);
+  await step('Terminal channels', () => setupTerminalIPC(daemon.outbox));
   let daemonIsUp = () => {};
   const daemonUp = new Promise<void>((done) => {
     daemonIsUp = done;
@@ -137,16 +138,11 @@ export async function startServices(localhostUrl: string): Promise<void> {
       },
       start: async (due) => {
         await daemonUp;
-        await startOnSchedule(due);
+        await startOnSchedule(daemon.outbox, due);
       },
     }),
   );
   await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
-
-  // News for the owner show over whatever application has the focus.
-  setAttentionListener(({ kind, title = NEWS[kind], body, href }) => {
-    void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
-  });
 
   onMainWindowOpened((window) => {
     createTray(localhostUrl);
@@ -174,7 +170,6 @@ export async function startServices(localhostUrl: string): Promise<void> {
 export function quitSteps(): QuitStep[] {
   return [
     { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
-    { name: 'News for the owner', run: () => setAttentionListener(undefined) },
     { name: 'Scheduled workflows', run: stopWorkflowTriggers },
     { name: 'Standing work', run: cleanupWorkspaceIPC },
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },

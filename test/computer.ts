@@ -6,7 +6,7 @@ import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { activeRuns, getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { type CloudOptions, startCloud } from '@/stand-ins/cloud';
 import { signUp } from '@/stand-ins/cloud/test-account';
-import { startTestDaemon } from './daemon-client';
+import { startTestDaemon, type TestDaemonOptions } from './daemon-client';
 
 /**
  * A computer whose owner is signed in: an empty home folder, a cloud of its own with one account and project, and the
@@ -14,7 +14,10 @@ import { startTestDaemon } from './daemon-client';
  *
  *     const { home, account, daemon } = await startComputer();
  */
-export async function startComputer({ env = {} }: Pick<CloudOptions, 'env'> = {}) {
+export async function startComputer({
+  env = {},
+  desktop,
+}: Pick<CloudOptions, 'env'> & Pick<TestDaemonOptions, 'desktop'> = {}) {
   const home = mkdtempSync(join(tmpdir(), 'computer-'));
   vi.stubEnv('HOME', home);
   const cloud = await startCloud({ port: 0, dataFolder: join(home, 'cloud'), env, testing: true });
@@ -23,6 +26,7 @@ export async function startComputer({ env = {} }: Pick<CloudOptions, 'env'> = {}
   const daemon = await startTestDaemon({
     cloud: { url: cloud.url, bridgeToken },
     projectId,
+    desktop,
     hooks: { getActiveRun },
   });
   initUpstream(daemon.daemon.parts.upstream);

@@ -6,7 +6,7 @@ import type { SessionHandshake } from '@/common/daemon/session';
 import { ROUTES } from '@/quarn/daemon/routes';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
-import type { DaemonHooks } from '@/quarn/daemon/server/types';
+import type { DaemonHooks, Desktop } from '@/quarn/daemon/server/types';
 
 /** Who a call pretends to be. */
 export interface Caller {
@@ -85,6 +85,7 @@ export interface TestDaemonOptions {
   cloud?: { url: string; bridgeToken: string };
   /** The project the computer is linked to. */
   projectId?: string;
+  desktop?: Desktop;
   hooks?: Partial<DaemonHooks>;
 }
 
@@ -97,15 +98,18 @@ export interface TestDaemon extends DaemonClient {
 
 /** A daemon in plain Node on a socket of its own, with every route of the app unless `hooks` says otherwise. */
 export async function startTestDaemon(options: TestDaemonOptions = {}): Promise<TestDaemon> {
-  const { cloud, projectId, hooks } = options;
+  const { cloud, projectId, desktop = {}, hooks } = options;
   const folder = mkdtempSync(join(tmpdir(), 'daemon-'));
   const daemon = new QuarnDaemon(
-    daemonParts({
-      getBridgeJwt: () => cloud?.bridgeToken,
-      getCoreApiUrl: () => cloud?.url ?? 'http://localhost:1',
-      getWorkspaceId: () => projectId,
-      getDefaultProjectId: () => projectId,
-    }),
+    daemonParts(
+      {
+        getBridgeJwt: () => cloud?.bridgeToken,
+        getCoreApiUrl: () => cloud?.url ?? 'http://localhost:1',
+        getWorkspaceId: () => projectId,
+        getDefaultProjectId: () => projectId,
+      },
+      { desktop },
+    ),
     { routes: ROUTES, ...hooks },
   );
   const before = process.env.BRIMLET_QUARN_SOCKET;

@@ -11,5 +11,5 @@ export function partsWith(upstream: UpstreamLike, given: Partial<DaemonParts> = 
     getWorkspaceId: nobody,
     getDefaultProjectId: nobody,
   };
-  return { ...daemonParts(host), upstream: upstream as DaemonParts['upstream'], ...given };
+  return daemonParts(host, { upstream: upstream as DaemonParts['upstream'], ...given });
 }

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
-import { outbox } from '@/quarn/daemon/cloud/lasting';
+import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { Fault } from '@/stand-ins/cloud/faults';
 import { startComputer } from '@/test/computer';
 import { startOnSchedule } from './scheduled-start';
 
-const { account, cloud } = await startComputer();
+const { account, cloud, daemon } = await startComputer();
+const { upstream, outbox } = daemon.daemon.parts;
 vi.stubEnv('BRIMLET_WORKFLOW_SERVICE_BASE_URL', cloud.url);
 const { id } = await account.page('POST /workflow', { project_id: account.project, name: 'Report' });
 const trigger = await account.page(`POST /workflow/${id}/triggers`, { type: 'schedule' });
@@ -16,14 +17,13 @@ test.each<Omit<Fault, 'id' | 'path'>>([{ status: 503 }, { drop: true }, { drop: 
   async (fault) => {
     const before = (await runs()).length;
     cloud.faults.add({ ...fault, method: 'POST', path: `/workflow/${id}/execute`, times: 1 });
-    await startOnSchedule(due);
+    await startOnSchedule(outbox, due);
     expect(await runs()).toHaveLength(before + 1);
   },
 );
 
 test('one that is gone is told by its name', async () => {
   const refused = vi.fn();
-  outbox.onRefused = refused;
-  await startOnSchedule({ ...due, workflowId: 'gone' });
+  await startOnSchedule(new Outbox(upstream, refused), { ...due, workflowId: 'gone' });
   expect(refused.mock.calls).toEqual([[expect.stringMatching('“Report” wasn’t started on its schedule: ')]]);
 });

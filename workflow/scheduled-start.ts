@@ -1,6 +1,7 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { lasting } from '@/quarn/daemon/cloud/lasting';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 
 export interface ScheduledStart {
@@ -10,8 +11,8 @@ export interface ScheduledStart {
 }
 
 /** Starts a workflow that is due: once, and as soon as its service takes it. */
-export async function startOnSchedule(start: ScheduledStart): Promise<void> {
-  await handOver(`workflow ${start.workflowId}`, start).taken;
+export async function startOnSchedule(outbox: Outbox, start: ScheduledStart): Promise<void> {
+  await handOver(outbox, `workflow ${start.workflowId}`, start).taken;
 }
 
 const handOver = lasting<ScheduledStart>('scheduled workflow', async (start, cloud) => {

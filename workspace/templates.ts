@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { shippedFile } from '@/quarn/daemon/context/shipped-files';
+import { shippedFile } from '@/system/installation';
 
 /** What agents are told in files of their own, which they and their user go on writing. */
 export interface AgentFileKind {

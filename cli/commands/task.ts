@@ -5,6 +5,7 @@ import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { ROLE_IDS } from '@/common/tasks/roles.pure';
+import { isClosed } from '@/common/tasks/task-status.pure';
 import { CATEGORY_META, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 import { oneOf } from '@/common/text/title-case.pure';
 import { needProject } from './project';
@@ -161,7 +162,7 @@ export async function planOf(id: string, { get }: Desk): Promise<unknown> {
 
 async function moveTask(input: Input, { post, place }: Desk): Promise<unknown> {
   const status = input.need('status');
-  if (place.runId && (status === 'accepted' || status === 'archived'))
+  if (place.runId && isClosed(status))
     throw new Refusal(
       'owner_only',
       `Only the owner can mark work as ${status}. Say in your reply that it is ready.`,

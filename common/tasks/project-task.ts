@@ -1,14 +1,15 @@
 import type { ProjectTask, TaskDetail, TaskTarget } from '@/common/records/project-task';
+import { isClosed } from '@/common/tasks/task-status.pure';
 
 /** A problem that the system filed by itself. Its "working" says that the problem persists, not that somebody is on it. */
 export const isOpenIncident = ({ category, createdByKind, status }: Incident) =>
-  category === 'incident' && createdByKind === 'system' && status !== 'accepted' && status !== 'archived';
+  category === 'incident' && createdByKind === 'system' && !isClosed(status);
 
 type Incident = Pick<ProjectTask, 'category' | 'createdByKind' | 'status'>;
 
 /** The owner put the plan off, and can have it back. */
 export const isParked = ({ approvalState, status, subtasks }: TaskDetail) =>
-  approvalState === 'declined' && subtasks.length > 0 && status !== 'accepted' && status !== 'archived';
+  approvalState === 'declined' && subtasks.length > 0 && !isClosed(status);
 
 /** The app a task is mainly about: the one marked so, else the first. */
 export function primaryApp(targets: readonly TaskTarget[]): (TaskTarget & { appId: string }) | undefined {

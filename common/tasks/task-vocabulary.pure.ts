@@ -1,6 +1,7 @@
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
+import { isInProgress, type TaskStatus } from '@/common/tasks/task-status.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { isOpenIncident } from './project-task';
 import { roleMeta } from './roles.pure';
@@ -36,7 +37,7 @@ export const INFRA_OPTIONS: readonly (TaskWord & { ref: string })[] = [
 ];
 const infra = (ref: string | null) => INFRA_OPTIONS.find((option) => option.ref === ref);
 
-export const STATUS_LABEL: Readonly<Record<string, string>> = {
+const LABELS: Readonly<Record<TaskStatus, string>> = {
   backlog: 'Backlog',
   todo: 'To do',
   working: 'Working',
@@ -46,18 +47,19 @@ export const STATUS_LABEL: Readonly<Record<string, string>> = {
   failed: "Didn't finish",
   archived: 'Archived',
 };
+/** A word that a newer version has is shown as it is. */
+export const statusLabel = (status: string) => entry(LABELS, status) ?? status;
 
 type Standing = Pick<ProjectTask, 'status' | 'work'> &
   Partial<Pick<ProjectTask, 'category' | 'createdByKind'>>;
 
 /** It reads as being worked on, and nobody is left who does it. */
-export const isLeftAlone = ({ status, work }: Standing) =>
-  (status === 'working' || status === 'checking') && work.workers.length === 0;
+export const isLeftAlone = ({ status, work }: Standing) => isInProgress(status) && work.workers.length === 0;
 
 /** The word for where a task or a step of a plan stands. */
 export function statusWord(task: Standing): string {
   const { status, category = null, createdByKind = null } = task;
-  if (!isLeftAlone(task)) return STATUS_LABEL[status] ?? status;
+  if (!isLeftAlone(task)) return statusLabel(status);
   return isOpenIncident({ status, category, createdByKind }) ? 'Open problem' : 'Stopped';
 }
 
@@ -70,7 +72,7 @@ export const BOARD_COLUMNS = [
   'failed',
   'ready',
   'accepted',
-] as const;
+] as const satisfies readonly TaskStatus[];
 
 const words = (id: string) => titleCase(id.replace(/[_-]+/g, ' '));
 const entry = <T>(table: Readonly<Record<string, T>>, key: string | null | undefined): T | undefined =>

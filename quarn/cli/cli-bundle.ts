@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { daemonPorts } from '@/quarn/daemon/server/ports';
+import { type Installation, installation } from '@/system/installation';
 import { npmCliSource, npmPackageDir } from './npm-cli';
 
 /** One copy of the `brimlet` tool with the texts that teach agents to use it. */
@@ -15,10 +15,8 @@ export interface CliBundle {
 
 /** The copy to install. Only a complete one counts: the teaching texts belong to their tool's version. */
 export function resolveBundle(
-  options: { isPackaged?: boolean; resourcesPath?: string } = {},
+  { isPackaged, resourcesPath }: Installation = installation(),
 ): CliBundle | undefined {
-  const asked = options.isPackaged !== undefined || options.resourcesPath !== undefined;
-  const { isPackaged = false, resourcesPath } = asked ? options : desktop();
   const npm = npmCliSource();
   return [
     resourcesPath && fromRoot(join(resourcesPath, 'brimlet-cli'), 'resources'),
@@ -40,12 +38,4 @@ function fromRoot(root: string, source: CliBundle['source']): CliBundle {
 
 function isCompleteBundle({ cliScript, skillMd, agentsMd }: CliBundle): boolean {
   return [cliScript, skillMd, agentsMd].every((path) => existsSync(path));
-}
-
-function desktop(): { isPackaged: boolean; resourcesPath?: string } {
-  const { isPackaged, resourcesPath } = daemonPorts();
-  return {
-    isPackaged,
-    resourcesPath: resourcesPath ?? (process as { resourcesPath?: string }).resourcesPath,
-  };
 }

@@ -13,7 +13,6 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { fakeAgents, write } from '@/test/fake-agents';
 import { installCli } from './cli-installer';
 import { agentInstallStatus, connectAgent } from './connect-agent';
@@ -31,7 +30,8 @@ beforeEach(() => {
   resources = mkdtempSync(join(tmpdir(), 'brimlet-resources-'));
   process.env.HOME = home;
   process.env.SHELL = '/bin/bash';
-  setDaemonPorts({ isPackaged: true, resourcesPath: resources });
+  mkdirSync(join(resources, 'quarn'));
+  Object.assign(process, { resourcesPath: resources });
 });
 
 function shipTool(script = 'console.log(process.argv[2] === "--version" ? "1.2.3" : process.argv.length)') {

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import type { SetProjectInput, SetProjectReply } from '@/common/channels/quarn';
 import type { ActiveScope } from '@/common/daemon/session';
 import { findProjectFolder, prepareProjectFolder } from '@/quarn/daemon/apps/app-workspace';
-import { resetConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { resetOrgIndex } from '@/quarn/daemon/server/org-index';
 import { getActiveScope, setActiveScope } from '@/quarn/daemon/server/project-scope';
 import { pageChannels } from '@/system/page-channels';
@@ -17,7 +17,7 @@ export function activeScope(): ActiveScope {
  * Points the daemon at the project the user selected, or at none. It never waits: of two calls the later
  * one's project stands.
  */
-export function setActiveProject(input: SetProjectInput): SetProjectReply {
+export function setActiveProject(feed: ConsoleFeed, input: SetProjectInput): SetProjectReply {
   // Another project can be another organization, and none can be a sign-out: what was known of either ends.
   resetOrgIndex();
   const before = getActiveScope().projectId;
@@ -25,7 +25,7 @@ export function setActiveProject(input: SetProjectInput): SetProjectReply {
   const scope = activeScope();
   pageChannels().broadcast('quarn:scope:changed', scope);
   // Pages also say again which one is open. What has just come up in it stays news then.
-  if (getActiveScope().projectId !== before) resetConsoleFeed();
+  if (getActiveScope().projectId !== before) feed.reset();
   if (!scope.projectId) return { ok: true, scoped: false };
   return { ok: true, scoped: true, projectFolder: refreshFolder(scope.projectId, scope) };
 }

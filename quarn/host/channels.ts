@@ -5,11 +5,11 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { BrowserWindow } from '@/main/desktop';
 import { detectAgent, detectAgentsAnew } from '@/quarn/cli/agent-detector';
 import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
+import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { getHealthWatchStatus } from '@/quarn/daemon/console/health-watch';
 import { findSource } from '@/quarn/daemon/design/source-position';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import type { Approvals } from '@/quarn/daemon/server/approvals';
-import { consoleFeed, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
 import type { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { getProgressStatus } from '@/quarn/daemon/shipping/deploy-poller';
 import { announceChange } from '@/system/changes';
@@ -35,7 +35,7 @@ const PREVIEW_REGISTER_PATHS = [
 ];
 
 /** Answers the pages' channels to the daemon. */
-export function registerChannels(approvals: Approvals, current: CurrentDaemon): void {
+export function registerChannels(current: CurrentDaemon, approvals: Approvals, feed: ConsoleFeed): void {
   const channels = pageChannels();
 
   channels.handle('quarn:apiFetch', (_, request) => apiFetch(current(), request));
@@ -52,7 +52,7 @@ export function registerChannels(approvals: Approvals, current: CurrentDaemon): 
   });
 
   channels.handle('quarn:getActiveScope', activeScope);
-  channels.handle('quarn:setActiveProject', (_, input) => setActiveProject(input ?? {}));
+  channels.handle('quarn:setActiveProject', (_, input) => setActiveProject(feed, input ?? {}));
 
   channels.handle('quarn:detectAgents', detectAgentsAnew);
   channels.handle('quarn:connectAgent', (_, input) => connect(current(), input));
@@ -70,14 +70,14 @@ export function registerChannels(approvals: Approvals, current: CurrentDaemon): 
   channels.handle('quarn:approval:pending', () => approvals.waiting());
 
   channels.handle('quarn:console:subscribe', ({ pageId }, options) => {
-    consoleFeed()?.subscribe(pageId, options ?? {});
-    forgetWhenClosed(pageId);
+    feed.subscribe(pageId, options?.expanded === true);
+    forgetWhenClosed(feed, pageId);
   });
-  channels.handle('quarn:console:unsubscribe', ({ pageId }) => consoleFeed()?.unsubscribe(pageId));
+  channels.handle('quarn:console:unsubscribe', ({ pageId }) => feed.unsubscribe(pageId));
   channels.handle('quarn:console:setExpanded', ({ pageId }, expanded) =>
-    consoleFeed()?.setExpanded(pageId, expanded === true),
+    feed.setExpanded(pageId, expanded === true),
   );
-  channels.handle('quarn:console:refresh', refreshConsoleFeed);
+  channels.handle('quarn:console:refresh', feed.refresh);
 
   channels.handle('quarn:announceChange', (_, change) => announceChange(change));
 
@@ -170,13 +170,13 @@ function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
 const watching = new Set<number>();
 
 /** A window that is closed has no chance to end its subscription. */
-function forgetWhenClosed(pageId: number): void {
+function forgetWhenClosed(feed: ConsoleFeed, pageId: number): void {
   const window = watching.has(pageId) ? undefined : windowOf(pageId);
   if (!window) return;
   watching.add(pageId);
   window.once('closed', () => {
     watching.delete(pageId);
-    consoleFeed()?.unsubscribe(pageId);
+    feed.unsubscribe(pageId);
   });
 }
 

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { getBridgeClient } from '@/bridge/bridge-ipc';
 import { grantFileForRead } from '@/collab/read-grants';
 import { appServesAPage } from '@/common/apps/app-types.pure';
@@ -6,7 +7,6 @@ import { openPageWindow } from '@/main/page-windows';
 import { noteAgentRun } from '@/quarn/daemon/agents/agent-availability';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import { getDevServer, resolveAppPort } from '@/quarn/daemon/apps/dev-servers';
-import { onProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { getUpstream, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { startHealthWatch } from '@/quarn/daemon/console/health-watch';
 import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
@@ -18,7 +18,7 @@ import { startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { ROUTES } from '@/quarn/daemon/routes';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { provideTurnServices } from '@/quarn/daemon/runs/turn-services';
-import type { DaemonHooks, DaemonPorts } from '@/quarn/daemon/server/types';
+import type { DaemonHooks, DaemonParts } from '@/quarn/daemon/server/types';
 import { syncChanges, syncPull } from '@/quarn/daemon/shipping/git-sync';
 import { checkTurnPage, verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
 
@@ -31,18 +31,14 @@ export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
   stopAllPreviewRoots,
 };
 
-/** What the daemon may use of the desktop around it. */
-export const desktopPorts = (): DaemonPorts => ({
-  isPackaged: app.isPackaged,
-  resourcesPath: process.resourcesPath,
-  userDataPath: app.getPath('userData'),
-  openPageWindow,
-  toolEngine: getBridgeClient,
-  grantFile: grantFileForRead,
+/** What the daemon gets of the desktop around it. */
+export const desktopParts = (): Pick<DaemonParts, 'dataFolder' | 'desktop'> => ({
+  dataFolder: join(app.getPath('userData'), 'quarn'),
+  desktop: { openPageWindow, toolEngine: getBridgeClient, grantFile: grantFileForRead },
 });
 
 /** Hands the areas of the daemon what they use of each other and of the desktop. */
-export function connectAreas(): void {
+export function connectAreas(daemon: DaemonParts): void {
   // An agent that has hit its limit is left alone for a while.
   provideTurnServices({
     noteAgentRun,
@@ -60,11 +56,14 @@ export function connectAreas(): void {
       return appServesAPage(server?.kind) ? server?.url : undefined;
     },
     verify: verifyTurn,
-    checkPage: checkTurnPage,
+    checkPage: (url, signal) => checkTurnPage(daemon, url, signal),
   });
-  // A project's agents are taught the commands of this version. A new team also gets its default skills, while the
-  // first work is already under way.
-  onProjectFolder((folder, isNew) => {
-    void writeProjectSkills(folder).then(() => (isNew ? startPackInstall(folder) : undefined));
-  });
+}
+
+/**
+ * A project's agents are taught the commands of this version. A new team also gets its default skills, while the first
+ * work is already under way.
+ */
+export function equipFolder(folder: string, isNew: boolean): void {
+  void writeProjectSkills(folder).then(() => (isNew ? startPackInstall(folder) : undefined));
 }

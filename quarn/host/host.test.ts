@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
-import { connectConsoleFeed, consoleFeed } from '@/quarn/daemon/server/console-signal';
-import { daemonParts } from '@/quarn/daemon/server/parts';
+import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import { Approvals } from '@/quarn/daemon/server/approvals';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
 const bridge = { authToken: '', coreApiUrl: 'http://localhost:1', projectId: 'p1' };
@@ -22,9 +22,9 @@ vi.mock('@/quarn/cli/agent-path', async (actual) => ({
   warmAgentPath: () => {},
 }));
 
-const { startQuarn, stopQuarn, registerQuarnIpc } = await import('./index');
-const { buildHostContext } = await import('./host-context');
-const parts = daemonParts(buildHostContext());
+const { partsOfApp, startQuarn, stopQuarn, registerQuarnIpc } = await import('./index');
+const newParts = () => partsOfApp({ show: vi.fn(), hide: vi.fn() }, vi.fn());
+const start = () => startQuarn(newParts());
 
 // biome-ignore lint/suspicious/noExplicitAny: channels of every shape.
 const answers = new Map<string, (...args: any[]) => any>();
@@ -49,7 +49,7 @@ beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
   setPageChannels(channels);
-  registerQuarnIpc(parts.approvals);
+  registerQuarnIpc(new Approvals(), () => {});
   pushed.length = 0;
 });
 afterEach(() => {
@@ -67,7 +67,7 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
   });
   expect([ask('quarn:getStatus'), ask('quarn:getSession')]).toEqual([{ running: false }, undefined]);
 
-  expect(await startQuarn(parts)).not.toBeNull();
+  expect(await start()).not.toBeNull();
   const socketPath = join(home, '.brimlet/quarn.sock');
   expect(JSON.parse(readFileSync(session(), 'utf8'))).toEqual({
     workspaceId: 'p1',
@@ -106,7 +106,7 @@ test('an app beside this one keeps its session file, and gets it back', async ()
   stopQuarn();
   await new Promise((later) => setTimeout(later, 50));
   expect(readFileSync(session(), 'utf8')).toBe(text);
-  await startQuarn(parts);
+  await start();
   expect(readFileSync(session(), 'utf8')).toContain('quarn.sock');
   stopQuarn();
   expect(readFileSync(session(), 'utf8')).toBe(text);
@@ -133,13 +133,13 @@ test('work that an earlier app left open is closed, but not while another one ru
   mkdirSync(join(home, '.brimlet'));
   writeFileSync(session(), JSON.stringify({ socketPath: other }));
 
-  await startQuarn(parts);
+  await start();
   expect(asked).toEqual([]);
   await new Promise((closed) => daemon.close(closed));
   // The file goes back to the other app, and away with it.
   stopQuarn();
   await vi.waitFor(() => expect(existsSync(session())).toBe(false));
-  await startQuarn(parts);
+  await start();
   expect(asked).toEqual(['/quarn/job-runs/reconcile', '/quarn/project-subtasks/runs/reconcile']);
   Object.assign(bridge, { authToken: '', coreApiUrl: 'http://localhost:1' });
   cloud.close();
@@ -160,7 +160,7 @@ test('what an earlier app left open is closed and told of once the cloud can be 
   const url = `http://localhost:${(cloud.address() as AddressInfo).port}`;
   vi.stubEnv('BRIMLET_CORE_API_SERVICE_BASE_URL', url);
   Object.assign(bridge, { authToken: 'jwt', coreApiUrl: '' });
-  await startQuarn(parts);
+  await start();
   const jobs = () => asked.filter((path) => path === '/quarn/job-runs/reconcile').length;
   expect(jobs()).toBe(1);
   vi.advanceTimersByTime(60_000);
@@ -172,6 +172,7 @@ test('what an earlier app left open is closed and told of once the cloud can be 
 });
 
 test('a press of the production button ends with the call it was made for', async () => {
+  const parts = newParts();
   await startQuarn(parts);
   // No route takes it here, so the press stays unused.
   await fetchAs({ path: 'projects/p1/deploy', body: { prod: true } });
@@ -194,15 +195,12 @@ test('selecting a project tells every window and finds its folder; blank clears 
 });
 
 test('a project that is told again is no other one: what has just come up in it stays news', () => {
-  const feed = consoleFeed();
-  const reset = vi.fn();
-  connectConsoleFeed({ ...feed!, reset });
+  const reset = vi.spyOn(ConsoleFeed.prototype, 'reset');
   for (const name of ['Shop', 'New shop'])
     ask('quarn:setActiveProject', { projectId: 'p1', projectName: name });
   expect(reset).toHaveBeenCalledOnce();
   ask('quarn:setActiveProject', {});
   expect(reset).toHaveBeenCalledTimes(2);
-  connectConsoleFeed(feed);
 });
 
 test('captures what there is to capture, and frames previews only where pages show them', async () => {

@@ -1,42 +1,55 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
-import { outbox } from '@/quarn/daemon/cloud/lasting';
-import { initUpstream, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
-import { setConsoleFeedTransport, stopConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import { Outbox } from '@/quarn/daemon/cloud/outbox';
+import { initUpstream, UpstreamClient } from '@/quarn/daemon/cloud/upstream';
+import type { AttentionNotice } from '@/quarn/daemon/console/attention-news';
+import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
 import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
+import { forgetConversations } from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
-import type { Approvals } from '@/quarn/daemon/server/approvals';
+import { type ApprovalPresenter, Approvals } from '@/quarn/daemon/server/approvals';
+import { daemonParts } from '@/quarn/daemon/server/parts';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, registerChannels } from './channels';
 import { ensureCliInstalled } from './cli-refresh';
-import { connectAreas, daemonHooks } from './daemon-wiring';
+import { connectAreas, daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
-import { guarded, runStepsAfterDaemon, runStepsBeforeDaemon } from './start-steps';
+import { buildHostContext } from './host-context';
+import { guarded, runStepsBeforeDaemon } from './start-steps';
 
-const CLOUD_STEPS_TIMEOUT_MS = 5_000;
 /** What quitting waits for the records of runs that it ends. */
 const RUNS_END_MS = 1_500;
 /** The same for a sign-in of another owner. An agent has ten seconds to end by itself. */
 const OWNER_CHANGE_MS = 12_000;
 
 let daemon: QuarnDaemon | undefined;
+let consoleFeed: ConsoleFeed | undefined;
+let outbox: Outbox | undefined;
+
+/** What the daemon of this process works with. `onRefused` hears why the cloud will never take some work. */
+export function partsOfApp(presenter: ApprovalPresenter, onRefused: (reason: string) => void): DaemonParts {
+  const host = buildHostContext();
+  const upstream = new UpstreamClient(host);
+  const outbox = new Outbox(upstream, onRefused);
+  const approvals = new Approvals(presenter);
+  return daemonParts(host, { upstream, outbox, approvals, ...desktopParts(), equipFolder });
+}
 
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
 export async function startQuarn(parts: DaemonParts): Promise<QuarnDaemon | null> {
-  setDaemonPorts(parts.desktop);
-  connectAreas();
-  // What these steps ask of the cloud shares one limit: a slow network never keeps the app from starting.
-  initUpstream(upstreamUntil(AbortSignal.timeout(CLOUD_STEPS_TIMEOUT_MS), parts.upstream));
-  await runStepsBeforeDaemon(parts);
+  outbox = parts.outbox;
+  setDaemonPorts(parts);
+  connectAreas(parts);
   initUpstream(parts.upstream);
+  const followUp = await runStepsBeforeDaemon(parts);
   const started = await startDaemon(parts);
+  if (started) await followUp();
   // Takes as long as it likes, and agents keep their command also when the daemon can't run.
   void ensureCliInstalled({ refreshOnly: true });
   return started;
@@ -47,9 +60,7 @@ async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
   const port = await guarded('start the daemon', () => started.start());
   if (port === undefined) return null;
   daemon = started;
-  setConsoleFeedTransport((request) => started.requestSelf(request));
   await publish(started);
-  await runStepsAfterDaemon(parts);
   return started;
 }
 
@@ -59,15 +70,14 @@ async function startDaemon(parts: DaemonParts): Promise<QuarnDaemon | null> {
  */
 export async function stopQuarn(): Promise<void> {
   const servers = stopAllDevServers();
-  stopConsoleFeed();
-  setConsoleFeedTransport(undefined);
+  consoleFeed?.stop();
   const session = daemon?.getSession();
   daemon?.stop();
   daemon = undefined;
   forgetHandshake(session);
   beginNoMore();
   await endAllRuns();
-  await outbox.kept();
+  await outbox?.kept();
   await endOwnLeftovers();
   await servers;
 }
@@ -87,19 +97,26 @@ async function untilNothingRuns(patienceMs: number): Promise<void> {
  * Ends what agents of this computer do, and what they ask, before another owner signs in: from then on all that they
  * call would go out in that one's name. Steps of plans stay stopped until their owner is back.
  */
-export async function endWorkOfOwner({ approvals }: Pick<DaemonParts, 'approvals'>): Promise<void> {
+export async function endWorkOfOwner({ approvals, outbox }: DaemonParts): Promise<void> {
   approvals.denyAll();
   stopTurnsToCome();
-  await stopRuns(listActiveRuns());
+  await stopRuns(outbox, listActiveRuns());
   await untilNothingRuns(OWNER_CHANGE_MS);
-  conversationCapture.forget();
+  forgetConversations();
 }
 
 /** A request from within this process, answered as the pages' are. */
 export const askDaemon = (request: ApiFetchRequest) => apiFetch(daemon, request);
 
-/** Answers the pages' channels. They read the daemon at every call, so they may be there before it. */
-export const registerQuarnIpc = (approvals: Approvals): void => registerChannels(approvals, () => daemon);
+/**
+ * Answers the pages' channels. They read the daemon at every call, so they may be there before it. `announce` is told what
+ * begins to wait for the owner.
+ */
+export function registerQuarnIpc(approvals: Approvals, announce: (notice: AttentionNotice) => void): void {
+  if (consoleFeed) return;
+  consoleFeed = new ConsoleFeed((path) => daemon?.requestSelf({ path }), announce);
+  registerChannels(() => daemon, approvals, consoleFeed);
+}
 
 const publish = (started: QuarnDaemon) =>
   guarded('write the session file', () => publishHandshake(started.getSession()));

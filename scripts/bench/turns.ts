@@ -7,7 +7,6 @@ import { delimiter, join, resolve } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
-import { outbox } from '@/quarn/daemon/cloud/lasting';
 import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { controls } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
@@ -60,7 +59,7 @@ export async function measureTurns(): Promise<Figure[]> {
     getDefaultProjectId: () => undefined,
   });
   initUpstream(daemon.upstream);
-  await outbox.open(join(home, 'outbox'), { isAlone: true });
+  await daemon.outbox.open(join(home, 'outbox'), { isAlone: true });
   try {
     const turn = (key: string) =>
       runStructuredTurn(daemon, { conversationId: key, agentType: 'claude_code', prompt: 'Work', cwd: home });

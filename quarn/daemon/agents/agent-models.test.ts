@@ -2,7 +2,6 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
 import {
   listAgentModels,
@@ -125,31 +124,31 @@ describe.skipIf(process.platform === 'win32')('the shipped agent program', () =>
     chmodSync(path, 0o755);
     return path;
   };
-  const find = async (isPackaged: boolean) => {
+  const find = async () => {
     resetOpencodeBinCache();
-    setDaemonPorts({ isPackaged });
     return (await findOpencode())?.source;
   };
   beforeEach(() => {
     vi.stubEnv('BRIMLET_OPENCODE', program(join(home, 'own'), 'echo 9.9.9'));
+    mkdirSync(join(resources, 'quarn'), { recursive: true });
     Object.assign(process, { resourcesPath: resources });
     return () => {
       Object.assign(process, { resourcesPath: undefined });
-      setDaemonPorts(undefined);
       resetOpencodeBinCache();
     };
   });
 
-  it("takes a developer's own only in development, then the shipped one, then the system's", async () => {
+  it("takes a developer's own, then the shipped one, then the system's", async () => {
     const shipped = program(resources, 'echo 1.0.0');
-    expect(await find(false)).toBe('override');
-    expect(await find(true)).toBe('bundled');
+    expect(await find()).toBe('override');
+    vi.stubEnv('BRIMLET_OPENCODE', undefined);
+    expect(await find()).toBe('bundled');
     expect(opencodeBin()).toMatchObject({ path: shipped, version: '1.0.0' });
     expect(await bundledOpencodePath({ isPackaged: true, resourcesPath: home })).toBeNull();
 
     program(resources, 'exit 1');
-    expect([await find(true), opencodePath()]).toEqual(['system', 'opencode']);
+    expect([await find(), opencodePath()]).toEqual(['system', 'opencode']);
     agents.answers('opencode', { '--version': { exitCode: 1 } });
-    expect([await find(true), opencodeBin(), opencodePath()]).toEqual([undefined, null, 'opencode']);
+    expect([await find(), opencodeBin(), opencodePath()]).toEqual([undefined, null, 'opencode']);
   });
 });

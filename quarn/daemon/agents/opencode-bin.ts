@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { runAgentTool } from '@/quarn/cli/run-agent-tool';
-import { devOnlyEnv } from '@/quarn/daemon/server/ports';
+import { type Installation, installation } from '@/system/installation';
 
 /**
  * The managed models must work for someone who never installed an agent tool, so the app ships its own
@@ -50,7 +50,7 @@ export function resetOpencodeBinCache(): void {
 
 async function resolve(): Promise<OpencodeProgram | null> {
   const candidates = [
-    [devOnlyEnv('BRIMLET_OPENCODE'), 'override'],
+    [process.env.BRIMLET_OPENCODE, 'override'],
     [await bundledOpencodePath(), 'bundled'],
     ['opencode', 'system'],
   ] as const;
@@ -73,15 +73,11 @@ async function probe(program: string): Promise<string | undefined> {
 
 /** The copy that ships with the app, or the one a checkout has among its dependencies. */
 export async function bundledOpencodePath(
-  options: { isPackaged?: boolean; resourcesPath?: string; cwd?: string } = {},
+  { isPackaged, resourcesPath = '', cwd = process.cwd() }: Installation & { cwd?: string } = installation(),
 ): Promise<string | null> {
-  const resources = options.resourcesPath ?? (process as { resourcesPath?: string }).resourcesPath;
-  const packaged = resources ? join(resources, PACKAGED_DIR, EXE_NAME) : undefined;
-  const checkout = join(options.cwd ?? process.cwd(), 'node_modules', 'opencode-ai', 'bin', EXE_NAME);
-  const stated = options.isPackaged !== undefined || options.resourcesPath !== undefined;
-  const candidates = stated ? [(options.isPackaged ?? true) ? packaged : checkout] : [packaged, checkout];
-  for (const path of candidates) if (path && (await isFile(path))) return path;
-  return null;
+  const folder = isPackaged ? join(resourcesPath, PACKAGED_DIR) : join(cwd, 'node_modules/opencode-ai/bin');
+  const path = join(folder, EXE_NAME);
+  return (await isFile(path)) ? path : null;
 }
 
 const isFile = (path: string): Promise<boolean> =>

@@ -11,7 +11,7 @@ import {
   prepareAppFolder,
 } from './app-workspace';
 import type { FolderTargetState } from './folder-target.pure';
-import { ensureProjectFolder, projectTarget } from './project-folder';
+import { ensureProjectFolder, type FolderMaker, projectTarget } from './project-folder';
 import type { WithUpstream } from './resolve-app';
 
 /** Where the folder of an app or of an agent is made, and how it gets its marker. */
@@ -47,17 +47,17 @@ export interface ChosenFolder {
 }
 
 export async function makeAppFolder(
-  context: WithUpstream,
+  daemon: FolderMaker,
   app: NewAppFolder,
   { localPath, adopt }: ChosenFolder,
 ): Promise<{ ok: true; path: string; created: boolean; projectName?: string } | Refused> {
-  const project = await projectTarget(context, app.projectId, app.projectName);
+  const project = await projectTarget(daemon, app.projectId, app.projectName);
   if (!project.ok && !localPath) return project;
   const known = project.ok ? project.names : { projectId: app.projectId, projectName: app.projectName };
-  const names = await appNames(context, app, known);
+  const names = await appNames(daemon, app, known);
   if (!localPath) {
     // Its marker comes first, or the project would be looked for by its folder's name ever after.
-    const ready = await ensureProjectFolder(context, app.projectId, app.projectName);
+    const ready = await ensureProjectFolder(daemon, app.projectId, app.projectName);
     if (!ready.ok) return ready;
   }
   const target = localPath || defaultAppFolder({ home: homedir() }, names);
@@ -66,12 +66,12 @@ export async function makeAppFolder(
 }
 
 export async function makeAgentFolder(
-  context: WithUpstream,
+  daemon: FolderMaker,
   agent: NewFolder & { agentId: string; agentName?: string },
 ): Promise<{ ok: true; path: string; created: boolean } | Refused> {
   const { projectId, projectName, agentId, agentName } = agent;
-  const ready = await ensureProjectFolder(context, projectId, projectName);
-  const project = ready.ok ? await projectTarget(context, projectId, projectName) : ready;
+  const ready = await ensureProjectFolder(daemon, projectId, projectName);
+  const project = ready.ok ? await projectTarget(daemon, projectId, projectName) : ready;
   if (!project.ok) return project;
   const names = { ...project.names, agentId, agentName };
   const prepared = prepareAgentFolder(defaultAgentFolder({ home: homedir() }, names), names);

@@ -3,25 +3,25 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { prepareProjectFolder } from './app-workspace';
-import { ensureProjectFolder, onProjectFolder } from './project-folder';
+import { ensureProjectFolder } from './project-folder';
 
 it('makes a project one folder and finds it again, but none while nobody knows whose it is', async () => {
   const home = mkdtempSync(join(tmpdir(), 'brimlet-home-'));
   const call = vi.fn(async () => ({ ok: false }) as object);
-  const ensure = (id = 'p1') => ensureProjectFolder({ upstream: { call } as never }, id, '', home);
+  const equipFolder = vi.fn();
+  const daemon = { upstream: { call } as never, equipFolder };
+  const ensure = (id = 'p1') => ensureProjectFolder(daemon, id, '', home);
   const nowhere = { ok: false, message: expect.stringContaining('nowhere to put its folder') };
   expect(await ensure()).toEqual(nowhere);
   expect(existsSync(join(home, 'brimlet'))).toBe(false);
 
-  const equip = vi.fn();
-  onProjectFolder(equip);
   call.mockResolvedValue({ ok: true, data: { name: 'Shop', organization_id: 'o1' } });
   const path = join(home, 'brimlet/o1/shop-p1');
   expect(await ensure()).toEqual({ ok: true, path, created: true });
   call.mockClear();
   expect(await ensure()).toEqual({ ok: true, path, created: false });
   expect(call).not.toHaveBeenCalled();
-  expect(equip.mock.calls).toEqual([
+  expect(equipFolder.mock.calls).toEqual([
     [path, true],
     [path, false],
   ]);

@@ -5,6 +5,7 @@ import { PROJECT_MARKER, readMarker, UNKNOWN_ORG } from '@/quarn/daemon/server/f
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 import {
   defaultProjectFolder,
   type FolderNames,
@@ -15,29 +16,24 @@ import type { WithUpstream } from './resolve-app';
 
 export type ProjectFolder = { ok: true; path: string; created: boolean } | { ok: false; message: string };
 
-type Equip = (folder: string, isNew: boolean) => void;
-let equip: Equip = () => {};
-
-/** What happens in the background whenever somebody is about to work in a project's folder. */
-export function onProjectFolder(next: Equip): void {
-  equip = next;
-}
+/** Whoever makes a project's folder also has it equipped. */
+export type FolderMaker = Pick<DaemonParts, 'upstream' | 'equipFolder'>;
 
 /**
  * The folder for work on a whole project, made when there is none yet. A folder that is marked as the project's counts
  * wherever it lies. Only a new one needs to know the organization: under a placeholder it would be found for ever.
  */
 export async function ensureProjectFolder(
-  context: WithUpstream,
+  daemon: FolderMaker,
   projectId: string,
   projectName = '',
   home = homedir(),
 ): Promise<ProjectFolder> {
-  const target = await projectTarget(context, projectId, projectName, home);
+  const target = await projectTarget(daemon, projectId, projectName, home);
   if (!target.ok) return target;
   const prepared = prepareProjectFolder(target.path, target.names);
   if (prepared.ok) {
-    equip(prepared.path, prepared.created);
+    daemon.equipFolder(prepared.path, prepared.created);
     return { ok: true, path: prepared.path, created: prepared.created };
   }
   return { ok: false, message: prepared.reason || "Couldn't use that folder." };

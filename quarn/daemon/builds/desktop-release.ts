@@ -10,8 +10,8 @@ import type {
 } from '@/common/apps/builds';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import type { Call } from '@/quarn/daemon/server/types';
-import { appDataFile } from './app-data-file';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { appDataFile, type WithDataFolder } from './app-data-file';
 
 /**
  * Puts an installer where others can load it down, and beside it the small file in which installed apps read that there is
@@ -45,10 +45,11 @@ const releases = appDataFile('desktop-releases.json');
 const uploads = new Map<string, { appId: string; target: DesktopTarget; end: Promise<PublishedBuild> }>();
 
 export async function releaseState(
+  daemon: WithDataFolder,
   appId: string,
   target: DesktopTarget,
 ): Promise<{ release?: PublishedInstaller; uploading?: string }> {
-  const release = (await releases.read(appId))[target];
+  const release = (await releases.read(daemon, appId))[target];
   const [uploading] = [...uploads].find(([, one]) => one.appId === appId && one.target === target) ?? [];
   return {
     ...(isRecord(release) && { release: release as unknown as PublishedInstaller }),
@@ -58,20 +59,20 @@ export async function releaseState(
 
 /** Whoever asks again while it is on its way waits for the same upload. */
 export function publishDesktopBuild(
-  upstream: Call['upstream'],
+  daemon: Pick<DaemonParts, 'upstream' | 'dataFolder'>,
   projectId: string | undefined,
   job: DesktopBuildJob,
 ): Promise<PublishedBuild> {
   const { id, appId, target } = job;
   const known = uploads.get(id);
   if (known) return known.end;
-  const end = publish(upstream, projectId, job).finally(() => uploads.delete(id));
+  const end = publish(daemon, projectId, job).finally(() => uploads.delete(id));
   uploads.set(id, { appId, target, end });
   return end;
 }
 
 async function publish(
-  upstream: Call['upstream'],
+  daemon: Pick<DaemonParts, 'upstream' | 'dataFolder'>,
   projectId: string | undefined,
   { id, appId, status, startedAt, artifactPath, target }: DesktopBuildJob,
 ): Promise<PublishedBuild> {
@@ -81,6 +82,7 @@ async function publish(
   if (!installer)
     return refuse('The installer is no longer on this machine — it was moved or cleaned up. Build again.');
   if (!projectId) return refuse('No project is selected on this device.');
+  const { upstream } = daemon;
   const prefix = releasePrefix(projectId, appId);
 
   const signed = await signUpload(upstream, artifactPath, prefix);
@@ -112,7 +114,7 @@ async function publish(
   };
   // It is out there all the same when this can't be written down.
   await releases
-    .change(appId, (known) => ({ ...known, [target]: published }))
+    .change(daemon, appId, (known) => ({ ...known, [target]: published }))
     .catch((error) => console.warn('[Builds] Could not remember the release:', error));
   return { ok: true, ...release };
 }
@@ -121,7 +123,12 @@ async function publish(
  * An app that can't update itself is still an app: no failure here undoes the release. A file that an earlier build left
  * would offer that one's version.
  */
-async function publishManifest(upstream: Call['upstream'], path: string, since: number, prefix: string) {
+async function publishManifest(
+  upstream: DaemonParts['upstream'],
+  path: string,
+  since: number,
+  prefix: string,
+) {
   try {
     if ((await stat(path)).mtimeMs < since) return undefined;
     const signed = await signUpload(upstream, path, prefix);
@@ -133,7 +140,7 @@ async function publishManifest(upstream: Call['upstream'], path: string, since: 
 
 const contentTypeFor = (path: string) => CONTENT_TYPES[extname(path)] ?? 'application/octet-stream';
 
-async function signUpload(upstream: Call['upstream'], path: string, prefix: string) {
+async function signUpload(upstream: DaemonParts['upstream'], path: string, prefix: string) {
   const body = { filename: basename(path), content_type: contentTypeFor(path), prefix };
   const answer = await upstream.callAbsolute('/storage/presigned-upload', { method: 'POST', body });
   const { uploadUrl, publicUrl } = recordOf(answer.ok && answer.data);

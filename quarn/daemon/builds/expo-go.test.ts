@@ -3,7 +3,6 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { getExpoGoJob, startExpoGoInstall } from './expo-go';
 
 let folder: string;
@@ -13,7 +12,6 @@ let content: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'expo-go-'));
-  setDaemonPorts({ isPackaged: false, userDataPath: folder });
   loaded = [];
   content = 'Info.plist';
   const client = { iosClientUrl: 'https://clients.test/54', iosClientVersion: '54.0.7' };
@@ -28,22 +26,24 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllGlobals();
-  setDaemonPorts(undefined);
   rmSync(folder, { recursive: true });
 });
 
 async function install(refusal?: string) {
   const steps: string[] = [];
-  const { jobId } = startExpoGoInstall({
-    platform: 'ios',
-    deviceId: 'phone',
-    cwd: folder,
-    install: async (artifact) => {
-      steps.push(readFileSync(join(artifact, 'Info.plist'), 'utf8'));
-      return refusal ? { ok: false, error: refusal } : { ok: true };
+  const { jobId } = startExpoGoInstall(
+    { dataFolder: folder },
+    {
+      platform: 'ios',
+      deviceId: 'phone',
+      cwd: folder,
+      install: async (artifact) => {
+        steps.push(readFileSync(join(artifact, 'Info.plist'), 'utf8'));
+        return refusal ? { ok: false, error: refusal } : { ok: true };
+      },
+      open: async () => ({ ok: steps.push('open') > 0 }),
     },
-    open: async () => ({ ok: steps.push('open') > 0 }),
-  });
+  );
   const job = await vi.waitFor(() => {
     const current = getExpoGoJob(jobId);
     expect(current?.status).toMatch(/succeeded|failed/);
@@ -56,7 +56,7 @@ test('the client of the project’s version is loaded down once, and again after
   const first = await install();
   expect(first.job).toMatchObject({ status: 'succeeded', clientVersion: '54.0.7', matchedProjectSdk: true });
   expect(first.steps).toEqual(['plist', 'open']);
-  expect(readdirSync(join(folder, 'quarn/expo-go'))).toEqual(['ios-54.0.7']);
+  expect(readdirSync(join(folder, 'expo-go'))).toEqual(['ios-54.0.7']);
   expect((await install('No space left')).job).toMatchObject({ status: 'failed', error: 'No space left' });
   expect(loaded).toHaveLength(1);
   await install();
@@ -67,5 +67,5 @@ test('what is no client is neither installed nor kept', async () => {
   content = 'error.html';
   const { job, steps } = await install();
   expect(job).toMatchObject({ status: 'failed', error: "The Expo Go download didn't finish." });
-  expect([steps, existsSync(join(folder, 'quarn/expo-go/ios-54.0.7'))]).toEqual([[], false]);
+  expect([steps, existsSync(join(folder, 'expo-go/ios-54.0.7'))]).toEqual([[], false]);
 });

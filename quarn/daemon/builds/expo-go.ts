@@ -12,7 +12,7 @@ import { recordCommandActivity } from '@/quarn/daemon/server/command-center-acti
 import { runProcess } from '@/system/run-process';
 import { safeLeafName } from '@/system/safe-path';
 import { serialQueue } from '@/system/serial-queue';
-import { appDataPath } from './app-data-file';
+import type { WithDataFolder } from './app-data-file';
 import type { Done } from './simulator-actions';
 
 /**
@@ -39,7 +39,10 @@ export interface InstallOptions {
   open(): Promise<{ ok: boolean; error?: string }>;
 }
 
-export function startExpoGoInstall(options: InstallOptions): { jobId: string } {
+export function startExpoGoInstall(
+  { dataFolder }: WithDataFolder,
+  options: InstallOptions,
+): { jobId: string } {
   const { platform, deviceId, appId } = options;
   const job: ExpoGoInstall = {
     id: randomUUID(),
@@ -54,7 +57,7 @@ export function startExpoGoInstall(options: InstallOptions): { jobId: string } {
   const startedAt = new Date().toISOString();
   const report = () => appId && recordProgress(job, appId, startedAt);
   report();
-  void run(job, options, report)
+  void run(job, options, join(dataFolder, 'expo-go'), report)
     .catch((error) => {
       const { message, detail } = error instanceof Stopped ? error : new Stopped(messageOf(error));
       Object.assign(job, { status: 'failed', error: message, detail });
@@ -75,13 +78,18 @@ class Stopped extends Error {
   }
 }
 
-async function run(job: ExpoGoInstall, options: InstallOptions, report: () => void): Promise<void> {
+async function run(
+  job: ExpoGoInstall,
+  options: InstallOptions,
+  cache: string,
+  report: () => void,
+): Promise<void> {
   const { platform, cwd, install, open } = options;
   const release = pickRelease(await readVersions(), platform, await sdkOf(cwd));
   if (!release) throw new Stopped("Expo doesn't publish an Expo Go build for this project's SDK.");
   const { url, ...chosen } = release;
   Object.assign(job, chosen);
-  const artifact = await fetchClient(job, url, report).catch((error) => {
+  const artifact = await fetchClient(job, url, cache, report).catch((error) => {
     throw new Stopped("The Expo Go download didn't finish.", messageOf(error));
   });
 
@@ -147,9 +155,13 @@ interface Artifact {
   home: string;
 }
 
-async function fetchClient(job: ExpoGoInstall, url: string, report: () => void): Promise<Artifact> {
+async function fetchClient(
+  job: ExpoGoInstall,
+  url: string,
+  cache: string,
+  report: () => void,
+): Promise<Artifact> {
   const { platform, clientVersion } = job;
-  const cache = appDataPath('expo-go');
   const name = safeLeafName(`${platform}-${clientVersion}`);
   if (!name || new URL(url).protocol !== 'https:') throw new Error("Expo's answer can't be trusted.");
   const home = join(cache, platform === 'ios' ? name : `${name}.apk`);

@@ -6,6 +6,7 @@ import { recordCommandActivity } from '@/quarn/daemon/server/command-center-acti
 import { createJobStore } from '@/system/child-job';
 import { isStoppingAll } from '@/system/child-registry';
 import { runNpx, startNpx } from '@/system/npx';
+import type { WithDataFolder } from './app-data-file';
 import { expoEnv, lastMeaningfulLine } from './eas-cli';
 import { BUILD_AUTH_ENV, readExpoConfig, runtimeVersionOf, SUBMIT_ENV } from './expo-app-config';
 import { MAX_OUTPUT, shownJob, shownJobsOf } from './shown-job';
@@ -61,6 +62,7 @@ type Details = Pick<
 const jobs = createJobStore<Details>();
 
 export async function startBuild(
+  daemon: WithDataFolder,
   options: BuildOptions,
 ): Promise<{ ok: true; job: MobileBuildJob } | { ok: false; error: string }> {
   const { appId, cwd, platform, profile = BUILD_PROFILE.direct, expoToken, submit = false } = options;
@@ -86,7 +88,7 @@ export async function startBuild(
         // From here on it is found at Expo, whatever becomes of this computer.
         if (!known && running.buildUrl && running.status === 'running') report(running, options.onEvent);
       },
-      judge: (ended) => judge(ended, cwd),
+      judge: (ended) => judge(daemon, ended, cwd),
       onChange(changed) {
         // Expo builds on when Brimlet is quit: that is no failure.
         if (changed.status === 'failed' && changed.buildUrl && isStoppingAll()) return;
@@ -140,6 +142,7 @@ const ENDS: Readonly<Record<string, MobileDeployEvent['status']>> = {
 
 /** How such a build ended; undefined while it goes on, and while Expo can't be asked. */
 export async function endAtExpo(
+  daemon: WithDataFolder,
   event: MobileDeployEvent,
   { cwd, expoToken }: { cwd: string; expoToken: string },
 ): Promise<MobileDeployEvent | undefined> {
@@ -157,9 +160,9 @@ export async function endAtExpo(
     artifactUrl: textOf(artifacts.applicationArchiveUrl) ?? textOf(artifacts.buildUrl),
     error: textOf(recordOf(build.error).message),
   };
-  const { builtAt = '' } = await getTestAppState(event.appId);
+  const { builtAt = '' } = await getTestAppState(daemon, event.appId);
   if (status === 'succeeded' && builtAt < event.startedAt)
-    await keepTestApp(ended, textOf(recordOf(build.runtime).version) ?? null);
+    await keepTestApp(daemon, ended, textOf(recordOf(build.runtime).version) ?? null);
   return ended;
 }
 
@@ -190,26 +193,26 @@ function noteAddresses(job: Details, output: string): void {
   job.buildUrl ??= BUILD_URL.exec(output)?.[0];
 }
 
-async function judge(job: MobileBuildJob & { exitCode: number | null }, cwd: string) {
+async function judge(daemon: WithDataFolder, job: MobileBuildJob & { exitCode: number | null }, cwd: string) {
   noteAddresses(job, `${job.output}\n`);
   const { platform, exitCode } = job;
   if (exitCode !== 0) {
     const reason = lastMeaningfulLine(job.output) ?? `eas exited with ${exitCode ?? 'unknown'}`;
     return withCredentialGuidance(reason, platform, cwd);
   }
-  await keepTestApp(job, runtimeIn(cwd));
+  await keepTestApp(daemon, job, runtimeIn(cwd));
   return undefined;
 }
 
 type Built = Pick<MobileDeployEvent, 'appId' | 'platform' | 'profile' | 'artifactUrl' | 'buildUrl'>;
 
-async function keepTestApp(build: Built, builtRuntime: string | null): Promise<void> {
+async function keepTestApp(daemon: WithDataFolder, build: Built, builtRuntime: string | null): Promise<void> {
   const { appId, platform = '', profile, artifactUrl, buildUrl } = build;
   // An iPhone can only load the file down; the page of the build is what installs it.
   const installUrl = platform === 'ios' ? (buildUrl ?? artifactUrl) : (artifactUrl ?? buildUrl);
   if (profile !== BUILD_PROFILE.testApp || !installUrl) return;
   // The build is there all the same when this can't be written down.
-  await recordDevClientBuild(appId, { installUrl, platform, builtRuntime }).catch((error) =>
+  await recordDevClientBuild(daemon, appId, { installUrl, platform, builtRuntime }).catch((error) =>
     console.warn('[Builds] Could not remember the test app:', error),
   );
 }

@@ -4,10 +4,10 @@ import { dirname, join } from 'node:path';
 import { BUILD_PROFILE, type ExpoAppConfig } from '@/common/apps/builds';
 import { AppRecord, appRowsIn } from '@/common/records/app';
 import { readAs } from '@/common/records/schema';
-import type { WithUpstream } from '@/quarn/daemon/apps/resolve-app';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { readKnownApps } from '@/quarn/daemon/server/known-apps';
 import { Refusal } from '@/quarn/daemon/server/respond';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { updateJsonFile } from '@/system/json-file';
 import { resolveInside } from '@/system/safe-path';
 import { writeWholeFile } from '@/system/whole-file';
@@ -71,17 +71,18 @@ export async function writeIcon(cwd: string, bytes: Buffer, extension: 'png' | '
 }
 
 /** Where an app lies, and who knows of the others. */
-interface PhoneApp extends WithUpstream {
+interface PhoneApp {
+  daemon: Pick<DaemonParts, 'upstream' | 'dataFolder'>;
   appId: string;
   cwd: string;
 }
 
 /** Gives the app a name of its own at Expo, and answers what it says of itself. */
-async function ownSlug({ appId, cwd, upstream }: PhoneApp): Promise<ExpoAppConfig | undefined> {
+async function ownSlug({ daemon, appId, cwd }: PhoneApp): Promise<ExpoAppConfig | undefined> {
   if (!hasAppJson(cwd)) return undefined;
   const config = readExpoConfig(await readAppJson(cwd));
   if (config.easProjectId) return config;
-  const taken = await slugsOfOthers(upstream, appId);
+  const taken = await slugsOfOthers(daemon.upstream, appId);
   const edit = (document: unknown) => ensureOwnSlug(document, appId, taken);
   const document = await readAppJson(cwd);
   return readExpoConfig(edit(document) === document ? document : await change(cwd, 'app.json', edit));
@@ -104,13 +105,13 @@ export async function prepareBuild(
   app: PhoneApp,
   { profile, expoToken }: { profile: string; expoToken?: string },
 ): Promise<string | undefined> {
-  const { appId, cwd } = app;
+  const { daemon, appId, cwd } = app;
   // A missing `eas.json` stays missing: the build tool says how to make one.
   if (profile !== BUILD_PROFILE.testApp && existsSync(join(cwd, 'eas.json')))
     await change(cwd, 'eas.json', ensureStoreBuildProfiles);
   const config = await ownSlug(app);
   if (!config || config.easProjectId) return undefined;
-  const { account } = await getTestAppState(appId);
+  const { account } = await getTestAppState(daemon, appId);
   const linked = await ensureEasProject({ cwd, expoToken, account });
   if (linked.ok) return undefined;
   const accounts = linked.needsAccountChoice?.join(', ');

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { APPLE_TEAM_TYPES, type CredentialStatus, type Platform } from '@/common/apps/builds';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
-import { appDataFile } from './app-data-file';
+import { appDataFile, type WithDataFolder } from './app-data-file';
 
 /**
  * Where on this computer the keys lie that let the owner into the stores. A key is read by the build tool alone: its
@@ -17,8 +17,8 @@ export interface IosIdentifiers {
 }
 
 /** Android first. */
-export async function getCredentials(appId: string): Promise<CredentialStatus[]> {
-  const known = await file.read(appId);
+export async function getCredentials(daemon: WithDataFolder, appId: string): Promise<CredentialStatus[]> {
+  const known = await file.read(daemon, appId);
   return (['android', 'ios'] as const).map((platform) => {
     const entry = recordOf(known[platform]);
     const path = textOf(entry.path) ?? null;
@@ -38,12 +38,17 @@ export async function getCredentials(appId: string): Promise<CredentialStatus[]>
 }
 
 /** What a build can go to the store with; nothing when the key's file has gone. */
-export async function getStoreKey(appId: string, platform: string): Promise<CredentialStatus | undefined> {
-  return (await getCredentials(appId)).find((entry) => entry.platform === platform && entry.present);
+export async function getStoreKey(
+  daemon: WithDataFolder,
+  appId: string,
+  platform: string,
+): Promise<CredentialStatus | undefined> {
+  return (await getCredentials(daemon, appId)).find((entry) => entry.platform === platform && entry.present);
 }
 
 /** Remembers a key, or forgets it when there is no path. Answers why it can't. */
 export async function setCredential(
+  daemon: WithDataFolder,
   appId: string,
   platform: Platform,
   path: string | undefined,
@@ -54,7 +59,7 @@ export async function setCredential(
   if (problem) return problem;
   const entry = path ? { path, pickedAt: new Date().toISOString(), ...ids } : undefined;
   try {
-    await file.change(appId, (known) => ({ ...known, [platform]: entry }));
+    await file.change(daemon, appId, (known) => ({ ...known, [platform]: entry }));
     return undefined;
   } catch {
     return "Couldn't write that down on this computer. Make sure the disk isn't full, then try again.";

@@ -1,6 +1,6 @@
 import type { Platform } from '@/common/apps/builds';
 import { textOf } from '@/common/daemon/json.pure';
-import { appDataFile } from './app-data-file';
+import { appDataFile, type WithDataFolder } from './app-data-file';
 
 /** The app that somebody has on their phone stays there when Brimlet is closed: so does what is known of it. */
 const file = appDataFile('mobile-test-app-state.json');
@@ -14,8 +14,8 @@ export interface TestAppState {
   builtRuntime?: string;
 }
 
-export async function getTestAppState(appId: string): Promise<TestAppState> {
-  const { account, installUrl, platform, builtAt, builtRuntime } = await file.read(appId);
+export async function getTestAppState(daemon: WithDataFolder, appId: string): Promise<TestAppState> {
+  const { account, installUrl, platform, builtAt, builtRuntime } = await file.read(daemon, appId);
   return {
     account: textOf(account),
     installUrl: textOf(installUrl),
@@ -25,10 +25,11 @@ export async function getTestAppState(appId: string): Promise<TestAppState> {
   };
 }
 
-export const recordAccount = (appId: string, account: string) =>
-  file.change(appId, (known) => ({ ...known, account }));
+export const recordAccount = (daemon: WithDataFolder, appId: string, account: string) =>
+  file.change(daemon, appId, (known) => ({ ...known, account }));
 
 export const recordDevClientBuild = (
+  daemon: WithDataFolder,
   appId: string,
   {
     installUrl,
@@ -36,7 +37,7 @@ export const recordDevClientBuild = (
     builtRuntime,
   }: { installUrl: string; platform: string; builtRuntime: string | null },
 ) =>
-  file.change(appId, (known) => ({
+  file.change(daemon, appId, (known) => ({
     ...known,
     installUrl,
     platform,

@@ -1,26 +1,21 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { idIn } from './arrival.pure';
-import { type Delivery, type HandOverOptions, mustWait, Outbox, type Road } from './outbox';
-import { getUpstream, type UpstreamRequest, type UpstreamResult } from './upstream';
+import { type Delivery, deliveries, type HandOverOptions, mustWait, type Outbox, type Road } from './outbox';
+import type { UpstreamRequest, UpstreamResult } from './upstream';
 import type { Handed } from './waiting';
 
 export type { Handed } from './waiting';
-
-export const deliveries = new Map<string, Delivery>();
-
-/** The outbox of this app. */
-export const outbox = new Outbox(deliveries, getUpstream);
 
 /**
  * Makes something last until the cloud has taken it. `kind` stands in files, so it stays as it is, and the data must
  * survive as JSON. What has to arrive in order shares a lane.
  *
  *     const rename = lasting('rename', ({ id, name }, road) => road.call({ path: …, method: 'PATCH', body: { name } }));
- *     rename(`board ${id}`, { id, name });
+ *     rename(outbox, `board ${id}`, { id, name });
  */
 export function lasting<T>(kind: string, deliver: (data: T, road: Road) => Promise<UpstreamResult>) {
   deliveries.set(kind, deliver as Delivery);
-  return (lane: string, data: T, options?: HandOverOptions): Handed =>
+  return (outbox: Outbox, lane: string, data: T, options?: HandOverOptions): Handed =>
     outbox.handOver(kind, lane, data, options);
 }
 

@@ -5,7 +5,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { startCloud } from '@/stand-ins/cloud';
 import type { Fault } from '@/stand-ins/cloud/faults';
 import { signUp } from '@/stand-ins/cloud/test-account';
-import { deliveries } from './lasting';
+import './lasting';
 import { Outbox } from './outbox';
 import { UpstreamClient, type UpstreamLike } from './upstream';
 
@@ -22,9 +22,12 @@ const upstream = new UpstreamClient({
 });
 
 /** An app that has just been started on this computer, until it is killed. */
-async function start() {
+async function start(onRefused?: (reason: string) => void) {
   let call: UpstreamLike['call'] = (request) => upstream.call(request);
-  const outbox = new Outbox(deliveries, () => ({ call, account: () => upstream.account() }));
+  const outbox = new Outbox(
+    { call: (request) => call(request), account: () => upstream.account() },
+    onRefused,
+  );
   await outbox.open(folder, { isAlone: true });
   const kill = () => {
     call = () => new Promise(() => {});
@@ -128,9 +131,8 @@ test('what waits for somebody who has signed out holds up nobody else', async ()
 });
 
 test('what the cloud refuses for good goes where else it belongs, or is told', async () => {
-  const { outbox, say } = await start();
   const refused = vi.fn();
-  outbox.onRefused = refused;
+  const { outbox, say } = await start(refused);
   const body = { type: 'command', title: 'Build', status: 'in_progress' };
   const instead = { path: `${path}/steps`, method: 'POST', body };
   const attempt = '/project-subtasks/runs/gone/steps';

@@ -19,6 +19,9 @@ export interface Road {
 
 export type Delivery = (data: never, road: Road) => Promise<UpstreamResult>;
 
+/** All that can be handed over, by the kinds that stand in files. */
+export const deliveries = new Map<string, Delivery>();
+
 export interface HandOverOptions {
   /** Its sender waits for the answer and tells the owner himself why it was refused. */
   isAsked?: boolean;
@@ -85,8 +88,6 @@ const UNKNOWN = refusal(503, "This version of Brimlet can't send it.");
  * busy or away.
  */
 export class Outbox {
-  /** Hears why the cloud will never take something: once for each reason, however much it refuses. */
-  onRefused?: (reason: string) => void;
   private readonly toldRefusals = new Set<string>();
   private journal?: Journal;
   private readonly lanes = new Map<string, Lane>();
@@ -99,8 +100,9 @@ export class Outbox {
   private inherited: { account: string; taken: Promise<unknown> }[] = [];
 
   constructor(
-    private readonly deliveries: ReadonlyMap<string, Delivery>,
-    private readonly cloud: () => UpstreamLike,
+    private readonly upstream: UpstreamLike,
+    /** Hears why the cloud will never take something: once for each reason, however much it refuses. */
+    private readonly onRefused?: (reason: string) => void,
   ) {}
 
   handOver(kind: string, lane: string, data: unknown, { isAsked = false }: HandOverOptions = {}): Handed {
@@ -139,14 +141,8 @@ export class Outbox {
   /** Resolves when all that was handed over is safe on the disk. */
   kept = async (): Promise<void> => this.journal?.kept();
 
-  /** Before there is a cloud, there is nobody to send anything for. */
   private account(): string | undefined {
-    try {
-      const cloud = this.cloud();
-      return cloud.account ? cloud.account() : '';
-    } catch {
-      return undefined;
-    }
+    return this.upstream.account ? this.upstream.account() : '';
   }
 
   private waitingOf(errand: Errand): Waiting {
@@ -191,7 +187,7 @@ export class Outbox {
     const errand: Errand = JSON.parse(this.fillIn(waiting.line));
     const road = this.roadOf(errand, waiting, lane);
     for (let tries = 1, pause = FIRST_PAUSE_MS; ; tries++, pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
-      const delivery = this.deliveries.get(errand.kind);
+      const delivery = deliveries.get(errand.kind);
       const result = (await delivery?.(errand.data as never, road).catch(failed)) ?? UNKNOWN;
       lane.isStuck = mustWait(result) || (result.status === 500 && tries < TRIES_AFTER_FAULT);
       if (!lane.isStuck) return result;
@@ -203,7 +199,7 @@ export class Outbox {
   private roadOf({ account, at, after }: Errand, waiting: Waiting, lane: Lane): Road {
     const call: Road['call'] = async <T>(request: UpstreamRequest<T>) => {
       const signal = AbortSignal.timeout(REQUEST_MS);
-      const result = await this.cloud().call<T>({ ...request, account, signal });
+      const result = await this.upstream.call<T>({ ...request, account, signal });
       waiting.isInDoubt ||= !result.ok && result.status >= 500;
       return result;
     };

@@ -68,7 +68,7 @@ export class CloudRefusal extends Error {
 type UpstreamFailure = Extract<UpstreamResult, { ok: false }>;
 
 /** The part of the client that routes and stores use; tests hand in their own. */
-export type Upstream = Pick<UpstreamClient, 'call' | 'callAbsolute' | 'stream'>;
+export type Upstream = Pick<UpstreamClient, 'account' | 'call' | 'callAbsolute' | 'stream'>;
 export type UpstreamLike = Pick<UpstreamClient, 'call'> & Partial<Pick<UpstreamClient, 'account'>>;
 
 const USER_AGENT = 'brimlet-quarn-daemon';

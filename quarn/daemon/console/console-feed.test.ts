@@ -1,25 +1,18 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
-import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { resetActiveScope, setActiveScope } from '@/quarn/daemon/server/project-scope';
+import type { SelfAnswer } from '@/quarn/daemon/server/server';
 import { setPageChannels } from '@/system/page-channels';
 import type { AttentionNotice } from './attention-news';
-import {
-  consoleFeedHasLiveWork,
-  notifyAgentRequest,
-  resetConsoleFeed,
-  setAttentionListener,
-  setConsoleFeedExpanded,
-  setConsoleFeedTransport,
-  stopConsoleFeed,
-  subscribeConsoleFeed,
-  unsubscribeConsoleFeed,
-} from './console-feed';
+import { ConsoleFeed, consoleFeedHasLiveWork } from './console-feed';
 
 /** Answers when the test says so. */
 const reads: { path: string; answer: (text: string, status?: number) => Promise<void> }[] = [];
 let events: [number, ConsoleFeedEvent][] = [];
+const announce = vi.fn<(notice: AttentionNotice) => void>();
+let feed: ConsoleFeed;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -28,22 +21,22 @@ beforeEach(() => {
     broadcast: () => {},
     sendTo: (pageId, _, event) => events.push([pageId, event as ConsoleFeedEvent]),
   });
-  setConsoleFeedTransport(
-    ({ path }) =>
-      new Promise((done) => {
-        const answer = async (text: string, status = 200) => {
-          done({ ok: status < 300, status, text });
-          await vi.advanceTimersByTimeAsync(0);
-        };
-        reads.push({ path, answer });
-      }),
-  );
+  const ask = (path: string) =>
+    new Promise<SelfAnswer>((done) => {
+      const answer = async (text: string, status = 200) => {
+        done({ ok: status < 300, status, text });
+        await vi.advanceTimersByTimeAsync(0);
+      };
+      reads.push({ path, answer });
+    });
+  feed = new ConsoleFeed(ask, announce);
   setActiveScope({ projectId: 'p/1' });
 });
 afterEach(() => {
-  stopConsoleFeed();
+  feed.stop();
   setPageChannels(undefined);
   resetActiveScope();
+  announce.mockReset();
   reads.length = 0;
   events = [];
   vi.useRealTimers();
@@ -54,7 +47,7 @@ const shown = () =>
   events.splice(0).map(([page, { projectId, data, error }]) => [page, projectId, data, error]);
 
 it('answers a new window, then speaks only of changes, at the rate of what goes on', async () => {
-  subscribeConsoleFeed(1);
+  feed.subscribe(1);
   expect(reads[0]?.path).toBe('/v1/projects/p%2F1/console');
   await reads[0]?.answer(snapshot());
   expect(shown()).toEqual([[1, 'p/1', { apps: [] }, null]]);
@@ -68,21 +61,27 @@ it('answers a new window, then speaks only of changes, at the rate of what goes 
   await vi.advanceTimersByTimeAsync(3_000);
   expect(reads).toHaveLength(4);
   await reads[3]?.answer(snapshot());
-  setConsoleFeedExpanded(1, true);
+  feed.setExpanded(1, true);
   await reads[4]?.answer(snapshot());
   await vi.advanceTimersByTimeAsync(3_000);
   expect(reads).toHaveLength(6);
 
-  unsubscribeConsoleFeed(1);
-  await reads[5]?.answer(snapshot());
-  refreshConsoleFeed();
+  // What begins to wait is announced also while no window is open.
+  feed.unsubscribe(1);
+  shown();
+  await reads[5]?.answer(snapshot({ activeTasks: [{}] }));
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect([reads.length, shown()]).toEqual([7, []]);
+  await reads[6]?.answer(snapshot());
+  feed.stop();
+  localWork.emit('changed');
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(reads).toHaveLength(6);
+  expect(reads).toHaveLength(7);
 });
 
 it('makes one read of however many are asked for during another', async () => {
-  subscribeConsoleFeed(1);
-  for (let i = 0; i < 10; i++) refreshConsoleFeed();
+  feed.subscribe(1);
+  for (let i = 0; i < 10; i++) localWork.emit('changed');
   recordCommandActivity({ id: 'build-1', kind: 'build', status: 'running' });
   expect(reads).toHaveLength(1);
   await reads[0]?.answer(snapshot());
@@ -92,24 +91,24 @@ it('makes one read of however many are asked for during another', async () => {
 });
 
 it('never shows a project under the name of another, nor a failed read as an empty project', async () => {
-  subscribeConsoleFeed(1);
+  feed.subscribe(1);
   setActiveScope({ projectId: 'p2' });
-  resetConsoleFeed();
+  feed.reset();
   await reads[0]?.answer(snapshot({ attention: [{ id: 'old' }] }));
   expect(shown()).toEqual([]);
   await reads[1]?.answer('{"ok": false}', 502);
   expect(shown()).toEqual([[1, 'p2', null, { status: 502, message: 'Console read failed.' }]]);
-  refreshConsoleFeed();
+  localWork.emit('changed');
   await reads[2]?.answer('<html>');
   expect(shown()).toEqual([[1, 'p2', null, { message: 'Console returned something unreadable.' }]]);
 
   setActiveScope({});
-  resetConsoleFeed();
+  feed.reset();
   expect(shown()).toEqual([[1, null, null, null]]);
 });
 
 it('says that it is well again, though nothing else has changed', async () => {
-  subscribeConsoleFeed(1);
+  feed.subscribe(1);
   await reads[0]?.answer(snapshot());
   await vi.advanceTimersByTimeAsync(10_000);
   await reads[1]?.answer('', 503);
@@ -119,20 +118,18 @@ it('says that it is well again, though nothing else has changed', async () => {
 });
 
 it('announces what begins to wait, not what waited before', async () => {
-  const notices: AttentionNotice[] = [];
-  setAttentionListener((notice) => {
-    notices.push(notice);
+  announce.mockImplementation(() => {
     throw new Error('the window is gone');
   });
   const quiet = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  refreshConsoleFeed();
+  localWork.emit('changed');
   await reads[0]?.answer(snapshot({ attention: [{ id: 'a' }] }));
-  expect(notices).toEqual([]);
-  refreshConsoleFeed();
+  expect(announce).not.toHaveBeenCalled();
+  localWork.emit('changed');
   const planned = { id: 'p', kind: 'task_approval', title: 'Shop', proposal: 'planning' };
   const down = { id: 'b', kind: 'task_failure', title: 'Shop is down', dismissible: true };
   await reads[1]?.answer(snapshot({ asks: [{ id: 'q' }], attention: [{ id: 'a' }, planned, down] }));
-  expect(notices).toEqual([
+  expect(announce.mock.lastCall).toEqual([
     {
       projectId: 'p/1',
       fresh: ['b', 'q'],
@@ -142,8 +139,10 @@ it('announces what begins to wait, not what waited before', async () => {
       body: 'Shop is down',
     },
   ]);
-  notifyAgentRequest(' ', 'Pick one', undefined, '/projects/p/home');
-  expect(notices[1]).toMatchObject({ projectId: 'p/1', kind: 'ask', total: 1, href: '/projects/p/home' });
+  const href = '/projects/p/home';
+  localWork.emit('asked', { projectId: ' ', title: 'Pick one', body: null, href });
+  expect(announce).toHaveBeenCalledTimes(2);
+  expect(announce.mock.lastCall).toMatchObject([{ projectId: 'p/1', kind: 'ask', total: 1, href }]);
   expect(reads).toHaveLength(2);
   quiet.mockRestore();
 });

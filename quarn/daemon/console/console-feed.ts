@@ -2,40 +2,17 @@ import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { onCommandActivityChanged } from '@/quarn/daemon/server/command-center-activity';
-import { connectConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { type AgentRequest, localWork } from '@/quarn/daemon/server/local-work';
 import { getActiveScope } from '@/quarn/daemon/server/project-scope';
+import type { SelfAnswer } from '@/quarn/daemon/server/server';
 import { pageChannels } from '@/system/page-channels';
 import { AttentionNews, type AttentionNotice } from './attention-news';
 import { consoleNow, forgetConsoles, questionsMayDiffer } from './console-payload';
 
-/**
- * Keeps every window's command center up to date with one reader. What happens in this process (a run starts, an agent
- * asks, a build ends) is shown at once, joined with what the cloud said last; the cloud itself is read on a timer, and
- * also whenever somebody here knows that it changed. Attention that is new is announced to one listener.
- */
-
 const LIVE_MS = 3_000;
 const IDLE_MS = 10_000;
 
-/** Calls the daemon's own API as the app itself. */
-export type ConsoleFeedTransport = (request: {
-  method: string;
-  path: string;
-}) => Promise<{ ok: boolean; status: number; text: string }>;
-
-type AttentionListener = (notice: AttentionNotice) => void;
 type Problem = NonNullable<ConsoleFeedEvent['error']>;
-
-/** By the id of the window's page. */
-const subscribers = new Map<number, { options: Record<string, unknown>; expanded: boolean }>();
-let listener: AttentionListener | undefined;
-let transport: ConsoleFeedTransport | undefined;
-
-let timer: NodeJS.Timeout | undefined;
-let interval = 0;
-let inFlight = false;
-let forceQueued = false;
 
 /** What windows show. */
 interface Shown {
@@ -48,82 +25,219 @@ interface Shown {
 }
 
 const nothingShown = (): Shown => ({ problem: null, hasLiveWork: false, news: new AttentionNews() });
-let shown = nothingShown();
-/** Counts what was shown from this process alone. */
-let tellings = 0;
-let requests = 0;
 
-export function subscribeConsoleFeed(pageId: number, options: Record<string, unknown> = {}): void {
-  subscribers.set(pageId, { options, expanded: options.expanded === true });
-  armTimer();
-  const { projectId } = getActiveScope();
-  const data = projectId && consoleNow(projectId);
-  if (data) send({ projectId, data, error: shown.problem }, [pageId]);
-  void readOnce(true);
-}
+/**
+ * Keeps every window's command center up to date with one reader. What happens in this process (a run starts, an agent
+ * asks, a build ends) is shown at once, joined with what the cloud said last; the cloud itself is read on a timer, and
+ * also whenever somebody here knows that it changed. It reads while no window is open, too: attention that is new is
+ * announced.
+ */
+export class ConsoleFeed {
+  /** By the id of the window's page: whether it shows the whole command center. */
+  private readonly windows = new Map<number, boolean>();
+  private shown = nothingShown();
+  /** Counts what was shown from this process alone. */
+  private tellings = 0;
+  private requests = 0;
 
-export function unsubscribeConsoleFeed(pageId: number): void {
-  subscribers.delete(pageId);
-  if (!isWatched()) stopTimer();
-}
+  private timer?: NodeJS.Timeout;
+  private interval = 0;
+  private inFlight = false;
+  private forceQueued = false;
 
-/** A window that shows the whole command center is served at the faster rate. */
-export function setConsoleFeedExpanded(pageId: number, expanded: boolean): void {
-  const subscription = subscribers.get(pageId);
-  if (!subscription) return;
-  subscription.expanded = expanded;
-  armTimer();
-  if (expanded) void readOnce(true);
-}
+  constructor(
+    /** Reads a path of the daemon's own API as the app itself; nothing while there is no daemon. */
+    private readonly ask: (path: string) => Promise<SelfAnswer> | undefined,
+    private readonly announce: (notice: AttentionNotice) => void,
+  ) {
+    localWork.on('changed', this.refresh).on('asked', this.tellRequest);
+    this.armTimer();
+  }
 
-function refreshConsoleFeed(): void {
-  questionsMayDiffer();
-  if (!isWatched()) return;
-  tellNow();
-  void readOnce(true);
-}
+  subscribe(pageId: number, expanded = false): void {
+    this.windows.set(pageId, expanded);
+    this.armTimer();
+    const { projectId } = getActiveScope();
+    const data = projectId && consoleNow(projectId);
+    if (data) this.send({ projectId, data, error: this.shown.problem }, [pageId]);
+    void this.readOnce(true);
+  }
 
-/** Another project was selected: what was known is of no use, and what waits there is no news. */
-export function resetConsoleFeed(): void {
-  forget();
-  refreshConsoleFeed();
-}
+  unsubscribe(pageId: number): void {
+    this.windows.delete(pageId);
+  }
 
-export function setConsoleFeedTransport(call: ConsoleFeedTransport | undefined): void {
-  transport = call;
-}
+  /** A window that shows the whole command center is served at the faster rate. */
+  setExpanded(pageId: number, expanded: boolean): void {
+    if (!this.windows.has(pageId)) return;
+    this.windows.set(pageId, expanded);
+    this.armTimer();
+    if (expanded) void this.readOnce(true);
+  }
 
-/** A listener keeps the feed reading even while no window is open. */
-export function setAttentionListener(listen: AttentionListener | undefined): void {
-  listener = listen;
-  if (listen) armTimer();
-  else if (!isWatched()) stopTimer();
-}
+  /** Something here changed: that is shown at once, and the cloud is read anew. */
+  readonly refresh = (): void => {
+    questionsMayDiffer();
+    try {
+      this.tellNow();
+    } catch (error) {
+      // Whoever tells of a change must not fail by how it is shown.
+      console.warn('[Brimlet Code] The command center could not be brought up to date:', error);
+    }
+    void this.readOnce(true);
+  };
 
-/** Announces an agent's own request to the owner, without waiting for any read. */
-export function notifyAgentRequest(
-  projectId: string | undefined,
-  title: string,
-  body: string | undefined,
-  href: string,
-): void {
-  announce({
-    projectId: projectId?.trim() || getActiveScope().projectId || '',
-    fresh: [`agent-request:${++requests}`],
-    total: 1,
-    kind: 'ask',
-    title,
-    ...(body && { body }),
-    href,
-  });
-}
+  /** Another project was selected: what was known is of no use, and what waits there is no news. */
+  reset(): void {
+    this.forget();
+    this.refresh();
+  }
 
-export function stopConsoleFeed(): void {
-  listener = undefined;
-  subscribers.clear();
-  stopTimer();
-  forget();
-  forceQueued = false;
+  stop(): void {
+    localWork.off('changed', this.refresh).off('asked', this.tellRequest);
+    this.windows.clear();
+    clearInterval(this.timer);
+    this.timer = undefined;
+    this.forget();
+    this.forceQueued = false;
+  }
+
+  private forget(): void {
+    forgetConsoles();
+    this.shown = nothingShown();
+  }
+
+  /** Shows what this process knows to have changed. */
+  private tellNow(): void {
+    const { projectId } = getActiveScope();
+    const data = projectId && consoleNow(projectId);
+    if (!data) return;
+    this.tellings++;
+    const text = JSON.stringify({ data });
+    if (text !== this.shown.payload || projectId !== this.shown.projectId) this.take(projectId, text, data);
+  }
+
+  /**
+   * One read at a time. Those that are asked for meanwhile become one more after it, however many they are; a tick of the
+   * timer is dropped, because the next one reads the same.
+   */
+  private async readOnce(forced: boolean): Promise<void> {
+    if (this.inFlight) {
+      this.forceQueued ||= forced;
+      return;
+    }
+    const { projectId } = getActiveScope();
+    if (!projectId) {
+      if (this.shown.projectId || forced) this.send({ projectId: null, data: null });
+      this.shown.projectId = undefined;
+      this.shown.payload = undefined;
+      return;
+    }
+    const answer = this.ask(`/v1/projects/${encodeURIComponent(projectId)}/console`);
+    if (!answer) return;
+    this.inFlight = true;
+    try {
+      await this.read(answer, projectId, forced);
+    } finally {
+      this.inFlight = false;
+      if (this.forceQueued) {
+        this.forceQueued = false;
+        void this.readOnce(true);
+      }
+      if (this.timer) this.armTimer();
+    }
+  }
+
+  private async read(asked: Promise<SelfAnswer>, projectId: string, forced: boolean): Promise<void> {
+    // What one project's agents do is never shown under another one's name.
+    const isStale = () => getActiveScope().projectId !== projectId;
+    const told = this.tellings;
+    try {
+      const { ok, status, text } = await asked;
+      if (isStale()) return;
+      // Something here changed and was shown while this was on its way: the read that follows is newer.
+      if (ok && told !== this.tellings && this.forceQueued) return;
+      if (!ok) return this.fail(projectId, { status, message: 'Console read failed.' });
+      const { shown } = this;
+      const isNews = shown.problem !== null || text !== shown.payload || projectId !== shown.projectId;
+      if (!forced && !isNews) return;
+      const answer = parse(text);
+      if (answer === undefined) {
+        shown.payload = text;
+        shown.projectId = projectId;
+        const error = { message: 'Console returned something unreadable.' };
+        return this.send({ projectId, data: null, error });
+      }
+      shown.problem = null;
+      this.take(projectId, text, consoleFeedDataFromResponse(answer));
+    } catch (error) {
+      if (!isStale()) this.fail(projectId, { message: messageOf(error) });
+    }
+  }
+
+  private take(projectId: string, payload: string, data: ConsolePayload | null): void {
+    const { shown } = this;
+    shown.projectId = projectId;
+    shown.payload = payload;
+    shown.hasLiveWork = consoleFeedHasLiveWork({ data });
+    const notice = data && shown.news.fresh(projectId, data);
+    if (notice) this.tellOwner(notice);
+    this.send({ projectId, data, error: shown.problem });
+  }
+
+  /** The agents of this computer stay in view, and can be stopped, while the cloud doesn't answer. */
+  private fail(projectId: string, problem: Problem): void {
+    this.shown.problem = problem;
+    this.send({ projectId, data: consoleNow(projectId) ?? null, error: problem });
+  }
+
+  private send(
+    {
+      projectId,
+      data,
+      error = null,
+    }: Pick<ConsoleFeedEvent, 'projectId' | 'data'> & Partial<ConsoleFeedEvent>,
+    to: Iterable<number> = this.windows.keys(),
+  ): void {
+    const event: ConsoleFeedEvent = { projectId, data, error, at: Date.now() };
+    for (const pageId of to) {
+      try {
+        pageChannels().sendTo(pageId, 'quarn:console:feed', event);
+      } catch {
+        // A window that can't be told reads again when it subscribes anew.
+      }
+    }
+  }
+
+  /** Makes the timer run at the rate that is wanted now. It never keeps the process alive. */
+  private armTimer(): void {
+    const isExpanded = [...this.windows.values()].includes(true);
+    const wanted = isExpanded || this.shown.hasLiveWork ? LIVE_MS : IDLE_MS;
+    if (this.timer && this.interval === wanted) return;
+    clearInterval(this.timer);
+    this.interval = wanted;
+    this.timer = setInterval(() => void this.readOnce(false), wanted).unref();
+  }
+
+  /** What an agent asks is news at once, without waiting for any read. */
+  private readonly tellRequest = ({ projectId, title, body, href }: AgentRequest): void =>
+    this.tellOwner({
+      projectId: projectId?.trim() || getActiveScope().projectId || '',
+      fresh: [`agent-request:${++this.requests}`],
+      total: 1,
+      kind: 'ask',
+      title,
+      ...(body && { body }),
+      href,
+    });
+
+  private tellOwner(notice: AttentionNotice): void {
+    try {
+      this.announce(notice);
+    } catch (error) {
+      console.warn('[Brimlet Code] New attention could not be announced:', error);
+    }
+  }
 }
 
 /** The snapshot in an answer of the console route, or in the bare form of an older one. */
@@ -144,80 +258,6 @@ export function consoleFeedHasLiveWork(answer: unknown): boolean {
   );
 }
 
-const isWatched = () => subscribers.size > 0 || listener !== undefined;
-
-function forget(): void {
-  forgetConsoles();
-  shown = nothingShown();
-}
-
-/** Shows what this process knows to have changed. */
-function tellNow(): void {
-  const { projectId } = getActiveScope();
-  const data = projectId && consoleNow(projectId);
-  if (!data) return;
-  tellings++;
-  const text = JSON.stringify({ data });
-  if (text !== shown.payload || projectId !== shown.projectId) take(projectId, text, data);
-}
-
-/**
- * One read at a time. Those that are asked for meanwhile become one more after it, however many they are; a tick of the
- * timer is dropped, because the next one reads the same.
- */
-async function readOnce(forced: boolean): Promise<void> {
-  if (inFlight) {
-    forceQueued ||= forced;
-    return;
-  }
-  const { projectId } = getActiveScope();
-  if (!projectId) {
-    if (shown.projectId || forced) send({ projectId: null, data: null });
-    shown.projectId = undefined;
-    shown.payload = undefined;
-    return;
-  }
-  if (!transport) return;
-  inFlight = true;
-  try {
-    await read(transport, projectId, forced);
-  } finally {
-    inFlight = false;
-    if (forceQueued) {
-      forceQueued = false;
-      void readOnce(true);
-    }
-    if (timer) armTimer();
-  }
-}
-
-async function read(call: ConsoleFeedTransport, projectId: string, forced: boolean): Promise<void> {
-  // What one project's agents do is never shown under another one's name.
-  const isStale = () => getActiveScope().projectId !== projectId;
-  const told = tellings;
-  try {
-    const path = `/v1/projects/${encodeURIComponent(projectId)}/console`;
-    const { ok, status, text } = await call({ method: 'GET', path });
-    if (isStale()) return;
-    // Something here changed and was shown while this was on its way: the read that follows is newer.
-    if (ok && told !== tellings && forceQueued) return;
-    if (!ok) return fail(projectId, { status, message: 'Console read failed.' });
-    const isNews = shown.problem !== null || text !== shown.payload || projectId !== shown.projectId;
-    if (!forced && !isNews) return;
-    const answer = parse(text);
-    if (answer === undefined) {
-      shown.payload = text;
-      shown.projectId = projectId;
-      send({ projectId, data: null, error: { message: 'Console returned something unreadable.' } });
-      return;
-    }
-    shown.problem = null;
-    take(projectId, text, consoleFeedDataFromResponse(answer));
-  } catch (error) {
-    if (!isStale()) fail(projectId, { message: messageOf(error) });
-  }
-}
-
 /** The text as JSON; null when it is empty, nothing when it is no JSON. */
 function parse(text: string): unknown {
   if (text === '') return null;
@@ -227,67 +267,3 @@ function parse(text: string): unknown {
     return undefined;
   }
 }
-
-function take(projectId: string, text: string, data: ConsolePayload | null): void {
-  shown.payload = text;
-  shown.projectId = projectId;
-  shown.hasLiveWork = consoleFeedHasLiveWork({ data });
-  const notice = data && shown.news.fresh(projectId, data);
-  if (notice) announce(notice);
-  send({ projectId, data, error: shown.problem });
-}
-
-/** The agents of this computer stay in view, and can be stopped, while the cloud doesn't answer. */
-function fail(projectId: string, problem: Problem): void {
-  shown.problem = problem;
-  send({ projectId, data: consoleNow(projectId) ?? null, error: problem });
-}
-
-function send(
-  { projectId, data, error = null }: Pick<ConsoleFeedEvent, 'projectId' | 'data'> & Partial<ConsoleFeedEvent>,
-  to: Iterable<number> = subscribers.keys(),
-): void {
-  const event: ConsoleFeedEvent = { projectId, data, error, at: Date.now() };
-  for (const pageId of to) {
-    try {
-      pageChannels().sendTo(pageId, 'quarn:console:feed', event);
-    } catch {
-      // A window that can't be told reads again when it subscribes anew.
-    }
-  }
-}
-
-/** Makes the timer run at the rate that is wanted now. It never keeps the process alive. */
-function armTimer(): void {
-  if (!isWatched()) return;
-  const isExpanded = [...subscribers.values()].some(({ expanded }) => expanded);
-  const wanted = isExpanded || shown.hasLiveWork ? LIVE_MS : IDLE_MS;
-  if (timer && interval === wanted) return;
-  stopTimer();
-  interval = wanted;
-  timer = setInterval(() => void readOnce(false), wanted);
-  timer.unref();
-}
-
-function stopTimer(): void {
-  clearInterval(timer);
-  timer = undefined;
-}
-
-function announce(notice: AttentionNotice): void {
-  try {
-    listener?.(notice);
-  } catch (error) {
-    console.warn('[Brimlet Code] New attention could not be announced:', error);
-  }
-}
-
-onCommandActivityChanged(refreshConsoleFeed);
-connectConsoleFeed({
-  refresh: refreshConsoleFeed,
-  reset: resetConsoleFeed,
-  subscribe: subscribeConsoleFeed,
-  unsubscribe: unsubscribeConsoleFeed,
-  setExpanded: setConsoleFeedExpanded,
-  notifyAgentRequest,
-});

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { partsWith } from '@/test/daemon-parts';
 import { getHealthWatchStatus, startHealthWatch } from './health-watch';
 import { incidentSummary, recordProbe, type TargetState, targetsFrom } from './health-watch.pure';
 
@@ -72,7 +73,9 @@ test('the watch looks from time to time, never twice at once, and no more once i
   let answer = (_: unknown) => {};
   const call = vi.fn(() => new Promise<never>((done) => (answer = done as typeof answer)));
   let project: string | undefined;
-  const stop = startHealthWatch({ call }, () => project, 1000);
+  const daemon = partsWith({ call });
+  daemon.host.getDefaultProjectId = () => project;
+  const stop = startHealthWatch(daemon, 1000);
   await vi.advanceTimersByTimeAsync(2000);
   project = 'p1';
   expect(call).not.toHaveBeenCalled();

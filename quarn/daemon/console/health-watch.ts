@@ -1,6 +1,7 @@
 import type { DaemonDiagnostics } from '@/common/channels/quarn';
 import { appRowsIn } from '@/common/records/app';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import type { CloudParts, DaemonParts } from '@/quarn/daemon/server/types';
 import { closeIncident, openIncident } from '@/quarn/daemon/shipping/incidents';
 import {
   FRESH_TARGET,
@@ -76,7 +77,7 @@ function reasonOf(error: unknown): string {
  * to list them is handed on: nothing found would read as good health.
  */
 export async function sweepHealth(
-  upstream: UpstreamLike,
+  { upstream, outbox }: CloudParts,
   projectId: string,
   appId?: string,
   intervalMs = DEFAULT_INTERVAL_MS,
@@ -89,7 +90,7 @@ export async function sweepHealth(
   );
   for (const { appName, url, failures, result, incidentOpened, ...target } of checks) {
     if (!incidentOpened) continue;
-    await openIncident({
+    await openIncident(outbox, {
       source: 'health',
       key: targetKey(target),
       projectId,
@@ -114,18 +115,14 @@ async function checkTarget(target: HealthTarget): Promise<HealthCheck> {
  * Looks at the project's apps from time to time, first after one interval: right after a start the network may not be
  * up yet. Returns the function that ends it.
  */
-export function startHealthWatch(
-  upstream: UpstreamLike,
-  projectOf: () => string | undefined,
-  intervalMs = DEFAULT_INTERVAL_MS,
-): () => void {
+export function startHealthWatch(daemon: DaemonParts, intervalMs = DEFAULT_INTERVAL_MS): () => void {
   let isSweeping = false;
   const timer = setInterval(async () => {
-    const projectId = projectOf();
+    const projectId = daemon.host.getDefaultProjectId();
     // Two at once would count a failure twice.
     if (isSweeping || !projectId) return;
     isSweeping = true;
-    await sweepHealth(upstream, projectId, undefined, intervalMs).catch(() => {});
+    await sweepHealth(daemon, projectId, undefined, intervalMs).catch(() => {});
     isSweeping = false;
   }, intervalMs);
   timer.unref();

@@ -3,10 +3,10 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, sep } from 'node:path';
 import { onceBuilt } from '@/common/workspace/coming-commands';
 import { resolveBundle } from '@/quarn/cli/cli-bundle';
+import { shippedFile } from '@/system/installation';
 import { resolveInside } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
 import { type AgentDocsContext, renderAppAgentsMd } from './agent-docs-text.pure';
-import { shippedFile } from './shipped-files';
 
 /**
  * What agents read in the folders of a project. Brimlet renews its own files there and never touches one that somebody

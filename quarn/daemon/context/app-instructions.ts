@@ -1,8 +1,8 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import { shippedFile } from '@/system/installation';
 import { resolveInside } from '@/system/safe-path';
 import { writeWholeFile } from '@/system/whole-file';
-import { shippedFile } from './shipped-files';
 
 /**
  * The contract that a kind of app has with the rest of Brimlet, laid into the folders of such apps. These copies are

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask } from '@/common/records/project-task';
+import { isFinished } from '@/common/tasks/task-status.pure';
 import { clamp } from '@/common/text/text-clamp.pure';
 import { updateJsonFile } from '@/system/json-file';
 
@@ -22,8 +23,6 @@ const MAX_NOTES = 24;
 const MAX_NOTE_CHARS = 400;
 const MAX_DONE = 10;
 const MAX_SUMMARY_CHARS = 320;
-
-const FINISHED: ReadonlySet<string> = new Set(['ready', 'accepted', 'archived', 'done', 'completed']);
 
 /** Whatever the id holds, the file stays in the folder of the notes. */
 const fileOf = (projectDir: string, taskId: string) =>
@@ -86,7 +85,7 @@ export function teamMemoryBlock(input: {
 }): string | undefined {
   const { notes = [] } = input;
   const others = input.steps.filter(({ id }) => id !== input.currentStepId);
-  const done = others.filter(({ status }) => FINISHED.has(status));
+  const done = others.filter(({ status }) => isFinished(status));
   const running = others.filter(({ status }) => status === 'working');
   if (done.length + running.length + notes.length === 0) return undefined;
   const earlier = done.length - MAX_DONE;

@@ -10,9 +10,9 @@ import type {
   PublishResult,
 } from '@/common/design/design-records';
 import { extensionOf } from '@/common/files/extensions.pure';
-import type { Upstream } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal } from '@/quarn/daemon/server/respond';
+import type { DaemonParts, Desktop } from '@/quarn/daemon/server/types';
 import { readCanvas } from './design-canvas-file';
 import { isEditablePage } from './design-edits.pure';
 import { readPages } from './design-pages';
@@ -45,9 +45,9 @@ export const canvasPath = (projectId: string, ...rest: string[]) =>
   upstreamPath('v1', 'projects', projectId, 'design-canvas', ...rest);
 
 export async function publishDesignCanvas(
+  { upstream, desktop }: Pick<DaemonParts, 'upstream' | 'desktop'>,
   project: string,
   projectId: string,
-  upstream: Pick<Upstream, 'callAbsolute'>,
   { deviceLabel = hostname() }: { deviceLabel?: string } = {},
 ): Promise<PublishResult> {
   const { pages } = readPages(project);
@@ -58,7 +58,7 @@ export async function publishDesignCanvas(
   try {
     const pictures = new Map<string, Picture>();
     const skipped: PublishResult['skipped'] = [];
-    const sources = await picturesOf(present, folder);
+    const sources = await picturesOf(desktop, present, folder);
     const boards: CanvasBoard[] = [];
     for (const [i, page] of present.entries()) {
       const { id, title, file, kind, x, y, width, height } = page;
@@ -108,11 +108,19 @@ export async function publishDesignCanvas(
 type PictureSource = () => { path: string; contentType: string };
 
 /** Where each page's picture lies; asking for one that couldn't be made gives the reason. */
-async function picturesOf(pages: readonly DesignPage[], outDir: string): Promise<PictureSource[]> {
+async function picturesOf(
+  desktop: Desktop,
+  pages: readonly DesignPage[],
+  outDir: string,
+): Promise<PictureSource[]> {
   const toShoot = pages.filter(({ kind, path }) => kind === 'page' && isEditablePage(path));
   const shots =
     toShoot.length > 0
-      ? await captureDesignFiles(pathsOf(toShoot), { width: SHOT_WIDTH, height: SHOT_HEIGHT, outDir })
+      ? await captureDesignFiles(desktop, pathsOf(toShoot), {
+          width: SHOT_WIDTH,
+          height: SHOT_HEIGHT,
+          outDir,
+        })
       : [];
   return pages.map((page) => () => {
     const own = PICTURE_TYPES[extensionOf(page.path)];
@@ -127,7 +135,7 @@ const pathsOf = (pages: readonly DesignPage[]) => pages.map(({ path }) => path);
 
 async function uploadMissing(
   projectId: string,
-  upstream: Pick<Upstream, 'callAbsolute'>,
+  upstream: DaemonParts['upstream'],
   pictures: ReadonlyMap<string, Picture>,
 ): Promise<number> {
   const digests = [...pictures.keys()];

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
+import type { Desktop } from '@/quarn/daemon/server/types';
 import { photographPages } from '@/quarn/daemon/workbench/page-check';
 import { writeWholeFile } from '@/system/whole-file';
 import { refusedByPreview } from './preview-files.pure';
@@ -40,12 +41,14 @@ const clampDimension = (value: unknown, fallback: number): number =>
 
 /** The top of each page, in the order of the files. Never fails: a page that can't be had comes with its reason. */
 export async function captureDesignFiles(
+  desktop: Desktop,
   files: readonly string[],
   options: ShotOptions = {},
 ): Promise<ShotResult[]> {
   const width = clampDimension(options.width, DEFAULT_SHOT_WIDTH);
   const height = clampDimension(options.height, DEFAULT_SHOT_HEIGHT);
   const shots = await photographPages(
+    desktop,
     files.map((file) => () => addressOf(file)),
     { width, height },
   );

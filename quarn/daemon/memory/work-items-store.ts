@@ -5,7 +5,6 @@ import { AttachmentRow, LabelRow, WorkItemRow } from '@/common/records/work-item
 import type { WorkItemPriority, WorkItemStatus } from '@/common/tasks/work-items.pure';
 import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { brimletDir } from '@/system/home-paths';
 import { safeLeafName } from '@/system/safe-path';
 import { askCloud, createInCloud, given, readRows } from './cloud-records';
 
@@ -111,7 +110,7 @@ export async function getAttachment(workItemId: string, id: string): Promise<Att
 
 /** The folder of a card's files in the application's own data. */
 export const attachmentsDir = (workItemId: string) =>
-  join(daemonPorts().userDataPath ?? brimletDir(), 'quarn', 'attachments', leafName(workItemId));
+  join(daemonPorts().dataFolder, 'attachments', leafName(workItemId));
 
 /** Ids and file names come from outside: each is one name here, never a way to another folder. */
 function leafName(name: string): string {

@@ -1,11 +1,12 @@
 import type { ActiveRunSummary } from '@/common/daemon/active-run';
 import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import { moveTask } from './plan-context';
+import { type DispatchContext, moveTask } from './plan-context';
 import { stateList } from './state-list';
 
 /**
@@ -27,19 +28,20 @@ export const heldAmong = (stepIds: readonly string[]): string[] =>
 
 /** Ends a step's agent and keeps the step from starting again. Gives whether an agent was at work. */
 export async function stopStep(
+  outbox: Outbox,
   stepId: string,
   place: { parentTaskId?: string; projectId?: string } = {},
 ): Promise<boolean> {
   holdLocally(stepId);
   const stopped = stopStructuredTurn(stepId);
-  await stopOfStep(laneOfTask(stepId), stepId).answer;
+  await stopOfStep(outbox, laneOfTask(stepId), stepId).answer;
   emitTaskChanged({ taskId: stepId, ...place });
   return stopped;
 }
 
 /** Writes down that nobody works on a plan any more, because the owner has stopped all that ran of it. */
-export async function restPlan(taskId: string, projectId: string): Promise<void> {
-  await restOfPlan(laneOfTask(taskId), taskId).answer;
+export async function restPlan({ daemon, projectId }: DispatchContext, taskId: string): Promise<void> {
+  await restOfPlan(daemon.outbox, laneOfTask(taskId), taskId).answer;
   emitTaskChanged({ taskId, projectId });
 }
 
@@ -63,10 +65,10 @@ async function recordStop(cloud: UpstreamLike, id: string): Promise<UpstreamResu
 }
 
 /** Ends runs of any kind; those that do a step of a plan stay stopped. Gives how many were at work. */
-export async function stopRuns(runs: readonly ActiveRunSummary[]): Promise<number> {
+export async function stopRuns(outbox: Outbox, runs: readonly ActiveRunSummary[]): Promise<number> {
   const stopped = await Promise.all(
     runs.map(({ key, subtaskId, parentTaskId, projectId }) =>
-      subtaskId ? stopStep(subtaskId, { parentTaskId, projectId }) : stopStructuredTurn(key),
+      subtaskId ? stopStep(outbox, subtaskId, { parentTaskId, projectId }) : stopStructuredTurn(key),
     ),
   );
   return stopped.filter(Boolean).length;

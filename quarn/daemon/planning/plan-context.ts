@@ -4,7 +4,7 @@ import { type ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import type { HeldStep } from '@/common/tasks/held-step.pure';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
-import { conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
+import { createMessage } from '@/quarn/daemon/runs/conversation-capture';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
@@ -58,12 +58,12 @@ function withIds(plan: readonly ProjectTask[]): ProjectTask[] {
 
 /** A word from the product itself in the conversation of the task: no agent spoke. Who has it open reads it at once. */
 export async function say(
-  { conversationId, projectId }: DispatchContext,
+  { daemon, conversationId, projectId }: DispatchContext,
   taskId: string,
   content: string,
 ): Promise<void> {
   const said = { role: 'assistant', sender: 'brimlet', agentRole: 'pm', messageType: 'status' } as const;
-  await conversationCapture.createMessage(conversationId, { ...said, content });
+  await createMessage(daemon.outbox, conversationId, { ...said, content });
   emitTaskChanged({ taskId, projectId });
 }
 

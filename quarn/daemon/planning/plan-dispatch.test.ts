@@ -5,7 +5,6 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { normalizeConfig } from '@/quarn/daemon/context/agent-config.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
-import { partsWith } from '@/test/daemon-parts';
 
 vi.mock('@/quarn/cli/agent-detector', () => ({
   detectAgents: async () => [{ id: 'claude', installed: true }],
@@ -19,7 +18,7 @@ beforeAll(() => import('./project-task-runner'), 120_000);
 let home: string;
 let planner: typeof import('./project-task-runner');
 let plans: typeof import('./live-plans');
-let cloud: typeof import('@/quarn/daemon/cloud/upstream');
+let partsWith: typeof import('@/test/daemon-parts').partsWith;
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), 'planner-'));
   vi.stubEnv('HOME', home);
@@ -27,7 +26,7 @@ beforeEach(async () => {
   vi.resetModules();
   planner = await import('./project-task-runner');
   plans = await import('./live-plans');
-  cloud = await import('@/quarn/daemon/cloud/upstream');
+  ({ partsWith } = await import('@/test/daemon-parts'));
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -109,7 +108,6 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     return run?.onFinished?.({ outcome: 'completed', ...how });
   };
   const status = (id: string) => rows.get(id)?.status;
-  cloud.initUpstream(daemon.upstream);
   return { look, end, runs, rows, notes, calls, gate, alive, status, meanwhile, daemon };
 }
 
@@ -189,7 +187,7 @@ it('starts a step once, however many windows ask for it', async () => {
 
 it('reads as worked on until the owner has stopped the last step that runs', async () => {
   const plan = backend(['a', 'b', 'c < a b']);
-  const stop = (id: string) => planner.stopStep(id).then(() => plan.end(id, CANCELLED));
+  const stop = (id: string) => planner.stopStep(plan.daemon.outbox, id).then(() => plan.end(id, CANCELLED));
   await plan.look();
   await stop('a');
   expect(plan.status('t')).toBe('working');
@@ -347,7 +345,6 @@ it('keeps a stopped step stopped across a restart, and repeats itself only when 
   planner.holdLocally('a');
   vi.resetModules();
   planner = await import('./project-task-runner');
-  (await import('@/quarn/daemon/cloud/upstream')).initUpstream(plan.daemon.upstream);
   expect(reasons(await plan.look())).toEqual(['', 'a:stopped b:dependency']);
   await plan.look();
   expect(plan.notes).toEqual([

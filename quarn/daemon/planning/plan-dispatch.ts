@@ -146,7 +146,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   } else {
     forgetLivePlan(task.id);
     const isStopped = held.some(({ kind }) => kind === 'stopped');
-    if (isStopped && task.status === 'working') await restPlan(task.id, context.projectId);
+    if (isStopped && task.status === 'working') await restPlan(context, task.id);
     if (held.length > 0 && !isFaulty) {
       const signature = held
         .map(({ id, kind }) => `${id}:${kind}`)
@@ -177,7 +177,7 @@ const rest = (taskId: string, context: DispatchContext): Promise<void> =>
     const task = await getTask(context.daemon.upstream, taskId);
     const working = task?.subtasks.filter(({ status }) => status === 'working').map(({ id }) => id) ?? [];
     const isStill = heldAmong(working).length === working.length;
-    if (task?.status === 'working' && isStill) await restPlan(taskId, context.projectId);
+    if (task?.status === 'working' && isStill) await restPlan(context, taskId);
   });
 
 /** Whoever presses "Approve" or "Start" waits for the answer. */
@@ -333,6 +333,6 @@ async function closePlan(
   const stuck = steps.filter(({ id }) => stranded.has(id));
   const wanted = failed.length + stuck.length > 0 ? 'failed' : 'ready';
   if ([wanted, 'accepted', 'archived'].includes(task.status)) return;
-  await judge({ id: task.id, to: wanted }, context.projectId);
+  await judge(context, { id: task.id, to: wanted });
   if (!isFaulty) await say(context, task.id, planOverMessage(steps, failed, stuck));
 }

@@ -14,18 +14,18 @@ import type { DispatchContext } from './plan-context';
  */
 export async function makeMissingFolders(
   task: TaskDetail,
-  { daemon: { upstream }, projectId, cwd }: DispatchContext,
+  { daemon, projectId, cwd }: DispatchContext,
 ): Promise<void> {
   const here = new Set(listProjectApps(cwd).map(({ appId }) => appId));
   for (const { appId: webAppId, appName } of appsOf(task)) {
     if (here.has(webAppId)) continue;
     try {
-      const elsewhere = await resolveAppFolder({ upstream }, webAppId);
+      const elsewhere = await resolveAppFolder(daemon, webAppId);
       if (elsewhere && existsSync(elsewhere)) continue;
-      const made = await makeAppFolder({ upstream }, { projectId, webAppId, appName }, {});
+      const made = await makeAppFolder(daemon, { projectId, webAppId, appName }, {});
       if (!made.ok) throw new Error(made.message);
-      await linkAppFolder(upstream, { projectId, webAppId, localPath: made.path });
-      await fillAppFolder({ upstream }, { projectId, webAppId, cwd: made.path }, false);
+      await linkAppFolder(daemon.upstream, { projectId, webAppId, localPath: made.path });
+      await fillAppFolder(daemon, { projectId, webAppId, cwd: made.path }, false);
     } catch (error) {
       console.warn(`[Brimlet Code] The folder of app ${webAppId} could not be made ready:`, error);
     }

@@ -55,7 +55,7 @@ export async function startStep(start: StepStart): Promise<boolean> {
 
 async function launch(start: StepStart): Promise<void> {
   const { step, task, context, apps, alone } = start;
-  const { upstream } = context.daemon;
+  const { upstream, outbox } = context.daemon;
   const { team } = context;
   const who = whoRunsStep(
     team,
@@ -73,7 +73,7 @@ async function launch(start: StepStart): Promise<void> {
     buildStepPrompt(step, task, context, { ...scope, continues: resumeSessionId !== undefined }),
     webAppId && ensureAgentDocsWithContext(upstream, { projectId: context.projectId, webAppId, localPath }),
     // The row names its agent also when the app ends in the middle of the run.
-    write(laneOfTask(step.id), {
+    write(outbox, laneOfTask(step.id), {
       path: upstreamPath('project-tasks', step.id),
       method: 'PATCH',
       body: { agentType, agentModel, agentEffort },

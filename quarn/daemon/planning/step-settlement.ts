@@ -38,8 +38,12 @@ const endWork = lasting<Verdict>('end of work', async ({ id, from, to, resultSum
 });
 
 /** Resolves once the row says so, however long the cloud is away. */
-export async function judge(verdict: Verdict, projectId: string, parentTaskId?: string): Promise<boolean> {
-  const { ok } = await endWork(laneOfTask(verdict.id), verdict).taken;
+export async function judge(
+  { daemon, projectId }: DispatchContext,
+  verdict: Verdict,
+  parentTaskId?: string,
+): Promise<boolean> {
+  const { ok } = await endWork(daemon.outbox, laneOfTask(verdict.id), verdict).taken;
   if (ok) emitTaskChanged({ taskId: verdict.id, ...(parentTaskId && { parentTaskId }), projectId });
   return ok;
 }
@@ -48,10 +52,10 @@ export async function judge(verdict: Verdict, projectId: string, parentTaskId?: 
 export async function settleStep(
   id: string,
   taskId: string,
-  { projectId }: DispatchContext,
+  context: DispatchContext,
   reply: string | undefined,
 ): Promise<void> {
-  await judge({ id, from: ['working'], to: 'ready', resultSummary: reply?.trim() }, projectId, taskId);
+  await judge(context, { id, from: ['working'], to: 'ready', resultSummary: reply?.trim() }, taskId);
 }
 
 /**
@@ -61,10 +65,10 @@ export async function settleStep(
 export async function failStep(
   id: string,
   taskId: string,
-  { projectId }: DispatchContext,
+  context: DispatchContext,
   from = ['working', 'ready'],
 ): Promise<void> {
-  const isKept = await judge({ id, from, to: 'failed' }, projectId, taskId);
+  const isKept = await judge(context, { id, from, to: 'failed' }, taskId);
   if (!isKept)
     console.error(
       `[Brimlet Code] Step ${id} could not be marked as failed. The backend may be older than that status.`,
@@ -95,7 +99,7 @@ export async function handBack(
   context: DispatchContext,
   finding: string,
 ): Promise<void> {
-  const { upstream } = context.daemon;
+  const { upstream, outbox } = context.daemon;
   if (handedBack.has(checkingId)) return;
   const task = await getTask(upstream, taskId);
   const checking = task?.subtasks.find(({ id }) => id === checkingId);
@@ -112,7 +116,7 @@ export async function handBack(
   if (!target) return;
   handedBack.add(checkingId);
   const note = `The checks did not pass after this step: ${finding}`;
-  const { data } = await sendBack(laneOfTask(target.id), { taskId, stepId: target.id, note }).taken;
+  const { data } = await sendBack(outbox, laneOfTask(target.id), { taskId, stepId: target.id, note }).taken;
   const { reopened } = recordOf(data);
   if (Array.isArray(reopened) && reopened.length > 0) {
     emitTaskChanged({ taskId: target.id, parentTaskId: taskId, projectId: context.projectId });

@@ -72,7 +72,7 @@ function pinned(...names: string[]): Answer {
 async function startRun(call: Call): Promise<void> {
   const made = await callForProject(call);
   if (!made) return;
-  recordCreditRefusal(call.run?.id, made.project_id, made.result);
+  recordCreditRefusal(call.daemon.outbox, call.run?.id, made.project_id, made.result);
   relayUpstream(call.response, made.result);
 }
 

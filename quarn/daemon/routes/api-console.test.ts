@@ -5,10 +5,21 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ApiCallRequest, ApiCallResult } from '@/common/apps/api-calls';
 import { register } from '@/quarn/daemon/apps/dev-server-table';
-import { setDaemonPorts } from '@/quarn/daemon/server/ports';
+import type { OpenPageWindow } from '@/quarn/daemon/server/types';
 import { startComputer } from '@/test/computer';
 
-const { home, cloud, account, daemon } = await startComputer();
+let shown = '';
+const openPageWindow: OpenPageWindow = () => ({
+  async load(url) {
+    if (url.endsWith('/cart')) throw new Error('refused');
+    shown = url;
+  },
+  loadFile: async () => {},
+  title: () => '',
+  capture: async () => Buffer.from(shown),
+  close() {},
+});
+const { home, cloud, account, daemon } = await startComputer({ desktop: { openPageWindow } });
 const { project: projectId } = account;
 const folder = join(home, 'brimlet/org/shop/orders');
 let appId: string;
@@ -51,10 +62,7 @@ beforeAll(async () => {
   lay('.brimlet-app', { appId, projectId });
   await account.computer('PUT /quarn/app-folders', { projectId, webAppId: appId, localPath: folder });
 }, 30_000);
-afterAll(() => {
-  setDaemonPorts(undefined);
-  service.close();
-});
+afterAll(() => service.close());
 
 const send = async (request: ApiCallRequest) => {
   const { status, body } = await daemon.post(`/v1/apps/${appId}/api/call`, request);
@@ -170,20 +178,6 @@ test('the pages of a walkthrough are photographed from the running app', async (
   const door = `/v1/apps/${appId}/walkthrough`;
   expect((await daemon.post(`${door}/capture`)).status).toBe(400);
   lay('walkthrough.json', ['/', { route: '/cart', caption: 'The cart' }]);
-  let shown = '';
-  setDaemonPorts({
-    isPackaged: false,
-    openPageWindow: () => ({
-      async load(url) {
-        if (url.endsWith('/cart')) throw new Error('refused');
-        shown = url;
-      },
-      loadFile: async () => {},
-      title: () => '',
-      capture: async () => Buffer.from(shown),
-      close() {},
-    }),
-  });
   const { shots, caption } = (await daemon.post(`${door}/capture`)).body.data;
   expect(shots).toEqual([
     { route: '/', dataUri: expect.stringMatching(/^data:image\/png;base64,/) },

@@ -34,7 +34,7 @@ async function projectFolder(call: Call): Promise<void> {
   const [projectId, projectName] = ask(call, 'projectId', 'projectName');
   if (!projectId) throw new Refusal('projectId is required.');
   if (!(await passScope(call, projectId))) return;
-  const folder = await ensureProjectFolder(call, projectId, projectName);
+  const folder = await ensureProjectFolder(call.daemon, projectId, projectName);
   if (!folder.ok) return refuse(response, folder);
   sendData(response, { path: folder.path, created: folder.created });
 }
@@ -51,7 +51,7 @@ async function agentFolder(call: Call): Promise<void> {
   if (!projectId || !agentId) {
     throw new Refusal('projectId and agentId are required.');
   }
-  const folder = await makeAgentFolder(call, { projectId, projectName, agentId, agentName });
+  const folder = await makeAgentFolder(call.daemon, { projectId, projectName, agentId, agentName });
   if (!folder.ok) return refuse(response, folder);
   const { path, created } = folder;
   // Read each time: a workspace whose files could not be fetched is still to be filled.
@@ -90,7 +90,7 @@ async function prepare(call: Call): Promise<void> {
     webAppId,
     appName: firstText(body.appName),
   };
-  const made = await makeAppFolder(call, app, { localPath, adopt: body.adoptExisting === true });
+  const made = await makeAppFolder(call.daemon, app, { localPath, adopt: body.adoptExisting === true });
   if (!made.ok) return refuse(response, made);
 
   const { path, created, projectName } = made;

@@ -3,11 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import type { ConsolePayload } from '@/common/daemon/console';
-import {
-  setConsoleFeedTransport,
-  stopConsoleFeed,
-  subscribeConsoleFeed,
-} from '@/quarn/daemon/console/console-feed';
+import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { questionsMayDiffer } from '@/quarn/daemon/console/console-payload';
 import { setActiveScope } from '@/quarn/daemon/server/project-scope';
 import { setPageChannels } from '@/system/page-channels';
@@ -17,6 +13,10 @@ import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
 const { home, cloud, account, daemon } = await startComputer();
 let agents: FakeAgents;
 const events: ConsoleFeedEvent[] = [];
+const feed = new ConsoleFeed(
+  (path) => daemon.daemon.requestSelf({ path }),
+  () => {},
+);
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -24,7 +24,6 @@ beforeAll(async () => {
   mkdirSync(join(home, 'shop'));
   agents = fakeAgents();
   setActiveScope({ projectId: account.project });
-  setConsoleFeedTransport((request) => daemon.daemon.requestSelf(request));
   setPageChannels({
     handle: () => () => {},
     broadcast: () => {},
@@ -32,7 +31,7 @@ beforeAll(async () => {
   });
 }, 60_000);
 afterAll(async () => {
-  stopConsoleFeed();
+  feed.stop();
   setPageChannels(undefined);
   agents.remove();
 });
@@ -50,7 +49,7 @@ test('a turn is in every window as soon as it starts, whatever the cloud does, u
     title: 'Build the shop',
     targets: [{ kind: 'app', appId: app.id }],
   });
-  subscribeConsoleFeed(1);
+  feed.subscribe(1);
   await vi.waitFor(() => expect(shown()?.apps).toHaveLength(1));
   expect(shown()).toMatchObject({
     apps: [

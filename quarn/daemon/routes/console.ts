@@ -8,8 +8,8 @@ import { routes } from '@/quarn/daemon/server/route';
 export const consoleRoutes = routes({
   'GET /projects/:projectId/console': async ({ response, upstream, projectId }) =>
     relayUpstream(response, await readConsole(upstream, projectId)),
-  async 'POST /projects/:projectId/console/pause'({ response, projectId }) {
+  async 'POST /projects/:projectId/console/pause'({ response, daemon, projectId }) {
     const runs = listActiveRuns().filter((run) => run.projectId === projectId);
-    sendData(response, { stopped: await stopRuns(runs) });
+    sendData(response, { stopped: await stopRuns(daemon.outbox, runs) });
   },
 });

@@ -9,8 +9,9 @@ import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
+import { setActiveConversation } from '@/quarn/daemon/runs/active-conversation';
 import { conversationHasActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import { agentSessionsOf, conversationCapture } from '@/quarn/daemon/runs/conversation-capture';
+import { agentSessionsOf, changeMetadata, takeFromOwner } from '@/quarn/daemon/runs/conversation-capture';
 import { formatProjectChannelHistory } from '@/quarn/daemon/runs/project-channel-turn';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
@@ -74,8 +75,8 @@ async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise
 
   // The thread shows the request before anything the agent says to it.
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
-  conversationCapture.setActive(conversationId, projectId);
-  const refusal = await conversationCapture.takeFromOwner(conversationId, prompt, mentions);
+  setActiveConversation(conversationId, projectId);
+  const refusal = await takeFromOwner(call.daemon.outbox, conversationId, prompt, mentions);
   if (refusal) throw new Refusal(refusal);
   const otherFolders = await foldersMentioned(call, { projectId, cwd, mentions });
   const attached = mentions?.filter(
@@ -196,8 +197,8 @@ export function turnStatus({ response, id }: Call<'id'>): void {
 }
 
 /** Ends the answer being written; when there is none, the steps that were sent from here. */
-export async function stopTurn({ response, id }: Call<'id'>): Promise<void> {
-  const steps = () => stopRuns(runsOf(id));
+export async function stopTurn({ response, daemon, id }: Call<'id'>): Promise<void> {
+  const steps = () => stopRuns(daemon.outbox, runsOf(id));
   sendData(response, { stopped: stopTurnUnder(id) || (await steps()) > 0 });
 }
 
@@ -210,19 +211,19 @@ export function listCommands({ response, query }: Call): void {
 
 /** The commands of an agent's menu that work without a terminal. `ok` says whether it happened. */
 export async function runCommand(call: Call<'id'>): Promise<void> {
-  const { response, id } = call;
+  const { response, upstream, id } = call;
   const body = await sentFields(call);
   const command = textOf(body.command) ?? '';
   switch (command) {
     case 'new_session': {
       const agent = textOf(body.agent);
-      const ok = await conversationCapture.changeMetadata(id, (stored) => withoutSession(stored, agent));
+      const { ok } = await changeMetadata(upstream, id, (stored) => withoutSession(stored, agent));
       sendData(response, { ok, command });
       break;
     }
     case 'switch_model': {
       const model = textOf(body.model) ?? null;
-      const ok = await conversationCapture.changeMetadata(id, () => ({ model }));
+      const { ok } = await changeMetadata(upstream, id, () => ({ model }));
       sendData(response, { ok, command, model });
       break;
     }

@@ -19,11 +19,11 @@ import { withoutFolder } from './dev-server';
 export const deployRoutes = routes({
   'POST /projects/:projectId/deploy': publish,
   'POST /projects/:projectId/deployments/promote': promote,
-  async 'GET /projects/:projectId/deployments'({ response, upstream, query, projectId }) {
+  async 'GET /projects/:projectId/deployments'({ response, daemon, upstream, query, projectId }) {
     const path = upstreamPath('projects', projectId, 'deployments');
     const list = await upstream.call({ path, query: pickQuery(query) });
     relayUpstream(response, list);
-    followUnfinished(upstream, projectId, list.data);
+    followUnfinished(daemon, projectId, list.data);
   },
   'GET /projects/:projectId/deployments/latest': relayed('*'),
   'GET /projects/:projectId/deployments/:deploymentId/logs': relayed(),
@@ -58,7 +58,7 @@ async function meantApp(call: Call<'projectId'>): Promise<Meant | undefined> {
 }
 
 async function publish(call: Call<'projectId'>): Promise<void> {
-  const { response, upstream, projectId } = call;
+  const { response, daemon, projectId } = call;
   const app = await meantApp(call);
   if (!app) return;
   const { webAppId, name, cwd } = app;
@@ -67,7 +67,7 @@ async function publish(call: Call<'projectId'>): Promise<void> {
 
   const run = call.run && getActiveRun(call.run.id);
   const taskId = run && consoleRunTaskId(run);
-  const result = await publishApp(upstream, { projectId, webAppId, name, prod, cwd, taskId }, () =>
+  const result = await publishApp(daemon, { projectId, webAppId, name, prod, cwd, taskId }, () =>
     passGate(call, {
       action: 'deploy.prod',
       projectId,
@@ -81,11 +81,11 @@ async function publish(call: Call<'projectId'>): Promise<void> {
 }
 
 function recordPublish(
-  { run, projectId }: Call<'projectId'>,
+  { daemon, run, projectId }: Call<'projectId'>,
   { name, prod, result }: { name: string; prod: boolean; result: PublishResult },
 ): void {
   const { id, status, url } = result.ok ? (result.data as Record<string, string>) : {};
-  void recordRunStep(run?.id, projectId, {
+  void recordRunStep(daemon.outbox, run?.id, projectId, {
     type: 'deployment',
     // How the build ends is not known yet.
     title: `Start publishing ${name} to the ${prod ? 'live' : 'test'} site`,
@@ -98,7 +98,7 @@ function recordPublish(
 
 /** Makes an earlier preview what customers see. */
 async function promote(call: Call<'projectId'>): Promise<void> {
-  const { response, upstream, projectId } = call;
+  const { response, daemon, upstream, projectId } = call;
   const app = await meantApp(call);
   if (!app) return;
   const { webAppId, name } = app;
@@ -114,6 +114,6 @@ async function promote(call: Call<'projectId'>): Promise<void> {
   relayUpstream(response, answer);
   const deployId = firstText(recordOf(answer.data).id);
   if (deployId) {
-    startDeployPoller(upstream, { deployId, projectId, webAppId, environment: 'production' });
+    startDeployPoller(daemon, { deployId, projectId, webAppId, environment: 'production' });
   }
 }

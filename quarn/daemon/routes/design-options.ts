@@ -52,6 +52,7 @@ async function capture(call: Call<'appId'>): Promise<void> {
   const previewUrl = (await getLiveDevServer(appId))?.url;
   if (!previewUrl) throw new Refusal(NOT_RUNNING, 409);
   const shots = await captureRoutes(
+    call.daemon.desktop,
     previewUrl,
     options.map(({ route }) => route),
   );

@@ -43,8 +43,8 @@ export const designPageRoutes = routes({
 
   'GET /design-pages/publish': relayCanvas,
   'DELETE /design-pages/publish': relayCanvas,
-  'POST /design-pages/publish': writing((projectId, _, { upstream }) =>
-    publishDesignCanvas(folderFor(projectId), projectId, upstream),
+  'POST /design-pages/publish': writing((projectId, _, { daemon }) =>
+    publishDesignCanvas(daemon, folderFor(projectId), projectId),
   ),
 });
 
@@ -132,7 +132,7 @@ function saveFile(project: string, { file: named, edits: sent }: Fields): EditRe
 
 /** Made when there is none yet, and marked, so that it is found again. */
 async function folderToWrite(call: Call, projectId: string): Promise<string> {
-  const folder = await ensureProjectFolder(call, projectId);
+  const folder = await ensureProjectFolder(call.daemon, projectId);
   if (!folder.ok) throw new Refusal(folder.message);
   return folder.path;
 }

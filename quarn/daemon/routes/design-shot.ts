@@ -18,7 +18,7 @@ export const designShotRoutes = routes({
   'POST /design-shot': photograph,
 });
 
-async function photograph({ request, response }: Call): Promise<void> {
+async function photograph({ request, response, daemon }: Call): Promise<void> {
   const { projectId: named, files, width, height } = await readFields(request);
   const projectId = namedProject(named);
   if (!Array.isArray(files) || files.length === 0) {
@@ -38,7 +38,7 @@ async function photograph({ request, response }: Call): Promise<void> {
     throw new Refusal('None of those are pages inside this project.');
   }
   const fromRoot = (path: string) => toSlashes(relative(root, path));
-  const shots = await captureDesignFiles(accepted, { width, height });
+  const shots = await captureDesignFiles(daemon.desktop, accepted, { width, height });
   sendData(response, {
     root,
     shots: shots.map(({ file, out, ...shot }) => ({

@@ -11,25 +11,12 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { PNG } from 'pngjs';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import type { BoardRead } from '@/common/design/design-records';
-import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import type { OpenPageWindow } from '@/quarn/daemon/server/types';
 import { readHttp } from '@/system/http-read';
 import { startComputer } from '@/test/computer';
 
-const { home, account, daemon } = await startComputer();
-const { project: projectId } = account;
-const project = join(home, 'brimlet/org/shop');
-const app = join(project, 'cakes');
-let appId: string;
-
-function put(path: string, content: string | Buffer = '<p>x</p>') {
-  const file = join(project, path);
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, content);
-}
-const text = (path: string) => readFileSync(join(project, path), 'utf8');
 const picture = (content: string) => {
   const png = new PNG({ width: 1, height: 1 });
   createHash('sha256').update(content).digest().copy(png.data, 0, 0, 3);
@@ -51,19 +38,30 @@ const openPageWindow: OpenPageWindow = () => {
   };
 };
 
+const { home, account, daemon } = await startComputer({ desktop: { openPageWindow } });
+const { project: projectId } = account;
+const project = join(home, 'brimlet/org/shop');
+const app = join(project, 'cakes');
+let appId: string;
+
+function put(path: string, content: string | Buffer = '<p>x</p>') {
+  const file = join(project, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+}
+const text = (path: string) => readFileSync(join(project, path), 'utf8');
+
 const board = async (): Promise<BoardRead> =>
   (await daemon.get(`/v1/design-pages?projectId=${projectId}`)).body.data;
 const post = (door: string, body: object) => daemon.post(`/v1/design-pages/${door}`, { projectId, ...body });
 
 beforeAll(async () => {
   vi.spyOn(console, 'log').mockReturnValue();
-  setDaemonPorts({ isPackaged: false, openPageWindow });
   appId = (await account.computer('POST /quarn/apps', { projectId, type: 'web', name: 'Cakes' })).id;
   put('.brimlet-project', JSON.stringify({ projectId }));
   put('cakes/.brimlet-app', JSON.stringify({ appId, projectId }));
   await account.computer('PUT /quarn/app-folders', { projectId, webAppId: appId, localPath: app });
 }, 30_000);
-afterAll(() => setDaemonPorts(undefined));
 
 test('a board: pages are made, marked and changed, and nothing else is touched', async () => {
   expect((await daemon.get('/v1/design-files')).body.error.message).toBe('Which project?');

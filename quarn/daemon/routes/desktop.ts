@@ -43,7 +43,7 @@ function jobIn({ appId, jobId }: Call<'appId' | 'jobId'>): DesktopBuildJob {
 }
 
 async function answerTargets(call: Call<'appId'>): Promise<void> {
-  const { response, appId } = call;
+  const { response, daemon, appId } = call;
   const cwd = await resolveAppFolder(call, appId);
   const signing = cwd ? readSigning(cwd) : {};
   sendData(response, {
@@ -51,7 +51,7 @@ async function answerTargets(call: Call<'appId'>): Promise<void> {
     targets: await Promise.all(
       DESKTOP_TARGETS.map(async (target) => {
         const reason = targetUnavailableReason(target);
-        return { target, available: reason === null, reason, ...(await releaseState(appId, target)) };
+        return { target, available: reason === null, reason, ...(await releaseState(daemon, appId, target)) };
       }),
     ),
     signing: {
@@ -80,14 +80,14 @@ async function build(call: Call<'appId'>): Promise<void> {
     const why = 'This app has no folder on this computer yet — link one so the build has code to package.';
     throw new Refusal(why, 404);
   }
-  const onEvent = mirrorFor(appId, await projectOfApp(call, appId));
+  const onEvent = mirrorFor(call, await projectOfApp(call, appId));
   const started = await startDesktopBuild({ appId, cwd, target, signing: readSigning(cwd), onEvent });
   if (!started.ok) throw new Refusal(started.error);
   sendData(response, { jobId: started.job.id, status: started.job.status });
 }
 
 async function publish(call: Call<'appId' | 'jobId'>): Promise<void> {
-  const { response, upstream, appId } = call;
+  const { response, daemon, appId } = call;
   const job = jobIn(call);
   const projectId = await projectOfApp(call, appId);
   const startedAt = new Date().toISOString();
@@ -105,7 +105,7 @@ async function publish(call: Call<'appId' | 'jobId'>): Promise<void> {
     });
   const failed = (error: string) => record('failed', 'Publishing stopped and needs review.', { error });
   record('running', 'Uploading the installer and update metadata. You can wait.');
-  const result = await publishDesktopBuild(upstream, projectId, job).catch((error) => {
+  const result = await publishDesktopBuild(daemon, projectId, job).catch((error) => {
     failed(messageOf(error));
     throw error;
   });
@@ -119,10 +119,10 @@ async function publish(call: Call<'appId' | 'jobId'>): Promise<void> {
 }
 
 /** For the app's history on other devices. No build depends on it. */
-function mirrorFor(appId: string, projectId: string | undefined) {
+function mirrorFor({ daemon, appId }: Call<'appId'>, projectId: string | undefined) {
   return (event: DesktopDeployEvent): void => {
     if (!projectId) return;
     const path = upstreamPath('projects', projectId, 'web-apps', appId, 'desktop-deploy-events');
-    write(`builds of ${appId}`, { method: 'POST', path, body: event });
+    write(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event });
   };
 }

@@ -19,12 +19,12 @@ export const healthRoutes = routes({
   },
 });
 
-async function look({ response, upstream }: Call, projectId: string | undefined, appId?: string) {
+async function look({ response, daemon }: Call, projectId: string | undefined, appId?: string) {
   if (!projectId) {
     const message = 'This computer isn’t linked to a project yet, so there’s nothing to check.';
     return sendError(response, 'no_project', message);
   }
-  const sweep = await sweepHealth(upstream, projectId, appId);
+  const sweep = await sweepHealth(daemon, projectId, appId);
   if (!sweep.ok) return relayUpstream(response, sweep);
   const checks = sweep.data;
   sendData(response, {

@@ -54,8 +54,8 @@ function told<Name extends string>(
 type Deed = Pick<RunStep, 'title' | 'refId' | 'input' | 'output'>;
 
 /** Tells of a deed without making the caller wait for it. */
-function record({ run, projectId }: Call<'projectId'>, deed: Deed, result: UpstreamResult): void {
-  void recordRunStep(run?.id, projectId, {
+function record({ daemon, run, projectId }: Call<'projectId'>, deed: Deed, result: UpstreamResult): void {
+  void recordRunStep(daemon.outbox, run?.id, projectId, {
     type: 'app_action',
     refType: 'connection',
     status: result.ok ? 'completed' : 'failed',
@@ -79,14 +79,14 @@ const disconnected = (connectionId: string): Deed => ({
 
 /** Only the owner can give consent, so the page that asks for it goes into the conversation. */
 function recordConnect(call: Call<'projectId'>, result: UpstreamResult, sent: Fields): void {
-  const { run, projectId } = call;
+  const { daemon, run, projectId } = call;
   const toolkit = typeof sent.toolkit === 'string' ? sent.toolkit : '';
   const app = connectionName(toolkit);
   const about = { refId: toolkit, input: { toolkit, action: 'connect' } };
   record(call, { title: `Connect ${app}`, ...about }, result);
   const url = result.ok ? connectUrlOf(result.data) : undefined;
   if (!url) return;
-  void recordRunArtifact(run?.id, projectId, {
+  void recordRunArtifact(daemon.outbox, run?.id, projectId, {
     kind: 'url',
     location: 'cloud',
     title: `Finish connecting ${app}`,

@@ -15,7 +15,7 @@ import { teamOf, whoTakes } from './turn-team';
 /** What ran on the user's computers, also before a restart, and another try at it. */
 export const jobRoutes = guarded(anyone, {
   'GET /jobs': async (call) =>
-    sendData(call.response, { jobs: ownRows(call, await listJobRuns()).map(asShown) }),
+    sendData(call.response, { jobs: ownRows(call, await listJobRuns(call.upstream)).map(asShown) }),
   async 'GET /jobs/:jobId'(call) {
     const job = await findJob(call);
     if (job) sendData(call.response, asShown(job));
@@ -28,7 +28,7 @@ export const jobRoutes = guarded(anyone, {
 
 /** When it gives nothing, the request has been answered. */
 async function findJob(call: Call<'jobId'>): Promise<JobRun | undefined> {
-  const job = await getJobRun(call.jobId);
+  const job = await getJobRun(call.upstream, call.jobId);
   if (!job) throw new Refusal(`No job run with id "${call.jobId}".`, 404);
   return (await passScope(call, job.projectId)) ? job : undefined;
 }
@@ -63,13 +63,17 @@ async function retry(call: Call, job: JobRun): Promise<void> {
 }
 
 /** Another try at an AI task, in its thread: the task's own record says which that is. */
-async function forTask({ response, upstream }: Call, turn: RunTurnOpts): Promise<ThreadTurn | undefined> {
+async function forTask(
+  { response, daemon, upstream }: Call,
+  turn: RunTurnOpts,
+): Promise<ThreadTurn | undefined> {
   const taskId = turn.taskId!;
   const task = await upstream.callAbsolute(`/v1${upstreamPath('ai-agent-tasks', taskId)}`, {
     reads: AiAgentTask,
   });
   if (task.ok) {
-    return turnInThread(task.data.primary_task_id ?? taskId, { ...turn, taskId }, async () => ({}));
+    const thread = task.data.primary_task_id ?? taskId;
+    return turnInThread(daemon.outbox, thread, { ...turn, taskId }, async () => ({}));
   }
   relayUpstream(response, task);
   return undefined;

@@ -73,22 +73,22 @@ async function folderOf(call: Call<'appId'>): Promise<string> {
 }
 
 async function build(call: Call<'appId'>): Promise<void> {
-  const { response, upstream, appId } = call;
+  const { response, daemon, appId } = call;
   const body = await sentFields(call);
   const platform = textOf(body.platform) ?? 'android';
   const profile = textOf(body.profile) ?? BUILD_PROFILE.direct;
   const cwd = await resolveAppFolder(call, appId);
   const projectId = await projectOfApp(call, appId);
   const expoToken = textOf(body.expoToken) ?? (await readExpoToken(call, projectId));
-  const problem = cwd && (await prepareBuild({ appId, cwd, upstream }, { profile, expoToken }));
+  const problem = cwd && (await prepareBuild({ daemon, appId, cwd }, { profile, expoToken }));
   if (problem) throw new Refusal(problem);
 
-  const key = await getStoreKey(appId, platform);
+  const key = await getStoreKey(daemon, appId, platform);
   const { ascKeyId, ascIssuerId, appleTeamId, appleTeamType } = key ?? {};
   const credentialPath = textOf(body.credentialPath) ?? key?.path ?? undefined;
   // Without the whole of the key, the store would refuse it at the end of a long build.
   const canSubmit = credentialPath && (platform !== 'ios' || (ascKeyId && ascIssuerId));
-  const started = await startBuild({
+  const started = await startBuild(daemon, {
     appId,
     cwd,
     platform,
@@ -100,7 +100,7 @@ async function build(call: Call<'appId'>): Promise<void> {
     appleTeamId,
     appleTeamType,
     submit: body.submit === true && Boolean(canSubmit),
-    onEvent: mirrorFor(appId, projectId),
+    onEvent: mirrorFor(call, projectId),
   });
   answerStart(response, started);
 }
@@ -143,13 +143,13 @@ async function answerStatus(call: Call<'appId'>): Promise<void> {
 }
 
 async function setUpUpdates(call: Call<'appId'>): Promise<void> {
-  const { response, upstream, appId } = call;
+  const { response, daemon, appId } = call;
   const fields = await sentFields(call);
   const account = firstText(fields.account);
   const cwd = await folderOf(call);
   // Chosen is chosen, also when what follows fails.
-  if (account) await recordAccount(appId, account);
-  const { linked } = await prepareSetup({ appId, cwd, upstream });
+  if (account) await recordAccount(daemon, appId, account);
+  const { linked } = await prepareSetup({ daemon, appId, cwd });
   const expoToken = await readExpoToken(call, await projectOfApp(call, appId));
   answerStart(response, configureUpdates({ appId, cwd, expoToken, linked, account }));
 }
@@ -161,7 +161,7 @@ async function publish(call: Call<'appId'>): Promise<void> {
   const cwd = await folderOf(call);
   const projectId = await projectOfApp(call, appId);
   const expoToken = await readExpoToken(call, projectId);
-  const onEvent = mirrorFor(appId, projectId);
+  const onEvent = mirrorFor(call, projectId);
   answerStart(response, publishUpdate({ appId, cwd, message, expoToken, onEvent }));
 }
 
@@ -198,10 +198,10 @@ const eventsPath = (appId: string, projectId: string | undefined) =>
   projectId && upstreamPath('projects', projectId, 'web-apps', appId, 'mobile-deploy-events');
 
 /** For the app's history on other devices. No build depends on it. */
-function mirrorFor(appId: string, projectId: string | undefined) {
+function mirrorFor({ daemon, appId }: Call<'appId'>, projectId: string | undefined) {
   const path = eventsPath(appId, projectId);
   return (event: MobileDeployEvent): void => {
-    if (path) write(`builds of ${appId}`, { method: 'POST', path, body: event });
+    if (path) write(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event });
   };
 }
 
@@ -220,9 +220,9 @@ async function noteEnds(
     const cwd = await resolveAppFolder(call, call.appId);
     const expoToken = await readExpoToken(call, projectId);
     if (!cwd || !expoToken) return;
-    const note = mirrorFor(call.appId, projectId);
+    const note = mirrorFor(call, projectId);
     for (const event of asked) {
-      const ended = await endAtExpo(event, { cwd, expoToken });
+      const ended = await endAtExpo(call.daemon, event, { cwd, expoToken });
       if (ended) note(ended);
     }
   } finally {
@@ -232,12 +232,12 @@ async function noteEnds(
 
 /** Everything that the test app needs, before anything is pressed. Nothing is loaded down to find out. */
 async function readiness(call: Call<'appId'>): Promise<UpdateReadiness> {
-  const { appId } = call;
+  const { daemon, appId } = call;
   const [cwd, token, state, key] = await Promise.all([
     resolveAppFolder(call, appId),
     projectOfApp(call, appId).then((projectId) => readExpoToken(call, projectId)),
-    getTestAppState(appId),
-    getStoreKey(appId, 'ios'),
+    getTestAppState(daemon, appId),
+    getStoreKey(daemon, appId, 'ios'),
   ]);
   const found = cwd ? await readAppConfig(cwd) : undefined;
   const config = found ?? readExpoConfig(null);

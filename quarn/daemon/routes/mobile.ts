@@ -28,8 +28,8 @@ const MAX_ICON_CHARS = 17 * 1024 * 1024;
 
 /** How a phone app looks to people: its icon, its name in the stores and the owner's keys to them. */
 export const mobileRoutes = guarded(passAppHere, {
-  'GET /apps/:appId/mobile/credentials': async ({ response, appId }) =>
-    sendData(response, { credentials: await getCredentials(appId) }),
+  'GET /apps/:appId/mobile/credentials': async ({ response, daemon, appId }) =>
+    sendData(response, { credentials: await getCredentials(daemon, appId) }),
   'PUT /apps/:appId/mobile/credentials': saveCredentials,
   async 'GET /apps/:appId/mobile/icon'(call) {
     const platform = platformOf(call.query.get('platform'));
@@ -41,18 +41,18 @@ export const mobileRoutes = guarded(passAppHere, {
 });
 
 async function saveCredentials(call: Call<'appId'>): Promise<void> {
-  const { response, appId } = call;
+  const { response, daemon, appId } = call;
   const body = await sentFields(call);
   const { platform } = body;
   if (platform !== 'android' && platform !== 'ios') throw new Refusal('platform must be android or ios');
-  const problem = await setCredential(appId, platform, textOf(body.path), {
+  const problem = await setCredential(daemon, appId, platform, textOf(body.path), {
     ascKeyId: textOf(body.ascKeyId) ?? '',
     ascIssuerId: textOf(body.ascIssuerId) ?? '',
     appleTeamId: textOf(body.appleTeamId) ?? '',
     appleTeamType: textOf(body.appleTeamType) ?? '',
   });
   if (problem) throw new Refusal(problem);
-  sendData(response, { credentials: await getCredentials(appId) });
+  sendData(response, { credentials: await getCredentials(daemon, appId) });
 }
 
 async function saveIcon(call: Call<'appId'>): Promise<void> {

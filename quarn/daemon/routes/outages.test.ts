@@ -2,7 +2,6 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { outbox } from '@/quarn/daemon/cloud/lasting';
 import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, run, say, write } from '@/test/fake-agents';
 import { endAbandonedTalks } from './voice-talks';
@@ -21,7 +20,7 @@ beforeAll(async () => {
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, '.brimlet-project'), JSON.stringify({ projectId }));
   agents = fakeAgents();
-  await outbox.open(waiting, { isAlone: true });
+  await daemon.daemon.parts.outbox.open(waiting, { isAlone: true });
 });
 afterAll(() => agents.remove());
 
@@ -164,7 +163,7 @@ test.each(['still away', 'back'])(
       cloud.faults.remove(away);
       await isTaken();
     }
-    await endAbandonedTalks();
+    await endAbandonedTalks(daemon.daemon.parts);
     cloud.faults.remove(away);
     await isTaken();
     const [kept] = await account.page(`GET /v1/voice-conversations?project_id=${projectId}`);

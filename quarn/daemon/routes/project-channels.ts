@@ -124,7 +124,7 @@ async function prepare(
     taskHistory: history && `What was said in this channel before:\n\n${history}`,
     missedTalk: missed && `What others said in this channel since your last turn:\n\n${missed}`,
     verify: false,
-    sink: makeProjectChannelSink({
+    sink: makeProjectChannelSink(call.daemon.outbox, {
       channelId,
       messageId,
       role,
@@ -139,7 +139,7 @@ async function readFacts(call: Call, projectId: string) {
   const { upstream } = call;
   const [team, folder, businessContext, connectedApps, projectBrief] = await Promise.all([
     teamOf(upstream, projectId),
-    ensureProjectFolder(call, projectId),
+    ensureProjectFolder(call.daemon, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
     fetchProjectBrief(upstream, projectId, (tasks) => withWork(upstream, projectId, tasks)),

@@ -89,7 +89,7 @@ async function decide(call: Call<'taskId'>): Promise<void> {
 
 /** Accepted work is over: whatever still runs for it is ended. */
 async function move(call: Call<'taskId'>): Promise<void> {
-  const { request, response, run, upstream, taskId: id } = call;
+  const { request, response, run, daemon, upstream, taskId: id } = call;
   const { status } = run ? await readFields(request) : {};
   if (status === 'accepted' || status === 'archived') {
     return refuseAgent(response, `mark work as ${status}`);
@@ -108,7 +108,7 @@ async function move(call: Call<'taskId'>): Promise<void> {
   const task = await getTask(upstream, accepted);
   for (const step of task?.subtasks ?? []) {
     const place = { parentTaskId: accepted, projectId: task?.projectId ?? undefined };
-    if (step.status === 'working') await stopStep(step.id, place);
+    if (step.status === 'working') await stopStep(daemon.outbox, step.id, place);
   }
 }
 
@@ -191,13 +191,13 @@ async function startQueuedWork({ daemon, upstream, run, taskId }: Call<'taskId'>
   }
 }
 
-async function stop({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {
+async function stop({ response, daemon, upstream, taskId }: Call<'taskId'>): Promise<void> {
   const row = readAs(
     ProjectTask,
     (await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data,
   );
   const place = { parentTaskId: row?.parentTaskId ?? undefined, projectId: row?.projectId ?? undefined };
-  sendData(response, { stopped: await stopStep(row?.id ?? taskId, place) });
+  sendData(response, { stopped: await stopStep(daemon.outbox, row?.id ?? taskId, place) });
 }
 
 async function stoppedSteps({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {

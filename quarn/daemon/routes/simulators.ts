@@ -76,7 +76,7 @@ async function installExpoGo(call: Call): Promise<void> {
   // A device that begins with a dash would be read as a switch by the tools.
   if (!platform || !deviceId || deviceId.startsWith('-') || !url)
     throw new Refusal('platform, deviceId and url are all required.');
-  const started = startExpoGoInstall({
+  const started = startExpoGoInstall(call.daemon, {
     platform,
     deviceId,
     appId: firstText(body.appId),

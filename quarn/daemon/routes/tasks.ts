@@ -1,6 +1,7 @@
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { textOf } from '@/common/daemon/json.pure';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchResumableSession, fetchTaskHistory } from '@/quarn/daemon/context/task-history';
 import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
@@ -67,7 +68,7 @@ async function prepare(call: Call<'taskId'>, body: Record<string, unknown>): Pro
     autonomy: textOf(body.autonomy),
     origin: textOf(body.origin),
   };
-  return turnInThread(thread, turn, async () => {
+  return turnInThread(call.daemon.outbox, thread, turn, async () => {
     const choosing = chooseRunner(call, asked, body);
     const session = async () =>
       textOf(body.resumeSessionId) ??
@@ -85,20 +86,21 @@ async function prepare(call: Call<'taskId'>, body: Record<string, unknown>): Pro
 
 /** `gather` finds what the turn needs besides, once those before it are over. */
 export function turnInThread(
+  outbox: Outbox,
   thread: string,
   turn: RunTurnOpts & { taskId: string },
   gather: () => Promise<Partial<RunTurnOpts>>,
 ): ThreadTurn {
   const { taskId, projectId, cwd } = turn;
-  const sink = makeAiAgentTaskSink({ taskId, sessionTaskId: thread });
+  const sink = makeAiAgentTaskSink(outbox, { taskId, sessionTaskId: thread });
   return {
     thread,
     gather: async () => ({ ...turn, ...(await gather()), sink }),
     wait() {
       // If the app ends before it begins, the next start tells that in the task.
-      const job = createJobRun({ runKey: taskId, taskId, projectId, cwd, optsSnapshot: turn });
+      const job = createJobRun(outbox, { runKey: taskId, taskId, projectId, cwd, optsSnapshot: turn });
       return () => {
-        void markJobStatus(job, taskId, 'interrupted', 'Stopped by the owner.');
+        void markJobStatus(outbox, job, taskId, 'interrupted', 'Stopped by the owner.');
         void sink.onRunEnd?.('cancelled');
       };
     },

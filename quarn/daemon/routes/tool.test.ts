@@ -7,7 +7,7 @@ import { BridgeClient } from '@/bridge/bridge-client';
 import { getDefaultBridgeConfig } from '@/bridge/bridge-config';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
 import type { Approvals } from '@/quarn/daemon/server/approvals';
-import { setDaemonPorts } from '@/quarn/daemon/server/ports';
+import type { ToolEngine } from '@/quarn/daemon/server/types';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 
 /** A signed-out computer on which every operation only tells what it was given. */
@@ -40,15 +40,18 @@ const RUNS: Record<string, object> = {
   board: { projectId: 'p', autonomy: 'auto', origin: 'board-dispatch' },
   schedule: { projectId: 'p', autonomy: 'auto', origin: 'schedule' },
 };
+let offered: ToolEngine | null = null;
 let daemon: TestDaemon;
 let approvals: Approvals;
 
 beforeAll(async () => {
-  daemon = await startTestDaemon({ hooks: { getActiveRun: (id) => RUNS[id] as never } });
+  daemon = await startTestDaemon({
+    desktop: { toolEngine: () => offered },
+    hooks: { getActiveRun: (id) => RUNS[id] as never },
+  });
   approvals = daemon.daemon.parts.approvals;
 });
 afterAll(async () => {
-  setDaemonPorts(undefined);
   daemon.stop();
   await engine.destroy();
   rmSync(folder, { recursive: true });
@@ -68,7 +71,7 @@ test('without the desktop there is nothing to offer, and a call says so', async 
     status: 503,
     body: { error: { code: 'not_connected' } },
   });
-  setDaemonPorts({ isPackaged: false, toolEngine: () => engine });
+  offered = engine;
 });
 
 test('offers what can be done here and is open to local agents', async () => {

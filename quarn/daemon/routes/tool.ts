@@ -1,5 +1,4 @@
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
-import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { bodyProblem, readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, sendError, untilGone } from '@/quarn/daemon/server/respond';
 import { anyone, routes } from '@/quarn/daemon/server/route';
@@ -17,8 +16,8 @@ const ANSWERS: Readonly<Record<Reason, [code: QuarnErrorCode, status: number]>> 
 
 /** Everything agents can do on this computer beside their own tools: the screen, the browser, the clipboard and more. */
 export const toolRoutes = routes({
-  'GET /tool/list'({ response }) {
-    const engine = daemonPorts().toolEngine?.();
+  'GET /tool/list'({ response, daemon }) {
+    const engine = daemon.desktop.toolEngine?.();
     sendData(response, engine ? listTools(engine) : []);
   },
   'POST /tool/:name': { guard: anyone, answer: (call) => useTool(call, call.name) },
@@ -26,8 +25,8 @@ export const toolRoutes = routes({
   'POST /tool/list': (call) => useTool(call, 'list'),
 });
 
-async function useTool({ request, response, run, daemon }: Call, name: string): Promise<void> {
-  const engine = daemonPorts().toolEngine?.();
+async function useTool({ request, response, daemon, run }: Call, name: string): Promise<void> {
+  const engine = daemon.desktop.toolEngine?.();
   if (!engine) {
     const message = "The local capability engine isn't available right now.";
     return sendError(response, 'not_connected', message, 503);

@@ -1,10 +1,9 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import { idOf, write } from '@/quarn/daemon/cloud/lasting';
-import { getUpstream } from '@/quarn/daemon/cloud/upstream';
 import { sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import type { Call } from '@/quarn/daemon/server/types';
+import type { Call, CloudParts } from '@/quarn/daemon/server/types';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
@@ -22,11 +21,11 @@ export const voiceTalkRoutes = routes({
 });
 
 async function keep(call: Call): Promise<void> {
-  const { response, method, segments } = call;
+  const { response, daemon, method, segments } = call;
   const body = await sentBody(call);
   const [, talkId] = segments;
   const talks = '/v1/voice-conversations';
-  const sent = write(`voice talk ${talkId ?? ''}`, {
+  const sent = write(daemon.outbox, `voice talk ${talkId ?? ''}`, {
     path: talks + upstreamPath(...segments.slice(1)),
     absolute: true,
     method: method === 'PATCH' ? 'PATCH' : 'POST',
@@ -38,7 +37,7 @@ async function keep(call: Call): Promise<void> {
   const id = await idOf(sent);
   const answer = await sent.answer;
   if (!talkId && id) {
-    await note(id, getUpstream().account?.());
+    await note(id, daemon.upstream.account());
     if (!answer) void sent.taken.then(() => rename(id, sent.id()));
   } else if (talkId && method === 'PATCH') {
     await note(talkId);
@@ -66,12 +65,13 @@ const rename = (talk: string, id: string | null) =>
   });
 
 /** Ends the talks of an app that died. Right only before this one has begun any. */
-export async function endAbandonedTalks(): Promise<void> {
-  const account = getUpstream().account?.();
+export async function endAbandonedTalks({ upstream, outbox }: CloudParts): Promise<void> {
+  const account = upstream.account();
   for (const [talk, owner] of Object.entries(recordOf(await readJsonFile(openTalks())))) {
     if (owner !== account) continue;
     const path = `/v1/voice-conversations${upstreamPath(talk)}`;
-    write(`voice talk ${talk}`, { path, absolute: true, method: 'PATCH', body: { status: 'ended' } });
+    const end = { path, absolute: true, method: 'PATCH', body: { status: 'ended' } } as const;
+    write(outbox, `voice talk ${talk}`, end);
     await note(talk);
   }
 }

@@ -38,6 +38,7 @@ async function capture(call: Call<'appId'>): Promise<void> {
   }
   if (!previewUrl) throw new Refusal(NOT_RUNNING, 409);
   const shots = await captureRoutes(
+    call.daemon.desktop,
     previewUrl,
     walkthrough.steps.map(({ route }) => route),
   );

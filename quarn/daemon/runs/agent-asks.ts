@@ -6,7 +6,7 @@ import {
   readDecision,
   summarizeAnswer,
 } from '@/common/cards/ai-request';
-import { refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
 import type { RunSink } from './run-sink';
 
@@ -86,7 +86,7 @@ export function createAsk({ recorder, ...input }: AskInput): {
 }
 
 function tellWindows({ projectId }: PendingAsk): void {
-  refreshConsoleFeed();
+  localWork.emit('changed');
   announceChange({ kind: 'asks', projectId });
 }
 

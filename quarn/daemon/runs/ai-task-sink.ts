@@ -1,6 +1,7 @@
 import { extname } from 'node:path';
 import type { RunArtifactKind, RunStepStatus } from '@/common/steps/run-records';
 import { type Handed, idOf, write } from '@/quarn/daemon/cloud/lasting';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { grantArtifactRead, usableArtifactPath } from './artifact-location';
@@ -16,12 +17,15 @@ export interface AiTaskSinkOptions {
  * Where an agent of this computer reports that works on one of the account's AI tasks. Those have no messages: what an
  * agent says is a finished step. Everything an agent wrote is masked, the words this app chose are not.
  */
-export function makeAiAgentTaskSink({ taskId, sessionTaskId = taskId }: AiTaskSinkOptions): RunSink {
+export function makeAiAgentTaskSink(
+  outbox: Outbox,
+  { taskId, sessionTaskId = taskId }: AiTaskSinkOptions,
+): RunSink {
   const openSteps = new Set<string>();
 
   const send = (method: 'POST' | 'PUT', body: unknown, ...parts: string[]): Handed => {
     const path = `/v1${upstreamPath('ai-agent-tasks', ...parts)}`;
-    return write(`AI task ${taskId}`, { path, absolute: true, method, body });
+    return write(outbox, `AI task ${taskId}`, { path, absolute: true, method, body });
   };
   const addStep = (step: object) => idOf(send('POST', { category: 'local-agent', ...step }, taskId, 'steps'));
 

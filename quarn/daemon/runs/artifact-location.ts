@@ -35,7 +35,7 @@ export function grantArtifactRead(path: unknown): void {
   const file = usableArtifactPath(path);
   if (file === null || SCHEME.test(file)) return;
   try {
-    daemonPorts().grantFile?.(resolve(file));
+    daemonPorts().desktop.grantFile?.(resolve(file));
   } catch {
     // The record is worth more than its preview.
   }

@@ -1,11 +1,14 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
+import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { setDaemonPorts } from '@/quarn/daemon/server/ports';
 import { clearKnownSecrets, registerSecret } from '@/quarn/daemon/server/redact.pure';
+import { partsWith } from '@/test/daemon-parts';
+import { activeConversation, forgetConversations, setActiveConversation } from './active-conversation';
 import { activeTraces } from './active-runs';
 import { makeAiAgentTaskSink } from './ai-task-sink';
 import { usableArtifactPath } from './artifact-location';
-import { ConversationCapture, conversationCapture } from './conversation-capture';
+import { createMessage, keepSession } from './conversation-capture';
 import { makeConversationSink } from './conversation-sink';
 import { startTrace } from './subtask-trace';
 import {
@@ -21,6 +24,7 @@ import {
 // biome-ignore lint/suspicious/noExplicitAny: what is sent has every shape.
 type Sent = UpstreamRequest & { body?: any };
 let sent: Sent[];
+let outbox: Outbox;
 let refused: (request: UpstreamRequest) => boolean;
 async function call(request: UpstreamRequest) {
   if (refused(request)) return { ok: false, status: 400, errorCode: 'upstream_error', errorMessage: 'no' };
@@ -33,16 +37,17 @@ const bodies = (end: string) => sent.filter(({ path }) => path.endsWith(end)).ma
 beforeEach(() => {
   sent = [];
   refused = () => false;
-  initUpstream(cloud);
+  outbox = partsWith(cloud).outbox;
   clearKnownSecrets();
   registerSecret('hunter2-secret');
+  forgetConversations();
   activeTraces.clear();
 });
 
 describe('a conversation', () => {
   it('keeps who said what, without secrets', async () => {
     const speaker = { role: 'designer', agent: 'claude_code', model: 'opus', effort: 'high' };
-    const sink = makeConversationSink('c/1', speaker);
+    const sink = makeConversationSink(outbox, 'c/1', speaker);
     await sink.createMessage({ role: 'assistant', sender: 'claude_code', content: 'It is hunter2-secret.' });
     speaker.agent = 'codex';
     const question = 'Well?\n```brimlet-ask\n{"kind":"choice","title":"Which?"}\n```';
@@ -65,11 +70,13 @@ describe('a conversation', () => {
   it('waits for a network that is gone, and keeps the order', async () => {
     let isOffline = true;
     const offline = { ok: false, status: 502, errorCode: 'not_connected', errorMessage: 'gone' };
-    initUpstream({ call: async (request: Sent) => (isOffline ? offline : call(request)) } as never);
+    outbox = partsWith({
+      call: async (request: Sent) => (isOffline ? offline : call(request)),
+    } as never).outbox;
     const said = ['One', 'Two'].map((content) =>
-      conversationCapture.createMessage('c1', { role: 'assistant', sender: 'codex', content }),
+      createMessage(outbox, 'c1', { role: 'assistant', sender: 'codex', content }),
     );
-    await makeAiAgentTaskSink({ taskId: 't1' }).onRunEnd?.('completed');
+    await makeAiAgentTaskSink(outbox, { taskId: 't1' }).onRunEnd?.('completed');
     // Nobody waits for it.
     expect(await Promise.all(said)).toEqual([expect.any(String), expect.any(String)]);
     expect(sent).toEqual([]);
@@ -83,8 +90,8 @@ describe('a conversation', () => {
 
   it('names files where they will be found again, and lets pages read exactly those', async () => {
     const grant = vi.fn();
-    setDaemonPorts({ isPackaged: false, grantFile: grant });
-    const sink = makeConversationSink('c1', {});
+    setDaemonPorts({ dataFolder: '', desktop: { grantFile: grant } });
+    const sink = makeConversationSink(outbox, 'c1', {});
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const file = { kind: 'image', location: 'local', title: 'Shot' } as const;
     await sink.createArtifact({ ...file, localPath: '/home/jane/hunter2-secret/a.png' });
@@ -113,7 +120,7 @@ describe('a conversation', () => {
 
   it('keeps the session of every agent, also of two that end together', async () => {
     const stored: Record<string, unknown> = { agentSessions: { opencode: { sessionId: 'o' } } };
-    initUpstream({
+    const storing = partsWith({
       async call({ method, body }: UpstreamRequest) {
         const before = structuredClone(stored);
         await new Promise((done) => setTimeout(done, 5));
@@ -122,17 +129,16 @@ describe('a conversation', () => {
       },
     } as never);
     await Promise.all([
-      conversationCapture.setConversationSession('c1', 'codex', 'hunter2-secret'),
-      conversationCapture.setConversationSession('c1', 'role:qa:codex', 'q'),
+      keepSession(storing.outbox, 'c1', 'codex', 'hunter2-secret'),
+      keepSession(storing.outbox, 'c1', 'role:qa:codex', 'q'),
     ]);
     expect(stored.agentSessions).toMatchObject({
       opencode: { sessionId: 'o' },
       codex: { sessionId: 'hunter2-secret' },
       'role:qa:codex': { sessionId: 'q' },
     });
-    initUpstream(cloud);
     refused = ({ method }) => method === 'GET';
-    await conversationCapture.setConversationSession('c1', 'codex', 's');
+    await keepSession(outbox, 'c1', 'codex', 's');
     expect(sent).toEqual([]);
   });
 });
@@ -141,14 +147,14 @@ describe('a step of a plan', () => {
   const step = { type: 'command', title: 'Build', status: 'in_progress' } as const;
   const run = '/project-subtasks/runs/row1';
   beforeEach(async () => {
-    const trace = await startTrace({ subtaskId: 's1' });
+    const trace = await startTrace(outbox, { subtaskId: 's1' });
     if (trace) activeTraces.set('s1', trace);
     sent = [];
   });
   const paths = () => sent.map(({ method, path }) => `${method} ${path}`);
 
   it('keeps its work in its own record, and what that refuses in the conversation', async () => {
-    const sink = makeConversationSink('c1', { subtaskId: 's1' });
+    const sink = makeConversationSink(outbox, 'c1', { subtaskId: 's1' });
     const first = await sink.createStep(step);
     const second = await sink.createStep(step);
     refused = ({ path }) => path === `${run}/steps` || path === `${run}/steps/${first}`;
@@ -169,7 +175,7 @@ describe('a step of a plan', () => {
   });
 
   it('hands over what it made for the owner', async () => {
-    const sink = makeConversationSink('c1', { subtaskId: 's1' });
+    const sink = makeConversationSink(outbox, 'c1', { subtaskId: 's1' });
     for (const refType of ['agent_declared', 'page_check'])
       await sink.createArtifact({ kind: 'image', location: 'local', title: 'x', refType });
     expect(bodies('/artifacts').map(({ promote }) => promote)).toEqual([true, false]);
@@ -187,7 +193,7 @@ describe('a step of a plan', () => {
 });
 
 it('tells a task of the account of its steps before its end', async () => {
-  const sink = makeAiAgentTaskSink({ taskId: 't2', sessionTaskId: 't1' });
+  const sink = makeAiAgentTaskSink(outbox, { taskId: 't2', sessionTaskId: 't1' });
   await sink.onRunStart?.();
   await sink.createMessage({ role: 'assistant', sender: 'codex', content: 'hunter2-secret' });
   const open = await sink.createStep({ type: 'tool_call', title: 'Look', status: 'in_progress' });
@@ -223,22 +229,21 @@ it('tells a task of the account of its steps before its end', async () => {
 
 describe('work that names no conversation', () => {
   it('goes to one of its own project, or to one of none', () => {
-    const capture = new ConversationCapture();
-    expect(capture.getActive('p1')).toBeUndefined();
-    capture.setActive('c1', 'p1');
-    expect([capture.getActive(), capture.getActive('p1'), capture.getActive('p2')]).toEqual([
+    expect(activeConversation('p1')).toBeUndefined();
+    setActiveConversation('c1', 'p1');
+    expect([activeConversation(), activeConversation('p1'), activeConversation('p2')]).toEqual([
       'c1',
       'c1',
       undefined,
     ]);
-    capture.setActive('c0');
-    expect([capture.getActive('p1'), capture.getActive('p2')]).toEqual(['c1', 'c0']);
-    capture.setActive('c1');
-    expect(capture.getActive('p2')).toBeUndefined();
+    setActiveConversation('c0');
+    expect([activeConversation('p1'), activeConversation('p2')]).toEqual(['c1', 'c0']);
+    setActiveConversation('c1');
+    expect(activeConversation('p2')).toBeUndefined();
   });
 
   it('is told of the cloud agents at this computer', async () => {
-    conversationCapture.setActive('c1');
+    setActiveConversation('c1');
     const entry = {
       timestamp: 0,
       capability: 'clipboard',
@@ -246,8 +251,8 @@ describe('work that names no conversation', () => {
       params: {},
       executionTimeMs: 5,
     };
-    recordBridgeActivity({ ...entry, result: 'success' });
-    recordBridgeActivity({ ...entry, result: 'denied', error: 'User denied the request' });
+    recordBridgeActivity(outbox, { ...entry, result: 'success' });
+    recordBridgeActivity(outbox, { ...entry, result: 'denied', error: 'User denied the request' });
     await vi.waitFor(() => expect(sent).toHaveLength(2));
     expect(bodies('/steps').map(({ status, error }) => [status, error])).toEqual([
       ['completed', undefined],
@@ -259,11 +264,11 @@ describe('work that names no conversation', () => {
     onTerminalData('t1', 'before');
     bindTerminal('t1', 'c1');
     onTerminalData('t1', `${'x'.repeat(100_000)}\x1b[31mkey hunter2-\x1b[0msecret\r\n\n\n\n  end  \n`);
-    unbindTerminal('t1');
-    onTerminalExit('t1', 0);
+    unbindTerminal(outbox, 't1');
+    onTerminalExit(outbox, 't1', 0);
     bindTerminal('t2', 'c1');
     onTerminalData('t2', '\x1b[2J\r\n');
-    onTerminalExit('t2', 3);
+    onTerminalExit(outbox, 't2', 3);
     await vi.waitFor(() => expect(sent).toHaveLength(3));
     const [{ data }] = bodies('/artifacts');
     expect(data.exitCode).toBe(-1);

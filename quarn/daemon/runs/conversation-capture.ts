@@ -1,7 +1,8 @@
 import { type AgentSession, Conversation } from '@/common/records/conversation';
 import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
 import { idOf, lasting, type Write, write } from '@/quarn/daemon/cloud/lasting';
-import { getUpstream, type UpstreamLike, type UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { serialQueue } from '@/system/serial-queue';
@@ -11,90 +12,38 @@ import { grantArtifactRead, usableArtifactPath } from './artifact-location';
  * The one way by which records of what agents did reach a conversation in the cloud. They may hold anything an agent
  * saw, so they are redacted here. Nothing in it fails a route or a run: what the cloud can't take now, it gets later.
  */
-export class ConversationCapture {
-  private readonly activeByProject = new Map<string, string>();
-  private readonly projectOf = new Map<string, string>();
-  private lastActive?: string;
 
-  /** Work that names no conversation belongs to this one from now on. */
-  setActive(conversationId: string | undefined, projectId?: string): void {
-    if (!conversationId) return;
-    this.lastActive = conversationId;
-    if (!projectId) return;
-    this.activeByProject.set(projectId, conversationId);
-    this.projectOf.set(conversationId, projectId);
-  }
-
-  /** For another owner: what their agents do belongs into none of these. */
-  forget(): void {
-    this.activeByProject.clear();
-    this.projectOf.clear();
-    this.lastActive = undefined;
-  }
-
-  /** The project's own, else the latest one unless that belongs to another project. */
-  getActive(projectId?: string): string | undefined {
-    const own = projectId && this.activeByProject.get(projectId);
-    if (own || !this.lastActive) return own || undefined;
-    const belongsTo = this.projectOf.get(this.lastActive);
-    return projectId && belongsTo && belongsTo !== projectId ? undefined : this.lastActive;
-  }
-
-  /** What the owner wrote. Gives the reason when the cloud refuses it. */
-  async takeFromOwner(
-    conversationId: string,
-    content: string,
-    mentions?: unknown,
-  ): Promise<string | undefined> {
-    const message = { role: 'user', sender: 'user', content, mentions };
-    const sent = write(laneOf(conversationId), recordIn(conversationId, 'messages', redactValue(message)), {
-      isAsked: true,
-    });
-    const answer = await sent.answer;
-    return answer && !answer.ok ? answer.errorMessage : undefined;
-  }
-
-  /** The id of the written message, or null. */
-  createMessage(conversationId: string, message: RunMessage): Promise<string | null> {
-    return idOf(write(laneOf(conversationId), recordIn(conversationId, 'messages', redactValue(message))));
-  }
-
-  createStep(conversationId: string, step: RunStep): Promise<string | null> {
-    return idOf(write(laneOf(conversationId), stepIn(conversationId, step)));
-  }
-
-  async patchStep(conversationId: string, stepId: string, patch: RunStepPatch): Promise<void> {
-    await write(laneOf(conversationId), stepPatchIn(conversationId, stepId, patch)).answer;
-  }
-
-  createArtifact(conversationId: string, artifact: RunArtifact): Promise<string | null> {
-    return idOf(write(laneOf(conversationId), artifactIn(conversationId, artifact)));
-  }
-
-  /** A step that a route took on behalf of a project; nothing when the owner has no conversation open there. */
-  recordProjectStep(projectId: string | undefined, step: RunStep): void {
-    const conversationId = this.getActive(projectId);
-    if (conversationId) void this.createStep(conversationId, step);
-  }
-
-  recordProjectArtifact(projectId: string | undefined, artifact: RunArtifact): void {
-    const conversationId = this.getActive(projectId);
-    if (conversationId) void this.createArtifact(conversationId, artifact);
-  }
-
-  /** Keeps an agent's own session to be resumed; sent as it is, or the agent would not know it again. */
-  async setConversationSession(conversationId: string, key: string, sessionId: string): Promise<void> {
-    const session = { sessionId, updatedAt: new Date().toISOString() };
-    await keepSession(laneOf(conversationId), { conversationId, key, session }).answer;
-  }
-
-  /** Changes a conversation's metadata at once, for somebody who waits for it; false when it didn't land. */
-  async changeMetadata(conversationId: string, change: MetadataChange): Promise<boolean> {
-    return (await changeMetadata(getUpstream(), conversationId, change)).ok;
-  }
+/** What the owner wrote. Gives the reason when the cloud refuses it. */
+export async function takeFromOwner(
+  outbox: Outbox,
+  conversationId: string,
+  content: string,
+  mentions?: unknown,
+): Promise<string | undefined> {
+  const message = redactValue({ role: 'user', sender: 'user', content, mentions });
+  const record = recordIn(conversationId, 'messages', message);
+  const answer = await write(outbox, laneOf(conversationId), record, { isAsked: true }).answer;
+  return answer && !answer.ok ? answer.errorMessage : undefined;
 }
 
-export const conversationCapture = new ConversationCapture();
+/** The id of the written message, or null. */
+export const createMessage = (outbox: Outbox, conversationId: string, message: RunMessage) =>
+  idOf(write(outbox, laneOf(conversationId), recordIn(conversationId, 'messages', redactValue(message))));
+
+export const createStep = (outbox: Outbox, conversationId: string, step: RunStep) =>
+  idOf(write(outbox, laneOf(conversationId), stepIn(conversationId, step)));
+
+export async function patchStep(
+  outbox: Outbox,
+  conversationId: string,
+  stepId: string,
+  patch: RunStepPatch,
+): Promise<void> {
+  await write(outbox, laneOf(conversationId), stepPatchIn(conversationId, stepId, patch)).answer;
+}
+
+export const createArtifact = (outbox: Outbox, conversationId: string, artifact: RunArtifact) =>
+  idOf(write(outbox, laneOf(conversationId), artifactIn(conversationId, artifact)));
 
 /** Everything of one conversation arrives in order. */
 const laneOf = (conversationId: string) => `conversation ${conversationId}`;
@@ -129,7 +78,7 @@ const inTurn = serialQueue();
  * Changes a conversation's metadata from what it is now. The cloud replaces whole entries, so one session changes by
  * writing all of them: in turn, and never from a read that failed.
  */
-const changeMetadata = (
+export const changeMetadata = (
   cloud: UpstreamLike,
   conversationId: string,
   change: MetadataChange,
@@ -148,10 +97,21 @@ interface KeptSession {
   session: AgentSession;
 }
 
-const keepSession = lasting<KeptSession>('agent session', ({ conversationId, key, session }, cloud) =>
+const keep = lasting<KeptSession>('agent session', ({ conversationId, key, session }, cloud) =>
   changeMetadata(cloud, conversationId, ({ metadata }) => ({
     agentSessions: { ...agentSessionsOf(metadata), [key]: session },
   })),
 );
+
+/** Keeps an agent's own session to be resumed; sent as it is, or the agent would not know it again. */
+export async function keepSession(
+  outbox: Outbox,
+  conversationId: string,
+  key: string,
+  sessionId: string,
+): Promise<void> {
+  const session = { sessionId, updatedAt: new Date().toISOString() };
+  await keep(outbox, laneOf(conversationId), { conversationId, key, session }).answer;
+}
 
 export const agentSessionsOf = (metadata: Conversation['metadata']) => metadata?.agentSessions ?? {};

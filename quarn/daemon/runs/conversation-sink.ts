@@ -1,9 +1,19 @@
 import { messageTypeFor } from '@/common/cards/message-type.pure';
 import type { RunArtifact } from '@/common/steps/run-records';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { activeTraces } from './active-runs';
 import { usableArtifactPath } from './artifact-location';
-import { artifactIn, conversationCapture, stepIn, stepPatchIn } from './conversation-capture';
+import {
+  artifactIn,
+  createArtifact,
+  createMessage,
+  createStep,
+  keepSession,
+  patchStep,
+  stepIn,
+  stepPatchIn,
+} from './conversation-capture';
 import { conversationSessionKey } from './run-identity.pure';
 import { isOpenStatus, type RunSink, settledStatus } from './run-sink';
 import { type SubtaskTrace, shouldPromote, type TraceArtifact } from './subtask-trace';
@@ -22,7 +32,7 @@ export interface Speaker {
  * Where the turns of a conversation report. A step of a plan speaks in the conversation too, but keeps its steps and
  * artifacts in the record of its attempt; what can't be written there goes to the conversation, never to both.
  */
-export function makeConversationSink(conversationId: string, speaker: Speaker): RunSink {
+export function makeConversationSink(outbox: Outbox, conversationId: string, speaker: Speaker): RunSink {
   /** Open steps of an attempt, with the record that holds them. */
   const traced = new Map<string, SubtaskTrace>();
   let lastMessage: string | undefined;
@@ -34,7 +44,7 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
       const { role, agent, model, effort, subtaskId } = speaker;
       const context =
         effort || message.context ? { ...(effort && { effort }), ...message.context } : undefined;
-      const id = await conversationCapture.createMessage(conversationId, {
+      const id = await createMessage(outbox, conversationId, {
         agentRole: role,
         agentType: agent,
         agentModel: model,
@@ -48,7 +58,7 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
 
     async createStep(step) {
       const owner = trace();
-      if (!owner) return conversationCapture.createStep(conversationId, step);
+      if (!owner) return createStep(outbox, conversationId, step);
       const { type, title, status, input, output, error, refType = null, refId = null } = step;
       const record = {
         type,
@@ -67,7 +77,7 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
 
     async patchStep(stepId, patch) {
       const owner = traced.get(stepId);
-      if (!owner) return conversationCapture.patchStep(conversationId, stepId, patch);
+      if (!owner) return patchStep(outbox, conversationId, stepId, patch);
       if (!isOpenStatus(patch.status)) traced.delete(stepId);
       const { status, output, error } = patch;
       const settled = { status, output: masked(output), error: error ? redact(error) : null };
@@ -83,15 +93,11 @@ export function makeConversationSink(conversationId: string, speaker: Speaker): 
       }
       const owner = trace();
       if (owner) await owner.artifact(ofAttempt(artifact), artifactIn(conversationId, artifact));
-      else await conversationCapture.createArtifact(conversationId, artifact);
+      else await createArtifact(outbox, conversationId, artifact);
     },
 
     setSession: (agentId, sessionId) =>
-      conversationCapture.setConversationSession(
-        conversationId,
-        conversationSessionKey(agentId, speaker.role),
-        sessionId,
-      ),
+      keepSession(outbox, conversationId, conversationSessionKey(agentId, speaker.role), sessionId),
 
     async onRunEnd(outcome) {
       const left = [...traced];

@@ -1,4 +1,5 @@
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { RelayableResult } from '@/quarn/daemon/server/respond';
 import { recordRunArtifact, recordRunStep } from './structured-turn';
 
@@ -7,6 +8,7 @@ import { recordRunArtifact, recordRunStep } from './structured-turn';
  * owner can do about it. Any other refusal is none of this.
  */
 export function recordCreditRefusal(
+  outbox: Outbox,
   run: string | undefined,
   projectId: string,
   { ok, status, ...refusal }: RelayableResult,
@@ -28,7 +30,8 @@ export function recordCreditRefusal(
   const about = { refType: 'billing', refId: projectId };
   const step = { type: 'app_action', title: trouble, status: 'failed', error: reason, ...about } as const;
   const next = { kind: 'app_action', location: 'cloud', title: remedy, data: { reason }, ...about } as const;
-  void Promise.all([recordRunStep(run, projectId, step), recordRunArtifact(run, projectId, next)]).catch(
-    () => {},
-  );
+  void Promise.all([
+    recordRunStep(outbox, run, projectId, step),
+    recordRunArtifact(outbox, run, projectId, next),
+  ]).catch(() => {});
 }

@@ -1,7 +1,7 @@
 import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import type { JobRun } from '@/common/records/job-run';
-import type { Upstream } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { CloudParts } from '@/quarn/daemon/server/types';
 import { makeAiAgentTaskSink } from './ai-task-sink';
 import { makeConversationSink } from './conversation-sink';
 import { tellEnd } from './live-turn';
@@ -13,8 +13,8 @@ const INTERRUPTED =
   'Interrupted: Brimlet was closed while this was running. What was done stays; ask again to go on from there.';
 
 /** Says so where the turns reported that ended with an app that died. */
-export async function tellInterrupted(upstream: Upstream, jobs: readonly JobRun[]): Promise<void> {
-  const sinks = jobs.flatMap(({ optsSnapshot }) => sinkOf(upstream, recordOf(optsSnapshot)) ?? []);
+export async function tellInterrupted(cloud: CloudParts, jobs: readonly JobRun[]): Promise<void> {
+  const sinks = jobs.flatMap(({ optsSnapshot }) => sinkOf(cloud, recordOf(optsSnapshot)) ?? []);
   await Promise.all(
     sinks.map(async (sink) => {
       await tellEnd({ sink }, INTERRUPTED);
@@ -24,20 +24,20 @@ export async function tellInterrupted(upstream: Upstream, jobs: readonly JobRun[
 }
 
 /** Where the turn reported. Steps of a plan go on by themselves, and the plan tells that. */
-function sinkOf(upstream: Upstream, turn: Partial<TurnSnapshot>): RunSink | undefined {
+function sinkOf(cloud: CloudParts, turn: Partial<TurnSnapshot>): RunSink | undefined {
   const { subtaskId, taskId, conversationId, role, model, agentType: agentId = '' } = turn;
   const { projectChannelId: channelId, projectChannelMessageId: messageId } = turn;
   if (subtaskId) return undefined;
-  if (channelId && messageId) return channelSink(upstream, { channelId, messageId, agentId, model, role });
+  if (channelId && messageId) return channelSink(cloud, { channelId, messageId, agentId, model, role });
   // Such a task shows why it failed.
-  if (taskId) return { ...makeAiAgentTaskSink({ taskId }), createMessage: async () => {} };
-  return conversationId ? makeConversationSink(conversationId, {}) : undefined;
+  if (taskId) return { ...makeAiAgentTaskSink(cloud.outbox, { taskId }), createMessage: async () => {} };
+  return conversationId ? makeConversationSink(cloud.outbox, conversationId, {}) : undefined;
 }
 
 /** Nobody else closes the steps of a channel, which would seem to be under way for ever. */
-function channelSink(upstream: Upstream, options: ChannelSinkOptions): RunSink {
+function channelSink({ upstream, outbox }: CloudParts, options: ChannelSinkOptions): RunSink {
   const { channelId, messageId } = options;
-  const sink = makeProjectChannelSink(options);
+  const sink = makeProjectChannelSink(outbox, options);
   return {
     ...sink,
     async onRunEnd() {

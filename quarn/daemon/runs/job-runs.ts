@@ -1,7 +1,8 @@
 import { JobRun, Reconciliation } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
 import { type Handed, lasting, write } from '@/quarn/daemon/cloud/lasting';
-import { getUpstream, type UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
+import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import type { TurnSnapshot } from './turn-options';
 
 /**
@@ -27,9 +28,9 @@ const laneOf = (runKey: string) => `run ${runKey}`;
 const begun = new Set<string>();
 
 /** Records that a run has started: in a new row, or in the one that this device has for that key. */
-export function createJobRun(job: JobStart): Handed {
+export function createJobRun(outbox: Outbox, job: JobStart): Handed {
   begun.add(job.runKey);
-  return recordStart(laneOf(job.runKey), job);
+  return recordStart(outbox, laneOf(job.runKey), job);
 }
 
 const recordStart = lasting<JobStart>('start of a run', async (job, cloud) => {
@@ -55,26 +56,27 @@ const recordStart = lasting<JobStart>('start of a run', async (job, cloud) => {
 
 /** `job` is what its start gave. */
 export async function markJobStatus(
+  outbox: Outbox,
   job: Pick<Handed, 'id'>,
   runKey: string,
   status: NonNullable<JobRun['status']>,
   error?: string,
 ): Promise<void> {
   const id = job.id();
-  if (id) await write(laneOf(runKey), { path: pathOf(id), method: 'PATCH', body: { status, error } }).answer;
+  if (!id) return;
+  const change = { path: pathOf(id), method: 'PATCH', body: { status, error } } as const;
+  await write(outbox, laneOf(runKey), change).answer;
 }
 
-export async function getJobRun(id: string): Promise<JobRun | undefined> {
-  const answer = await getUpstream().call({ path: pathOf(id), reads: JobRun });
+export async function getJobRun(upstream: UpstreamLike, id: string): Promise<JobRun | undefined> {
+  const answer = await upstream.call({ path: pathOf(id), reads: JobRun });
   if (!answer.ok && answer.status !== 404) throw failure(answer, `Could not get job run ${id}`);
   return answer.data;
 }
 
 /** Those of all the user's devices, the latest start first. */
-export const listJobRuns = () => readJobRuns();
-
-async function readJobRuns(query = {}): Promise<JobRun[]> {
-  const answer = await getUpstream().call({
+export async function listJobRuns(upstream: UpstreamLike, query = {}): Promise<JobRun[]> {
+  const answer = await upstream.call({
     path: '/job-runs',
     query: { limit: LIST_LIMIT, ...query },
     reads: listOf(JobRun),
@@ -84,8 +86,8 @@ async function readJobRuns(query = {}): Promise<JobRun[]> {
 }
 
 /** Closes what a previous process left running. Right only before this one has started anything. */
-export async function reconcileInterruptedJobs(): Promise<number> {
-  const answer = await getUpstream().call({
+export async function reconcileInterruptedJobs(upstream: UpstreamLike): Promise<number> {
+  const answer = await upstream.call({
     path: '/job-runs/reconcile',
     method: 'POST',
     reads: Reconciliation,
@@ -95,8 +97,8 @@ export async function reconcileInterruptedJobs(): Promise<number> {
 }
 
 /** This device's runs that a previous process left running. */
-export async function listLeftRunning(): Promise<JobRun[]> {
-  const own = await readJobRuns({ own: 1 });
+export async function listLeftRunning(upstream: UpstreamLike): Promise<JobRun[]> {
+  const own = await listJobRuns(upstream, { own: 1 });
   return own.filter(({ runKey, status }) => status === 'running' && !begun.has(runKey));
 }
 

@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { idOf, type Write, write } from '@/quarn/daemon/cloud/lasting';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { conversationSessionKey } from './run-identity.pure';
@@ -38,9 +39,9 @@ export interface ChannelSinkOptions {
   role?: string;
 }
 
-export function makeProjectChannelSink(options: ChannelSinkOptions): RunSink {
+export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptions): RunSink {
   const { channelId, messageId, agentId, model, role } = options;
-  const send = (record: Write) => write(`channel ${channelId}`, record);
+  const send = (record: Write) => write(outbox, `channel ${channelId}`, record);
 
   const sink: RunSink = {
     async createMessage({ content, sender, context }) {

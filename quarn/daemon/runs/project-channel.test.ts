@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
-import { initUpstream } from '@/quarn/daemon/cloud/upstream';
+import { partsWith } from '@/test/daemon-parts';
 import { channelResumeSession, makeProjectChannelSink } from './project-channel-sink';
 import {
   appendProjectChannelPmInstructions,
@@ -82,9 +82,9 @@ it('speaks in the channel as who really answers, and keeps a session for each', 
     sent.push(request);
     return { ok: true, status: 201, data: { id: 's/1' } };
   });
-  initUpstream({ call } as never);
+  const { outbox } = partsWith({ call } as never);
   const options = { channelId: 'c/1', messageId: 'm1', agentId: 'claude_code' } as never;
-  const sink = makeProjectChannelSink({ ...(options as object), model: 'opus' } as never);
+  const sink = makeProjectChannelSink(outbox, { ...(options as object), model: 'opus' } as never);
   await sink.createMessage({ role: 'assistant', sender: 'claude_code', content: ' On it. ' });
   await sink.createMessage({
     role: 'assistant',
@@ -117,7 +117,7 @@ it('speaks in the channel as who really answers, and keeps a session for each', 
   expect(sent.at(-1)).toMatchObject({ path: '/project-channels/c%2F1/steps/s%2F1', method: 'PATCH' });
 
   await sink.setSession('codex', 'manager');
-  await makeProjectChannelSink({ ...(options as object), role: 'designer' } as never).setSession(
+  await makeProjectChannelSink(outbox, { ...(options as object), role: 'designer' } as never).setSession(
     'codex',
     'other',
   );

@@ -1,4 +1,5 @@
 import { requestNoticeFor } from '@/common/cards/message-type.pure';
+import type { AgentRequest } from '@/quarn/daemon/server/local-work';
 import type { RunSink } from './run-sink';
 
 /** What a run belongs to, as far as a link to it needs to know. */
@@ -28,25 +29,18 @@ export function agentRequestHref(place: RunPlace): string {
   return app ? `/quarn/studio?project=${project}&webApp=${app}` : `/projects/${project}/home`;
 }
 
-export type NotifyRequest = (
-  projectId: string | undefined,
-  title: string,
-  body: string | undefined,
-  href: string,
-) => void;
-
 /** The same sink, which also tells the owner when a message asks something of them: once it can be read there. */
 export function withAgentRequestNotifications(
   sink: RunSink,
   place: RunPlace,
-  notify: NotifyRequest,
+  notify: (request: AgentRequest) => void,
 ): RunSink {
   return {
     ...sink,
     async createMessage(message) {
       await sink.createMessage(message);
       const notice = requestNoticeFor(message);
-      if (notice) notify(place.projectId, notice.title, notice.body ?? undefined, agentRequestHref(place));
+      if (notice) notify({ ...notice, projectId: place.projectId, href: agentRequestHref(place) });
     },
   };
 }

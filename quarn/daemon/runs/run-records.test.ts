@@ -3,7 +3,7 @@ import { contextBlock } from '@/common/mentions/context-block.pure';
 import { selectionContext } from '@/common/mentions/selection-context.pure';
 import type { TaskDetail } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
-import { initUpstream } from '@/quarn/daemon/cloud/upstream';
+import { partsWith } from '@/test/daemon-parts';
 import { conversationSessionKey, resolveRunAutonomy, runHeadline, runKeyFor } from './run-identity.pure';
 import { noteTurnSpend, recentSpend, summarizeSpend } from './spend-ledger';
 import { shouldPromote, startTrace } from './subtask-trace';
@@ -63,8 +63,8 @@ it('records an attempt, and goes on without a record when the backend refuses', 
     status: 201,
     data: path.endsWith('/runs') ? { id: 'r1' } : { step: { id: 'st' } },
   }));
-  initUpstream({ call } as never);
-  const trace = await startTrace({ subtaskId: 's1', agentModel: 'm' });
+  const { outbox } = partsWith({ call } as never);
+  const trace = await startTrace(outbox, { subtaskId: 's1', agentModel: 'm' });
   expect(
     await trace?.step({ type: 'command', title: 'x', status: 'completed', refType: 'http', refId: ':4000' }),
   ).toBe('st');
@@ -74,9 +74,9 @@ it('records an attempt, and goes on without a record when the backend refuses', 
     { path: '/project-subtasks/runs/r1/steps', body: { refId: ':4000' } },
     { path: '/project-subtasks/runs/r1', method: 'PATCH', body: { status: 'passed' } },
   ]);
-  initUpstream({ call: async () => ({ ok: false, status: 404 }) } as never);
-  expect(await startTrace({ subtaskId: 's1' })).toBeNull();
-  expect(await startTrace({})).toBeNull();
+  const refusing = partsWith({ call: async () => ({ ok: false, status: 404 }) } as never);
+  expect(await startTrace(refusing.outbox, { subtaskId: 's1' })).toBeNull();
+  expect(await startTrace(outbox, {})).toBeNull();
 });
 
 it('hands over what a step made for the owner', () => {

@@ -3,14 +3,15 @@ import { capabilityFor } from '@/common/agents/role-capabilities';
 import type { RunArtifact, RunOutcome, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import type { Handed } from '@/quarn/daemon/cloud/lasting';
-import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/console-signal';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { announceChange } from '@/system/changes';
+import { recordProjectArtifact, recordProjectStep } from './active-conversation';
 import { type ActiveRun, activeRuns, activeTraces, controls, endAgent, type RunControl } from './active-runs';
 import { cancelAsksForRun } from './agent-asks';
 import { warmUp } from './agent-spawn';
-import { conversationCapture } from './conversation-capture';
 import { makeConversationSink } from './conversation-sink';
 import { autoSyncFolder } from './folder-sync';
 import { createJobRun, markJobStatus } from './job-runs';
@@ -82,8 +83,8 @@ function register(daemon: DaemonParts, key: string, opts: RunTurnOpts): LiveTurn
     origin: opts.origin,
   } as ActiveRun;
   // The records name who speaks from this entry, which changes with the agent.
-  const sink = opts.sink ?? makeConversationSink(opts.conversationId ?? '', run);
-  run.sink = withAgentRequestNotifications(sink, opts, notifyAgentRequest);
+  const sink = opts.sink ?? makeConversationSink(daemon.outbox, opts.conversationId ?? '', run);
+  run.sink = withAgentRequestNotifications(sink, opts, (request) => localWork.emit('asked', request));
   const control: RunControl = { abort: new AbortController() };
   activeRuns.set(key, run);
   controls.set(key, control);
@@ -93,7 +94,7 @@ function register(daemon: DaemonParts, key: string, opts: RunTurnOpts): LiveTurn
 
 /** Somebody begins or has ended: whoever shows the tasks says otherwise from now on. */
 function tellWork({ projectId, projectTaskId, parentTaskId, plans = [] }: ActiveRun): void {
-  refreshConsoleFeed();
+  localWork.emit('changed');
   if (projectTaskId) emitTaskChanged({ taskId: projectTaskId, parentTaskId, projectId });
   for (const taskId of plans) emitTaskChanged({ taskId, projectId });
 }
@@ -140,21 +141,22 @@ const isFolder = (path: string) =>
     () => false,
   );
 
-async function openTrace({ opts, run }: LiveTurn): Promise<void> {
+async function openTrace({ daemon, opts, run }: LiveTurn): Promise<void> {
   const { subtaskId, conversationId } = opts;
   if (!subtaskId) return;
   const { agent: agentType, model: agentModel, effort: agentEffort } = run;
-  const trace = await startTrace({ subtaskId, agentType, agentModel, agentEffort, conversationId });
+  const attempt = { subtaskId, agentType, agentModel, agentEffort, conversationId };
+  const trace = await startTrace(daemon.outbox, attempt);
   if (!trace) return;
   activeTraces.set(subtaskId, trace);
   // From here on, what an earlier attempt did is told from what this one does.
   tellWork(run);
 }
 
-function recordJob({ key, opts, run }: LiveTurn): Handed {
+function recordJob({ daemon, key, opts, run }: LiveTurn): Handed {
   const { projectId, conversationId, taskId, webAppId, cwd } = opts;
   const start = { runKey: key, projectId, conversationId, taskId, webAppId, agentType: run.agent, cwd };
-  return createJobRun({ ...start, optsSnapshot: snapshotOf(opts) });
+  return createJobRun(daemon.outbox, { ...start, optsSnapshot: snapshotOf(opts) });
 }
 
 function snapshotOf(opts: RunTurnOpts): TurnSnapshot {
@@ -166,7 +168,7 @@ function snapshotOf(opts: RunTurnOpts): TurnSnapshot {
 const JOB_STATUS = { completed: 'completed', failed: 'failed', cancelled: 'interrupted' } as const;
 
 async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<TurnEnd> {
-  const { key, opts, run, control, sink } = turn;
+  const { daemon, key, opts, run, control, sink } = turn;
   const { error, ...end } = ending;
   const { outcome, completionSummary } = end;
   const isCancelled = outcome === 'cancelled';
@@ -187,7 +189,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   // Handed over together, and before the code is sent: whatever happens from here on, the turn has ended.
   await Promise.all([
     sink.onRunEnd?.(outcome, outcome === 'failed' ? error?.summary : undefined),
-    markJobStatus(job, key, JOB_STATUS[outcome], why || undefined),
+    markJobStatus(daemon.outbox, job, key, JOB_STATUS[outcome], why || undefined),
     trace?.finish(outcome === 'completed' ? 'passed' : 'failed', completionSummary ?? (why || null)),
     isCancelled ? undefined : autoSyncFolder(turn, 'push'),
   ]);
@@ -219,7 +221,7 @@ export const stopStructuredTurn: StopStructuredTurn = (key) => {
   control.abort.abort();
   void endAgent(control);
   cancelAsksForRun(key);
-  refreshConsoleFeed();
+  localWork.emit('changed');
   return true;
 };
 
@@ -242,22 +244,24 @@ export function stopRunsForProject(projectId: string): number {
  * the project last had open.
  */
 export async function recordRunStep(
+  outbox: Outbox,
   key: string | undefined,
   projectId: string | undefined,
   step: RunStep,
 ): Promise<void> {
   const sink = key ? activeRuns.get(key)?.sink : undefined;
   if (sink) await sink.createStep({ messageId: sink.lastMessageId?.(), ...step });
-  else conversationCapture.recordProjectStep(projectId, step);
+  else recordProjectStep(outbox, projectId, step);
 }
 
 /** The same for what the owner is given with it, such as the page on which they sign in to an app. */
 export async function recordRunArtifact(
+  outbox: Outbox,
   key: string | undefined,
   projectId: string | undefined,
   artifact: RunArtifact,
 ): Promise<void> {
   const sink = key ? activeRuns.get(key)?.sink : undefined;
   if (sink) await sink.createArtifact(artifact);
-  else conversationCapture.recordProjectArtifact(projectId, artifact);
+  else recordProjectArtifact(outbox, projectId, artifact);
 }

@@ -1,6 +1,7 @@
 import { Reconciliation } from '@/common/records/job-run';
 import type { RunStepStatus } from '@/common/steps/run-records';
 import { type Handed, idOf, laneOfTask, type Write, write } from '@/quarn/daemon/cloud/lasting';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 
 /**
@@ -9,6 +10,7 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
  */
 export class SubtaskTrace {
   constructor(
+    private readonly outbox: Outbox,
     private readonly lane: string,
     private readonly run: Pick<Handed, 'id'>,
   ) {}
@@ -42,7 +44,7 @@ export class SubtaskTrace {
 
   private write(method: Write['method'], place: string, body: unknown, instead?: Write): Handed {
     const path = `/project-subtasks/runs/${encodeURIComponent(this.runId)}${place}`;
-    return write(this.lane, { path, method, body, instead });
+    return write(this.outbox, this.lane, { path, method, body, instead });
   }
 }
 
@@ -70,19 +72,23 @@ export interface TraceArtifact {
   promote?: { note?: string };
 }
 
-/** Opens an attempt. A run without a step has none, and neither has one the backend refused. */
-export async function startTrace(options: {
+interface Attempt {
   subtaskId?: string;
   agentType?: string;
   agentModel?: string;
   agentEffort?: string;
   conversationId?: string;
-}): Promise<SubtaskTrace | null> {
-  const { subtaskId, ...body } = options;
+}
+
+/** Opens an attempt. A run without a step has none, and neither has one the backend refused. */
+export async function startTrace(
+  outbox: Outbox,
+  { subtaskId, ...body }: Attempt,
+): Promise<SubtaskTrace | null> {
   if (!subtaskId) return null;
   const path = `/project-subtasks/${encodeURIComponent(subtaskId)}/runs`;
-  const run = write(laneOfTask(subtaskId), { path, method: 'POST', body });
-  return (await idOf(run)) ? new SubtaskTrace(`attempt at ${subtaskId}`, run) : null;
+  const run = write(outbox, laneOfTask(subtaskId), { path, method: 'POST', body });
+  return (await idOf(run)) ? new SubtaskTrace(outbox, `attempt at ${subtaskId}`, run) : null;
 }
 
 /** Closes the attempts a previous process left open; otherwise their steps could never be sent back. */

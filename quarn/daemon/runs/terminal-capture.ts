@@ -1,8 +1,10 @@
 import type { BridgeActivityEntry } from '@/common/bridge/bridge-types';
 import type { RunStepStatus, RunStepType } from '@/common/steps/run-records';
 import { describeCapability } from '@/quarn/daemon/agents/step-language.pure';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact } from '@/quarn/daemon/server/redact.pure';
-import { conversationCapture } from './conversation-capture';
+import { recordProjectStep, setActiveConversation } from './active-conversation';
+import { createArtifact, createMessage } from './conversation-capture';
 
 /**
  * What happens outside of structured runs and still belongs to a conversation: agents in a terminal that the owner
@@ -19,7 +21,7 @@ const terminals = new Map<string, { conversationId: string; output: string }>();
 export function bindTerminal(terminalId: string, conversationId: string): void {
   if (!terminalId || !conversationId) return;
   terminals.set(terminalId, { conversationId, output: '' });
-  conversationCapture.setActive(conversationId);
+  setActiveConversation(conversationId);
 }
 
 export function onTerminalData(terminalId: string, text: string): void {
@@ -30,14 +32,14 @@ export function onTerminalData(terminalId: string, text: string): void {
   if (terminal.output.length > 2 * MAX_BUFFER) terminal.output = terminal.output.slice(-MAX_BUFFER);
 }
 
-export function onTerminalExit(terminalId: string, exitCode: number): void {
+export function onTerminalExit(outbox: Outbox, terminalId: string, exitCode: number): void {
   const terminal = terminals.get(terminalId);
   if (!terminal) return;
   terminals.delete(terminalId);
   const { conversationId } = terminal;
   const output = clean(terminal.output.slice(-MAX_BUFFER)).slice(-MAX_ARTIFACT_TEXT);
   if (output !== '') {
-    void conversationCapture.createArtifact(conversationId, {
+    void createArtifact(outbox, conversationId, {
       kind: 'tool_call',
       location: 'local',
       title: 'Agent terminal session',
@@ -45,7 +47,7 @@ export function onTerminalExit(terminalId: string, exitCode: number): void {
       data: { exitCode, output },
     });
   }
-  void conversationCapture.createMessage(conversationId, {
+  void createMessage(outbox, conversationId, {
     role: 'system',
     sender: 'workspace',
     content: `Agent session ended (exit code ${exitCode}).`,
@@ -53,7 +55,7 @@ export function onTerminalExit(terminalId: string, exitCode: number): void {
 }
 
 /** For a terminal that is closed before its program has ended. */
-export const unbindTerminal = (terminalId: string) => onTerminalExit(terminalId, -1);
+export const unbindTerminal = (outbox: Outbox, terminalId: string) => onTerminalExit(outbox, terminalId, -1);
 
 /** Titles and links up to their own end, colours and cursor moves, and the short forms. */
 const ESCAPE_SEQUENCE = /\x1b(?:\][^\x07\x1b]*(?:\x07|\x1b\\)|\[[0-?]*[ -/]*[@-~]|[@-Z\\_])/g;
@@ -73,9 +75,9 @@ const STATUS: Record<BridgeActivityEntry['result'], RunStepStatus> = {
 };
 
 /** One action of a cloud agent on this computer, in the conversation the owner works in. */
-export function recordBridgeActivity(entry: BridgeActivityEntry): void {
+export function recordBridgeActivity(outbox: Outbox, entry: BridgeActivityEntry): void {
   const { capability, method, params, result, executionTimeMs, error } = entry;
-  conversationCapture.recordProjectStep(undefined, {
+  recordProjectStep(outbox, undefined, {
     type: stepType(capability.toLowerCase()),
     title: describeCapability(capability, method, params),
     status: STATUS[result],

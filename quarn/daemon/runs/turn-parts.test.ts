@@ -4,9 +4,10 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
-import { initUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamRequest, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { endAbandonedAgents, endOwnLeftovers, MARK, newMark } from '@/system/leftovers';
 import { answeringCloud } from '@/test/answering-cloud';
+import { partsWith } from '@/test/daemon-parts';
 import { agentEnvironment } from './agent-spawn';
 import { giveUpMessage, patienceWith, watchAttempt } from './attempt-watchdog';
 import { createJobRun, getJobRun, listLeftRunning, markJobStatus } from './job-runs';
@@ -166,7 +167,7 @@ it('keeps one row for a piece of work on this device', async () => {
     calls.push(request);
     return answers.shift();
   });
-  initUpstream(cloud as never);
+  const { upstream, outbox } = partsWith(cloud as never);
   answers.push(
     { ok: false, status: 409 },
     {
@@ -178,7 +179,7 @@ it('keeps one row for a piece of work on this device', async () => {
     },
     { ok: true, data: {} },
   );
-  const job = createJobRun({ runKey: 'c1', optsSnapshot: { agentType: 'codex', prompt: 'Work' } });
+  const job = createJobRun(outbox, { runKey: 'c1', optsSnapshot: { agentType: 'codex', prompt: 'Work' } });
   await job.taken;
   expect(job.id()).toBe('r2');
   expect(calls.slice(1)).toMatchObject([
@@ -192,7 +193,7 @@ it('keeps one row for a piece of work on this device', async () => {
 
   // A busy cloud is told later how it ended.
   answers.push({ ok: false, status: 503 }, { ok: true, data: {} });
-  await markJobStatus(job, 'c1', 'failed');
+  await markJobStatus(outbox, job, 'c1', 'failed');
   await vi.waitFor(() =>
     expect(calls.slice(-2)).toMatchObject(
       Array(2).fill({ path: '/job-runs/r2', method: 'PATCH', body: { status: 'failed' } }),
@@ -202,8 +203,8 @@ it('keeps one row for a piece of work on this device', async () => {
     { ok: false, status: 404 },
     { ok: true, data: { id: 'r2', opts_snapshot: { prompt: 'Work' } } },
   );
-  expect(await getJobRun('r9')).toBeUndefined();
-  expect(await getJobRun('r2')).toMatchObject({ optsSnapshot: { prompt: 'Work' }, endedAt: null });
+  expect(await getJobRun(upstream, 'r9')).toBeUndefined();
+  expect(await getJobRun(upstream, 'r2')).toMatchObject({ optsSnapshot: { prompt: 'Work' }, endedAt: null });
 
   // Only what an earlier process began was left behind.
   const rows = [
@@ -212,7 +213,7 @@ it('keeps one row for a piece of work on this device', async () => {
     ['c3', 'running'],
   ].map(([run_key, status]) => ({ id: run_key, run_key, status }));
   answers.push({ ok: true, data: rows });
-  expect((await listLeftRunning()).map(({ id }) => id)).toEqual(['c3']);
+  expect((await listLeftRunning(upstream)).map(({ id }) => id)).toEqual(['c3']);
 });
 
 it.runIf(process.platform === 'linux')(

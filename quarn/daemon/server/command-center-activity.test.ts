@@ -1,16 +1,13 @@
 import { expect, test, vi } from 'vitest';
-import {
-  listCommandActivities,
-  onCommandActivityChanged,
-  recordCommandActivity,
-} from './command-center-activity';
+import { listCommandActivities, recordCommandActivity } from './command-center-activity';
+import { localWork } from './local-work';
 
 const at = (minute: number) => new Date(Date.UTC(2030, 0, 1, 0, minute)).toISOString();
 const now = Date.parse(at(60));
 
 test('an operation is one row from its start to its end, and only a visible change is told', () => {
   const changed = vi.fn();
-  const stop = onCommandActivityChanged(changed);
+  localWork.on('changed', changed);
   const record = (status: 'running' | 'succeeded', minute: number, more = {}) =>
     recordCommandActivity({
       id: 'd1',
@@ -39,7 +36,7 @@ test('an operation is one row from its start to its end, and only a visible chan
       finishedAt: at(45),
     },
   ]);
-  stop();
+  localWork.off('changed', changed);
 });
 
 test('a project sees its own work, live first, and finished work for half an hour', () => {

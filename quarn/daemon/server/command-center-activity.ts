@@ -1,4 +1,5 @@
 import type { CommandActivity, CommandActivityStatus } from '@/common/daemon/console';
+import { localWork } from './local-work';
 
 const MAX_ITEMS = 100;
 /** How long a finished operation is still listed. */
@@ -22,7 +23,6 @@ export type CommandActivityInput = Pick<CommandActivity, 'id' | 'kind' | 'status
 
 /** What the app is doing in the background, kept in memory; each operation's own module stays the truth. */
 const activities = new Map<string, CommandActivity>();
-const listeners = new Set<() => void>();
 
 /**
  * Records the state of an operation, always under the same id. It may be called as often as a poller likes:
@@ -50,13 +50,7 @@ export function recordCommandActivity(input: CommandActivityInput): void {
   if (before && showsTheSame(before, activity)) return;
   activities.set(id, activity);
   trim();
-  for (const listener of listeners) {
-    try {
-      listener();
-    } catch {
-      // A listener's trouble is not the operation's.
-    }
-  }
+  localWork.emit('changed');
 }
 
 /** The operations of a project: live ones first, then what ended lately. Newest first in both. */
@@ -76,12 +70,6 @@ export function listCommandActivities(
         isLive(activity) || now - Date.parse(activity.finishedAt ?? activity.updatedAt) <= TERMINAL_WINDOW_MS,
     )
     .sort((a, b) => Number(isLive(b)) - Number(isLive(a)) || timeOf(b) - timeOf(a));
-}
-
-/** Calls the listener after every change that shows. Returns the function that ends it. */
-export function onCommandActivityChanged(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
 }
 
 const timeOf = (activity: CommandActivity) => Date.parse(activity.updatedAt) || 0;

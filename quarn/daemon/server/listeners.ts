@@ -4,7 +4,6 @@ import { createServer, type RequestListener, type Server } from 'node:http';
 import { connect } from 'node:net';
 import { dirname } from 'node:path';
 import { brimletFile } from '@/system/home-paths';
-import { devOnlyEnv } from './ports';
 
 export const LOOPBACK = '127.0.0.1';
 const PROBE_TIMEOUT_MS = 1_000;
@@ -15,7 +14,7 @@ const isPipe = process.platform === 'win32';
 
 /** Where this process listens: a socket of the user, on Windows a pipe of the process. */
 export function socketPathFor(): string {
-  const chosen = devOnlyEnv('BRIMLET_QUARN_SOCKET');
+  const chosen = process.env.BRIMLET_QUARN_SOCKET;
   if (chosen) return chosen;
   return isPipe ? `\\\\.\\pipe\\brimlet-quarn-${process.pid}` : brimletFile('quarn.sock');
 }

@@ -1,19 +1,14 @@
-import type { DaemonPorts } from './types';
+import { brimletFile } from '@/system/home-paths';
+import type { DaemonParts } from './types';
 
-const noDesktop: DaemonPorts = { isPackaged: false };
-let current = noDesktop;
+type Ports = Pick<DaemonParts, 'dataFolder' | 'desktop'>;
 
-/** The shell hands over once what the daemon may use of the desktop. */
-export function setDaemonPorts(ports: DaemonPorts | undefined): void {
-  current = ports ?? noDesktop;
+const noDesktop = (): Ports => ({ dataFolder: brimletFile('quarn'), desktop: {} });
+let current: Ports | undefined;
+
+/** For those that aren't handed the daemon's parts yet. */
+export function setDaemonPorts(ports: Ports | undefined): void {
+  current = ports;
 }
 
-/** What there is of the desktop around the daemon; in plain Node and in tests nothing. */
-export function daemonPorts(): DaemonPorts {
-  return current;
-}
-
-/** An environment variable for developers: a packaged app ignores it, whatever it holds. */
-export function devOnlyEnv(name: string): string | undefined {
-  return current.isPackaged ? undefined : process.env[name];
-}
+export const daemonPorts = (): Ports => current ?? noDesktop();

@@ -65,9 +65,7 @@ export class QuarnDaemon {
   /** Resolves with the port: 0 on the socket. Rejects only when the fallback can't listen either. */
   async start(): Promise<number> {
     this.startedAt = Date.now();
-    this.stopHealthWatch = this.hooks.startHealthWatch?.(this.parts.upstream, () =>
-      this.parts.host.getDefaultProjectId(),
-    );
+    this.stopHealthWatch = this.hooks.startHealthWatch?.(this.parts);
     await this.listen();
     if (this.socketPath) void this.deliverSettlements();
     return this.port;

@@ -1,6 +1,6 @@
 import type { TaskChangedEvent } from '@/common/channels/quarn';
 import { pageChannels } from '@/system/page-channels';
-import { refreshConsoleFeed } from './console-signal';
+import { localWork } from './local-work';
 
 /**
  * Tells every window that a task or step changed, so that it reads it again before its next poll. Call it
@@ -8,6 +8,6 @@ import { refreshConsoleFeed } from './console-signal';
  */
 export function emitTaskChanged(event: TaskChangedEvent): void {
   if (!event?.taskId) return;
-  refreshConsoleFeed();
+  localWork.emit('changed');
   pageChannels().broadcast('quarn:tasks:changed', event);
 }

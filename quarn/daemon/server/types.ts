@@ -50,9 +50,17 @@ export interface DaemonParts {
   upstream: Upstream;
   /** What must reach the cloud, however long that takes. */
   outbox: Outbox;
-  desktop: DaemonPorts;
+  /** What waits for the owner's yes. */
   approvals: Approvals;
+  /** Where it keeps what no other computer has. */
+  dataFolder: string;
+  desktop: Desktop;
+  /** Called whenever somebody is about to work in a project's folder, to bring there in the background what agents need. */
+  equipFolder(folder: string, isNew: boolean): void;
 }
+
+/** Both ways to the cloud backend. */
+export type CloudParts = Pick<DaemonParts, 'upstream' | 'outbox'>;
 
 /**
  * A request on its way to its answer, with everything a route gets to know about it. The parts that the route's line names,
@@ -103,18 +111,14 @@ export interface DaemonHooks {
   /** Delivers what earlier runs still owe the wallet. */
   flushPendingSettlements?(): Promise<{ sent: number; kept: number }>;
   /** Returns the function that stops the watch. */
-  startHealthWatch?(upstream: Upstream, defaultProjectId: () => string | undefined): () => void;
+  startHealthWatch?(daemon: DaemonParts): () => void;
   stopAllPreviewRoots?(): void;
   /** The daemon moved to another door while it ran: whoever finds it through the session file must be told. */
   sessionChanged?(): void;
 }
 
-/** What the daemon needs of the desktop around it; absent members mean that there is no desktop. */
-export interface DaemonPorts {
-  /** An installed app, not a development run. */
-  isPackaged: boolean;
-  resourcesPath?: string;
-  userDataPath?: string;
+/** What the daemon uses of the desktop around it. In plain Node there is nothing of it. */
+export interface Desktop {
   openPageWindow?: OpenPageWindow;
   /** Nothing while the desktop hasn't set it up. */
   toolEngine?(): ToolEngine | null;

@@ -6,6 +6,7 @@ import { DeploymentList } from '@/common/records/deployment';
 import { readAs } from '@/common/records/schema';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { CloudParts } from '@/quarn/daemon/server/types';
 import { pageChannels } from '@/system/page-channels';
 import { closeIncident, deployIncident, openIncident } from './incidents';
 import { emitDeployProgress } from './progress';
@@ -43,7 +44,7 @@ const cursors = new Map<string, LogProgressEvent['cursor']>();
 export const getProgressStatus = () => ({ deployPollers: followed.size, logTails: tails.size });
 
 /** Tells all windows how the deployment goes on, and settles what hangs on its end. */
-export function startDeployPoller(upstream: UpstreamLike, deployment: FollowedDeployment): void {
+export function startDeployPoller(cloud: CloudParts, deployment: FollowedDeployment): void {
   const { deployId } = deployment;
   if (!deployId) return;
   const known = followed.get(deployId);
@@ -51,13 +52,13 @@ export function startDeployPoller(upstream: UpstreamLike, deployment: FollowedDe
   if (known) return void Object.assign(known, deployment);
   followed.set(deployId, deployment);
   noticed.add(deployId);
-  follow(upstream, deployment)
+  follow(cloud, deployment)
     .catch((error) => console.error('[Brimlet Code] deploy poll error:', error))
     .finally(() => followed.delete(deployId));
   const log = nameOf(deployment);
   if (tails.has(log)) return;
   tails.add(log);
-  tailLog(upstream, deployment)
+  tailLog(cloud.upstream, deployment)
     .catch((error) => console.error('[Brimlet Code] log tail error:', error))
     .finally(() => tails.delete(log));
 }
@@ -71,21 +72,21 @@ const latest = new Map<string, string>();
  * Follows whatever of a list of deployments is on its way. Another computer may have begun it, or the cloud itself after a
  * setting was changed.
  */
-export function followUnfinished(upstream: UpstreamLike, projectId: string, list: unknown): void {
+export function followUnfinished(cloud: CloudParts, projectId: string, list: unknown): void {
   for (const { id, web_app_id: webAppId, environment, status } of readAs(DeploymentList, list)?.deployments ??
     []) {
     if (!webAppId || !isPendingStatus(status) || noticed.has(id)) continue;
-    startDeployPoller(upstream, { deployId: id, projectId, webAppId, environment });
+    startDeployPoller(cloud, { deployId: id, projectId, webAppId, environment });
   }
 }
 
-async function follow(upstream: UpstreamLike, deployment: FollowedDeployment): Promise<void> {
+async function follow(cloud: CloudParts, deployment: FollowedDeployment): Promise<void> {
   const { deployId, projectId, webAppId } = deployment;
   let shown: string | undefined;
   for (let looks = 0; looks < MAX_LOOKS; looks++) {
-    const seen = await readDeployment(patient(upstream), deployId);
+    const seen = await readDeployment(patient(cloud.upstream), deployId);
     const terminal = isFinalStatus(seen?.status);
-    if (seen && terminal) await settle(upstream, deployment, seen);
+    if (seen && terminal) await settle(cloud, deployment, seen);
     if (seen && seen.status !== shown) {
       emitDeployProgress({ deployId, projectId, webAppId, ...seen, terminal });
       shown = seen.status;
@@ -96,7 +97,7 @@ async function follow(upstream: UpstreamLike, deployment: FollowedDeployment): P
 }
 
 async function settle(
-  upstream: UpstreamLike,
+  cloud: CloudParts,
   { deployId, projectId, webAppId, environment, cwd }: FollowedDeployment,
   seen: DeploymentNow,
 ): Promise<void> {
@@ -108,12 +109,12 @@ async function settle(
   latest.set(key, deployId);
   const isLatest = () => latest.get(key) === deployId;
   if (isFailedStatus(seen.status))
-    void fileIncident(upstream, { key, projectId, webAppId }, seen.message, isLatest);
+    void fileIncident(cloud, { key, projectId, webAppId }, seen.message, isLatest);
   else closeIncident('deploy', key);
 }
 
 async function fileIncident(
-  upstream: UpstreamLike,
+  { upstream, outbox }: CloudParts,
   { key, projectId, webAppId }: { key: string; projectId: string; webAppId: string },
   reason: string | undefined,
   isLatest: () => boolean,
@@ -121,7 +122,8 @@ async function fileIncident(
   const { data } = await upstream.call({ path: upstreamPath('apps', webAppId) });
   const words = deployIncident(firstText(recordOf(data).name) ?? 'Your app', 'production', reason);
   // The next one may have mended it by now.
-  if (isLatest()) await openIncident({ source: 'deploy', key, projectId, appId: webAppId, ...words });
+  if (!isLatest()) return;
+  await openIncident(outbox, { source: 'deploy', key, projectId, appId: webAppId, ...words });
 }
 
 async function tailLog(upstream: UpstreamLike, source: LogSource): Promise<void> {

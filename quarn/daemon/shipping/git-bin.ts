@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { devOnlyEnv } from '@/quarn/daemon/server/ports';
+import { type Installation, installation } from '@/system/installation';
 import {
   composeGitEnv,
   gitBinaryIn,
@@ -47,7 +47,7 @@ function resolveGit(): ResolvedGit | null {
     const version = path && probe(path);
     return path && version ? { path, source, version, binDir: dirname(path) } : null;
   };
-  const own = at(devOnlyEnv('BRIMLET_GIT'), 'override') ?? at(bundledGitPath(), 'bundled');
+  const own = at(process.env.BRIMLET_GIT, 'override') ?? at(bundledGitPath(), 'bundled');
   if (own) return own;
   const version = probe('git');
   return version ? { path: 'git', source: 'system', version, binDir: '' } : null;
@@ -66,14 +66,10 @@ function probe(command: string): string | undefined {
 
 /** The git that ships with the app: in its resources, or in a checkout's `resources/` during development. */
 export function bundledGitPath(
-  options: { isPackaged?: boolean; resourcesPath?: string; cwd?: string } = {},
+  { isPackaged, resourcesPath = '', cwd = process.cwd() }: Installation & { cwd?: string } = installation(),
 ): string | null {
-  const resources = options.resourcesPath ?? (process as { resourcesPath?: string }).resourcesPath;
-  const packaged = resources ? gitBinaryIn(join(resources, PACKAGED_DIR)) : undefined;
-  const checkout = gitBinaryIn(join(options.cwd ?? process.cwd(), 'resources', PACKAGED_DIR));
-  const asked = options.isPackaged !== undefined || options.resourcesPath !== undefined;
-  const candidates = asked ? [options.isPackaged ? packaged : checkout] : [packaged, checkout];
-  return candidates.find((path) => path !== undefined && isFile(path)) ?? null;
+  const path = gitBinaryIn(join(isPackaged ? resourcesPath : join(cwd, 'resources'), PACKAGED_DIR));
+  return isFile(path) ? path : null;
 }
 
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;

@@ -2,7 +2,6 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
-import { devOnlyEnv } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { withFolderLock } from '@/system/folder-lock';
 import { LAST_SENT, SERVER_REFS, WORKING_BRANCH } from './git-adopt';
@@ -25,7 +24,7 @@ const MB = 1024 * 1024;
 
 /** Below what the server takes at once, so that it is said here what makes the code so big. */
 function maxBundleBytes(): number {
-  const chosen = Number(devOnlyEnv('BRIMLET_MAX_BUNDLE_BYTES'));
+  const chosen = Number(process.env.BRIMLET_MAX_BUNDLE_BYTES);
   return Number.isFinite(chosen) && chosen > 0 ? chosen : 90 * MB;
 }
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { initUpstream } from '@/quarn/daemon/cloud/upstream';
+import { partsWith } from '@/test/daemon-parts';
 import { closeIncident, deployIncident, isIncidentOpen, openIncident } from './incidents';
 
 const down = {
@@ -13,8 +13,8 @@ const down = {
 test('a problem becomes one task for as long as it lasts, and a refused one is filed again', async () => {
   const call = vi.fn().mockResolvedValueOnce({ ok: false, status: 400 });
   call.mockResolvedValue({ ok: true, data: { id: 't1' } });
-  initUpstream({ call });
-  const open = (changes = {}) => openIncident({ ...down, ...changes });
+  const { outbox } = partsWith({ call });
+  const open = (changes = {}) => openIncident(outbox, { ...down, ...changes });
 
   expect([await open(), isIncidentOpen('health', down.key)]).toEqual([false, false]);
   // Two reports of one outage at the same moment.

@@ -1,5 +1,6 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import { write } from '@/quarn/daemon/cloud/lasting';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 
@@ -22,13 +23,13 @@ const keyOf = (source: Incident['source'], key: string) => `${source}:${key}`;
  * Puts a problem on its project's board, once for as long as it lasts, as soon as the cloud can take it. One that it
  * refuses is filed again by the next call. Gives whether there is something new.
  */
-export async function openIncident(incident: Incident): Promise<boolean> {
+export async function openIncident(outbox: Outbox, incident: Incident): Promise<boolean> {
   const { source, key, projectId, title, summary, appId } = incident;
   const name = keyOf(source, key);
   if (filed.has(name)) return false;
   // Before the call: on a slow network a second report of the same problem may come while it runs.
   filed.add(name);
-  const task = write(`incidents of ${projectId}`, {
+  const task = write(outbox, `incidents of ${projectId}`, {
     path: '/project-tasks',
     method: 'POST',
     // The computer may be linked to another project by the time a build of this one fails.

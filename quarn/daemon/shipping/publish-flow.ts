@@ -4,6 +4,7 @@ import { firstText, recordOf } from '@/common/daemon/json.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { CloudParts } from '@/quarn/daemon/server/types';
 import { begin, finish, isAlreadyDeployed, type PublishRequest, refusalNow } from './deploy-budget';
 import { startDeployPoller } from './deploy-poller';
 import { WORKING_BRANCH } from './git-adopt';
@@ -32,10 +33,11 @@ export type PublishResult =
 
 /** Going live needs the owner. Gives nothing when `isAllowed` said no: whoever asked has answered already. */
 export async function publishApp(
-  upstream: UpstreamLike,
+  cloud: CloudParts,
   publish: Publish,
   isAllowed: () => Promise<boolean>,
 ): Promise<PublishResult | undefined> {
+  const { upstream } = cloud;
   const { prod, cwd, name: _, ...subject } = publish;
   const { projectId, webAppId } = subject;
   const request: PublishRequest = { webAppId, prod };
@@ -80,7 +82,7 @@ export async function publishApp(
         url: firstText(deployment.url),
       });
     }
-    startDeployPoller(upstream, { deployId: id, projectId, webAppId, environment, cwd });
+    startDeployPoller(cloud, { deployId: id, projectId, webAppId, environment, cwd });
     const warn = [source.warn, verdict.warn].filter(Boolean).join(' ');
     return { ok: true, data: { ...deployment, id, ...(warn && { warn }) } };
   } catch (error) {

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { PublishRecord } from '@/common/apps/ship-status';
-import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { setPageChannels } from '@/system/page-channels';
+import { partsWith } from '@/test/daemon-parts';
 import { begin, finish, forgetShipped, isAlreadyDeployed, resetDeployBudget } from './deploy-budget';
 import { followUnfinished, getProgressStatus, startDeployPoller } from './deploy-poller';
 import { emitDeployPhase } from './progress';
@@ -176,15 +176,14 @@ describe('following a deployment', () => {
         ? answer({ status, message: status === 'error' ? 'No such module' : null })
         : { ok: false };
     });
-    initUpstream({ call } as never);
-    return { upstream: { call } as never, filed };
+    return { daemon: partsWith({ call } as never), filed };
   }
   const shop = { projectId: 'p1', webAppId: 'shop' };
 
   test('every window hears each change once, in one row of the command center', async () => {
-    const { upstream } = cloudWith({ d1: ['building', undefined, 'building', 'building', 'ready'] });
+    const { daemon } = cloudWith({ d1: ['building', undefined, 'building', 'building', 'ready'] });
     emitDeployPhase({ ...shop, taskId: 't1', phase: 'uploading', detail: '18 MB' });
-    const follow = () => startDeployPoller(upstream, { ...shop, deployId: 'd1', environment: 'preview' });
+    const follow = () => startDeployPoller(daemon, { ...shop, deployId: 'd1', environment: 'preview' });
     follow();
     follow();
     expect(getProgressStatus()).toEqual({ deployPollers: 1, logTails: 1 });
@@ -198,13 +197,13 @@ describe('following a deployment', () => {
     expect(getProgressStatus()).toEqual({ deployPollers: 0, logTails: 0 });
     // A list that was read before the end is no news.
     const old = { id: 'd1', web_app_id: 'shop', environment: 'preview', status: 'queued' };
-    followUnfinished(upstream, 'p1', { deployments: [old] });
+    followUnfinished(daemon, 'p1', { deployments: [old] });
     expect(getProgressStatus().deployPollers).toBe(0);
 
     // The log goes on from the last line read, also for the next build.
     const lines = told('quarn:logs:progress').length;
     expect(lines).toBeGreaterThan(3);
-    startDeployPoller(upstream, { ...shop, deployId: 'd1', environment: 'preview' });
+    startDeployPoller(daemon, { ...shop, deployId: 'd1', environment: 'preview' });
     await vi.advanceTimersByTimeAsync(10_000);
     const messages = told('quarn:logs:progress').map(
       ({ entries }) => (entries as { message: string }[])[0]!.message,
@@ -214,14 +213,14 @@ describe('following a deployment', () => {
   });
 
   test('what another computer began is followed once it is seen, and given up once', async () => {
-    const { upstream } = cloudWith({ elsewhere: ['building', 'ready'], stuck: ['queued'] });
+    const { daemon } = cloudWith({ elsewhere: ['building', 'ready'], stuck: ['queued'] });
     const row = { web_app_id: 'blog', environment: 'preview' };
     const deployments = [
       { ...row, id: 'stuck', status: 'queued' },
       { ...row, id: 'elsewhere', status: 'queued' },
       { ...row, id: 'done', status: 'ready' },
     ];
-    const see = () => followUnfinished(upstream, 'p1', { deployments });
+    const see = () => followUnfinished(daemon, 'p1', { deployments });
     see();
     see();
     expect(getProgressStatus()).toEqual({ deployPollers: 2, logTails: 1 });
@@ -234,14 +233,14 @@ describe('following a deployment', () => {
   });
 
   test('a live site that can’t be built is one incident until a build succeeds', async () => {
-    const { upstream, filed } = cloudWith({
+    const { daemon, filed } = cloudWith({
       bad: ['error'],
       worse: ['error'],
       good: ['ready'],
       preview: ['error'],
     });
     const run = async (deployId: string, environment: 'preview' | 'production' = 'production') => {
-      startDeployPoller(upstream, { ...shop, deployId, environment });
+      startDeployPoller(daemon, { ...shop, deployId, environment });
       await vi.advanceTimersByTimeAsync(5_000);
       return filed.length;
     };

@@ -56,20 +56,18 @@ afterAll(async () => {
 });
 
 test('finds what a developer would see, and photographs the page', async () => {
-  expect(summarizePage(await checkPage(base))).toBe("Couldn't open the app to check it.");
-  const { setDaemonPorts } = await import('@/quarn/daemon/server/ports');
-  const { openPageWindow } = await import('@/main/page-windows');
-  setDaemonPorts({ isPackaged: false, openPageWindow });
+  expect(summarizePage(await checkPage({}, base))).toBe("Couldn't open the app to check it.");
+  const shell = await import('@/main/page-windows');
 
   const closed = `http://localhost:${await freePort()}/`;
   const look = (path: string, timeoutMs?: number) =>
-    checkPage(base + path, { screenshotDir: home, timeoutMs });
+    checkPage(shell, base + path, { screenshotDir: home, timeoutMs });
   const [fine, broken, led, slow, refused] = await Promise.all([
-    checkPage(`${base}/`),
+    checkPage(shell, `${base}/`),
     look('/broken'),
     look('/sign-in'),
     look('/slow', 1_000),
-    checkPage(closed),
+    checkPage(shell, closed),
   ]);
   expect(fine).toMatchObject({ ok: true, issues: [], title: 'Cakes' });
   expect(PNG.sync.read(readFileSync(fine.screenshotPath!))).toMatchObject({ width: 1280, height: 900 });
@@ -92,13 +90,15 @@ test('finds what a developer would see, and photographs the page', async () => {
   expect(summarizePage(refused)).toBe("The app didn't open.");
 
   const stop = new AbortController();
-  const stopped = checkPage(`${base}/slow`, { signal: stop.signal });
+  const stopped = checkPage(shell, `${base}/slow`, { signal: stop.signal });
   stop.abort();
   expect(await stopped).toMatchObject({ ok: false, issues: [], unavailable: expect.any(String) });
 
-  const [shot] = await captureRoutes(`${base}/`, ['broken']);
+  const [shot] = await captureRoutes(shell, `${base}/`, ['broken']);
   const picture = shot && 'dataUri' in shot ? shot.dataUri.split(',')[1] : '';
   expect(PNG.sync.read(Buffer.from(picture!, 'base64'))).toMatchObject({ width: 640, height: 450 });
-  expect(await captureRoutes(closed, ['/'])).toEqual([{ route: '/', error: 'The page did not open.' }]);
+  expect(await captureRoutes(shell, closed, ['/'])).toEqual([
+    { route: '/', error: 'The page did not open.' },
+  ]);
   expect(desktop.BrowserWindow.getAllWindows()).toEqual([]);
 });

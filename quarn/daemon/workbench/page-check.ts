@@ -5,8 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageCheckResult, PageIssue } from '@/common/apps/verify-result';
 import type { RouteShot } from '@/common/apps/walkthrough';
 import { plural } from '@/common/text/title-case.pure';
-import { daemonPorts } from '@/quarn/daemon/server/ports';
-import type { PageWindow, PageWindowEvents } from '@/quarn/daemon/server/types';
+import type { Desktop, PageWindow, PageWindowEvents } from '@/quarn/daemon/server/types';
 
 /**
  * Looks at a running app the way a developer would: does it open, what does its console say, what fails to load. A person who
@@ -32,10 +31,13 @@ export interface PageCheckOptions {
 }
 
 /** Opens a page out of sight and tells how it fared. Never fails. */
-export async function checkPage(url: string, options: PageCheckOptions = {}): Promise<PageCheckResult> {
+export async function checkPage(
+  { openPageWindow: open }: Desktop,
+  url: string,
+  options: PageCheckOptions = {},
+): Promise<PageCheckResult> {
   const { timeoutMs = LOAD_TIMEOUT_MS, screenshotDir, signal } = options;
   const unavailable = (why: string): PageCheckResult => ({ ok: false, url, issues: [], unavailable: why });
-  const open = daemonPorts().openPageWindow;
   if (!open) return unavailable(NO_DESKTOP);
   let page: PageWindow | undefined;
   try {
@@ -164,10 +166,14 @@ const SHOT_TIMEOUT_MS = 12_000;
 /** Fonts and a first paint. */
 const SHOT_SETTLE_MS = 700;
 
-export async function captureRoutes(base: string, routes: readonly string[]): Promise<RouteShot[]> {
+export async function captureRoutes(
+  desktop: Desktop,
+  base: string,
+  routes: readonly string[],
+): Promise<RouteShot[]> {
   const addresses = routes.map((route) => async () => joinUrl(base, route));
   // All of them travel in one answer.
-  const shots = await photographPages(addresses, VIEWPORT, SHOT_WIDTH);
+  const shots = await photographPages(desktop, addresses, VIEWPORT, SHOT_WIDTH);
   return shots.map((shot, i) => ({
     route: routes[i]!,
     ...('png' in shot ? { dataUri: `data:image/png;base64,${shot.png.toString('base64')}` } : shot),
@@ -181,12 +187,12 @@ export type PageShot = { png: Buffer } | { error: string };
  * address is asked for when its turn comes; one that can't be had fails alone, with its reason.
  */
 export async function photographPages(
+  { openPageWindow: open }: Desktop,
   addresses: readonly (() => Promise<string>)[],
   size: { width: number; height: number },
   width?: number,
 ): Promise<PageShot[]> {
   const without = (error: string) => addresses.map(() => ({ error }));
-  const open = daemonPorts().openPageWindow;
   if (!open) return without(NO_DESKTOP);
   let page: PageWindow | undefined;
   try {

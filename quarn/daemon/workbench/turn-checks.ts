@@ -7,9 +7,8 @@ import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { getUpstream, type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
-import { daemonPorts } from '@/quarn/daemon/server/ports';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { brimletDir } from '@/system/home-paths';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { checkPage } from './page-check';
 import { detectAppFolders, detectChecks, mergeVerify, runVerify } from './verify';
 import { type ManifestVerifySpec, runManifestVerify } from './verify-manifest';
@@ -72,15 +71,18 @@ async function installMissing(folder: string, signal: AbortSignal): Promise<Veri
 const isAboutCode = (spec: ManifestVerifySpec) =>
   spec.kind === 'static' ? isRecord(spec.check) : spec.kind === 'command' && Boolean(spec.command);
 
-/** Pictures are kept with the app's own data: what lies in a temporary folder can't be shown for long. */
-const picturesFolder = () => join(daemonPorts().userDataPath ?? brimletDir(), 'quarn', 'page-checks');
 const PICTURES_KEPT_MS = 30 * 24 * 60 * 60_000;
 
 /** Looks at the page of a running app after a turn. */
-export async function checkTurnPage(url: string, signal: AbortSignal): Promise<PageCheckResult> {
-  const screenshotDir = picturesFolder();
+export async function checkTurnPage(
+  { dataFolder, desktop }: Pick<DaemonParts, 'dataFolder' | 'desktop'>,
+  url: string,
+  signal: AbortSignal,
+): Promise<PageCheckResult> {
+  // What lies in a temporary folder can't be shown for long.
+  const screenshotDir = join(dataFolder, 'page-checks');
   await removeOldFiles(screenshotDir, PICTURES_KEPT_MS).catch(() => {});
-  return checkPage(url, { screenshotDir, signal });
+  return checkPage(desktop, url, { screenshotDir, signal });
 }
 
 async function removeOldFiles(folder: string, olderThanMs: number): Promise<void> {

@@ -6,6 +6,7 @@ import { useMemo, useState } from 'react';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { roleMeta } from '@/common/tasks/roles.pure';
+import { isFinished } from '@/common/tasks/task-status.pure';
 import { agentLine, categoryMeta } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { taskHref } from '@/src/components/common/page-links.pure';
@@ -15,8 +16,6 @@ import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { notesOnApp, tasksOnApp } from './app-notes.pure';
-
-const DELIVERED = ['ready', 'accepted', 'archived'];
 
 /** What the agents wrote down about an app as they finished their parts of the work on it. */
 export function AppTaskNotes({ projectId, appId }: { projectId: string; appId: string }) {
@@ -61,7 +60,7 @@ function useAppNotes(projectId: string, appId: string) {
 
 function AppTaskNoteRow({ row, parent }: { row: ProjectTask; parent: ProjectTask }) {
   const [open, setOpen] = useState(false);
-  const delivered = DELIVERED.includes(row.status);
+  const delivered = isFinished(row.status);
   const text = row.resultSummary || row.summary;
   const who = agentLine(row);
   const category = categoryMeta(row.category);

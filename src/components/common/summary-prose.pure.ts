@@ -1,4 +1,5 @@
 import { firstText } from '@/common/daemon/json.pure';
+import { isFinished } from '@/common/tasks/task-status.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 
 export interface SummaryProse {
@@ -50,8 +51,6 @@ export interface SummarySources {
   notes?: readonly { id: string; text: string; at: string }[];
 }
 
-const OVER = new Set(['done', 'ready', 'checking', 'accepted', 'archived']);
-
 const textOf = (...values: unknown[]) => firstText(...values) ?? null;
 
 const newest = <T>(list: readonly T[], at: (entry: T) => string | null | undefined): T | undefined =>
@@ -65,7 +64,8 @@ export interface CompletionSummary {
 
 export function subtaskCompletionSummary(subtask: SummarySources): CompletionSummary | null {
   const { status, resultSummary, artifacts = [], notes = [] } = subtask;
-  if (!OVER.has(status.trim().toLowerCase())) return null;
+  const word = status.trim().toLowerCase();
+  if (!isFinished(word) && word !== 'checking') return null;
   const written = notes.filter((note) => note.text.trim());
   const summary = newest(
     artifacts.filter(({ kind }) => kind === 'summary'),

@@ -4,6 +4,7 @@ import { type RefObject, useMemo } from 'react';
 import type { TaskDetail } from '@/common/records/project-task';
 import { openAsks } from '@/common/steps/talk.pure';
 import { primaryApp } from '@/common/tasks/project-task';
+import { isClosed } from '@/common/tasks/task-status.pure';
 import { answerTo } from '@/src/components/composer/send-target.pure';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { showQuestion } from '@/src/components/conversation/thread/show-question';
@@ -48,7 +49,7 @@ export function useTaskQuestions({
     () => stepAsks(messages, subtasks).filter((ask) => ask.live && !activeIds.has(ask.turnId)),
     [messages, subtasks, activeIds],
   );
-  const isOver = task?.status === 'accepted' || task?.status === 'archived';
+  const isOver = isClosed(task?.status);
   const written = [...(talk.running ? [] : inTalk), ...(isOver ? [] : inSteps)];
   return {
     ...asks,

@@ -2,6 +2,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { leafOf } from '@/common/files/extensions.pure';
 import { folderLabel } from '@/common/files/path-text.pure';
 import type { ProjectTask } from '@/common/records/project-task';
+import { hasBrokenOff, isFinished } from '@/common/tasks/task-status.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 
@@ -26,9 +27,6 @@ export interface Evidence {
   stopped: PlanStep[];
   artifacts: { kind: string; count: number }[];
 }
-
-const DONE = ['ready', 'accepted', 'archived'];
-const STOPPED = ['failed', 'blocked', 'cancelled'];
 
 export function readEvidence({
   steps,
@@ -72,9 +70,9 @@ export function readEvidence({
     verified: ran && checks.length > 0 && foldChecks(checks).every(({ ok }) => ok),
     nothingToCheck: outputs.length > 0 && !ran,
     unprovenProject: outputs.some(({ unverifiable }) => unverifiable === true),
-    done: subtasks.filter(({ status }) => DONE.includes(status)),
-    stopped: subtasks.filter(({ status }) => STOPPED.includes(status)),
-    outstanding: subtasks.filter(({ status }) => ![...DONE, ...STOPPED].includes(status)),
+    done: subtasks.filter(({ status }) => isFinished(status)),
+    stopped: subtasks.filter(({ status }) => hasBrokenOff(status)),
+    outstanding: subtasks.filter(({ status }) => !isFinished(status) && !hasBrokenOff(status)),
     artifacts: [...counts].map(([kind, count]) => ({ kind, count })).sort((a, b) => b.count - a.count),
   };
 }
@@ -213,7 +211,7 @@ export function staleSteps(
     (attempts.get(id) ?? []).map((attempt) => readTime(attempt[key]));
   return subtasks.flatMap(({ id, status, dependsOn }) => {
     const ends = times(id, 'ended_at');
-    if (!DONE.includes(status) || ends.length === 0 || ends.some(Number.isNaN)) return [];
+    if (!isFinished(status) || ends.length === 0 || ends.some(Number.isNaN)) return [];
     const finished = Math.max(...ends);
     const behind = dependsOn.filter((needed) =>
       times(needed, 'started_at').some((start) => start > finished),

@@ -7,6 +7,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { TaskDetail, withWork } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { NO_WORK, TaskWork } from '@/common/records/task-work';
+import { isInProgress } from '@/common/tasks/task-status.pure';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, readAgain, readOf, reads } from '@/src/quarn-client/reads';
@@ -32,7 +33,6 @@ const INITIAL: TaskDetailSnapshot<never> & { isEarly?: boolean } = { ...IDLE, lo
 
 const GATHER_MS = 30;
 const POLL_MS = 3_000;
-const LIVE: ReadonlySet<string | undefined> = new Set(['working', 'checking']);
 
 interface Detail {
   id?: string;
@@ -41,7 +41,7 @@ interface Detail {
   subtasks?: readonly { id: string }[];
 }
 
-const isLive = (task: Detail | null) => LIVE.has(task?.status) || (task?.work?.workers.length ?? 0) > 0;
+const isLive = (task: Detail | null) => isInProgress(task?.status) || (task?.work?.workers.length ?? 0) > 0;
 type Fetcher<T> = (key: string) => Promise<Pick<ApiFetchResult<T>, 'ok' | 'status' | 'data' | 'error'>>;
 
 /** What was read of a task; `isEarly`: the page was there before the daemon was signed in. */

@@ -1,6 +1,7 @@
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { TaskWork } from '@/common/records/task-work';
 import { isOpenIncident } from '@/common/tasks/project-task';
+import { hasBrokenOff, isClosed, isFinished, isInProgress } from '@/common/tasks/task-status.pure';
 import { canBeApproved, proposalState } from '@/common/tasks/task-work';
 
 /** One headline for a task, worded alike wherever it is shown. */
@@ -40,19 +41,14 @@ export interface TaskPresentation {
   verification?: { passed: number; total: number; hasFailures: boolean };
 }
 
-type Word = string | null | undefined;
-const FINISHED: ReadonlySet<Word> = new Set(['done', 'ready', 'accepted', 'archived']);
-const STOPPED: ReadonlySet<Word> = new Set(['failed', 'blocked', 'cancelled']);
-const LIVE: ReadonlySet<Word> = new Set(['working', 'checking']);
-
 export function deriveProjectTaskPresentation(input: TaskPresentationInput): TaskPresentation {
   const { steps = [], verification: checks } = input;
   const totalSteps = Math.max(0, input.totalSteps ?? steps.length);
-  const finished = input.completedSteps ?? steps.filter(({ status }) => FINISHED.has(status)).length;
+  const finished = input.completedSteps ?? steps.filter(({ status }) => isFinished(status)).length;
   const current =
-    steps.find(({ status }) => LIVE.has(status)) ??
-    steps.find(({ status }) => STOPPED.has(status)) ??
-    steps.find(({ status }) => !FINISHED.has(status));
+    steps.find(({ status }) => isInProgress(status)) ??
+    steps.find(({ status }) => hasBrokenOff(status)) ??
+    steps.find(({ status }) => !isFinished(status));
   const currentStep = current?.title?.trim() || undefined;
   const verification = checks
     ? {
@@ -78,7 +74,7 @@ function headline(
   const { status, steps = [], questionCount = 0, resultAction: primaryAction } = input;
   const at = (verb: string, alone = verb) => (currentStep ? `${verb} “${currentStep}”` : alone);
 
-  if (status === 'accepted' || status === 'archived') {
+  if (isClosed(status)) {
     return { state: 'completed', statusText: 'Completed', primaryAction };
   }
   if (questionCount > 0) {
@@ -103,8 +99,8 @@ function headline(
     const statusText = hasFailures ? 'Ready to review · some checks failed' : 'Ready to review';
     return { state: 'ready_to_review', statusText, primaryAction };
   }
-  const isHalted = input.stoppedAt || STOPPED.has(status) || LIVE.has(status);
-  if (isHalted || steps.some((step) => STOPPED.has(step.status))) {
+  const isHalted = input.stoppedAt || hasBrokenOff(status) || isInProgress(status);
+  if (isHalted || steps.some((step) => hasBrokenOff(step.status))) {
     return {
       state: 'stopped',
       statusText: at('Stopped at', 'Stopped'),

@@ -3,6 +3,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
+import { hasBrokenOff, isClosed, isFinished } from '@/common/tasks/task-status.pure';
 import {
   type DispatchOutcome,
   describeHeld,
@@ -83,7 +84,7 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
 
   const subtasks = task?.subtasks ?? [];
   // What the owner has accepted is over, whatever was still to be done.
-  const isOver = task?.status === 'accepted' || task?.status === 'archived';
+  const isOver = isClosed(task?.status);
   const approved = task?.approvalState === 'approved' && !isOver;
   const retrying = approved ? retryableTaskSteps(subtasks).length : 0;
   const isWorking = subtasks.some(({ work }) => work.workers.length > 0);
@@ -127,15 +128,20 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
 
 /** Changes with everything that can make another step ready. */
 function planKey({ id, approvalState, subtasks }: TaskDetail, nonce = 0): string {
-  const ids = (...statuses: string[]) =>
+  const ids = (isIt: (status: string) => boolean) =>
     subtasks
-      .filter(({ status }) => statuses.includes(status))
+      .filter(({ status }) => isIt(status))
       .map((step) => step.id)
       .sort()
       .join();
-  return [id, approvalState, ids('ready', 'accepted', 'archived'), ids('failed'), ids('working'), nonce].join(
-    '\n',
-  );
+  return [
+    id,
+    approvalState,
+    ids(isFinished),
+    ids(hasBrokenOff),
+    ids((status) => status === 'working'),
+    nonce,
+  ].join('\n');
 }
 
 /** Queues the failed steps once more, in order; answers why that failed, at the first that can't be. */

@@ -1,7 +1,7 @@
 import { Check, LoaderCircle } from 'lucide-react';
 import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import { statusLabel } from '@/common/tasks/task-vocabulary.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import type { Session } from '@/src/components/console/guidance.pure';
 import { RunnerLine, stepRunsOn } from '@/src/components/conversation/thread/runner-line';
@@ -26,7 +26,7 @@ const BADGES: Readonly<Record<string, StepState>> = {
 /** Where a step stands, to somebody who follows the whole task. */
 function stepState(status: string, live: boolean): StepState {
   if (live) return { label: 'Working', done: false };
-  return BADGES[status] ?? { label: STATUS_LABEL[status] ?? status, done: false };
+  return BADGES[status] ?? { label: statusLabel(status), done: false };
 }
 
 /** The plan of a task under its row: read only while it is open. */
@@ -134,9 +134,7 @@ export function PlanStepLine({
         {runner.agentType ? <RunnerLine {...runner} /> : null}
       </span>
       <span className="shrink-0 text-faint text-xs">
-        {[role?.label, step.status === 'todo' ? null : (STATUS_LABEL[step.status] ?? step.status)]
-          .filter(Boolean)
-          .join(' · ')}
+        {[role?.label, step.status === 'todo' ? null : statusLabel(step.status)].filter(Boolean).join(' · ')}
       </span>
     </li>
   );

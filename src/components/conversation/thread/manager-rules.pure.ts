@@ -1,5 +1,6 @@
 import type { ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
+import { isClosed, isFinished, isInProgress } from '@/common/tasks/task-status.pure';
 import type { Runner } from '@/src/components/composer/task-send';
 import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import type { ThreadSubtask } from './types';
@@ -7,9 +8,6 @@ import type { ThreadSubtask } from './types';
 /** When the manager's own work is worth a line, what runs now, and when a silence has gone on for too long. */
 
 const STALL_AFTER_MS = 300_000;
-
-const SETTLED = new Set(['done', 'ready', 'accepted', 'archived', 'failed']);
-const AT_WORK = new Set(['working', 'checking']);
 
 type Steps = readonly ConversationStep[];
 type Active = ReadonlySet<string> | null | undefined;
@@ -77,13 +75,14 @@ export function planIsOverUnannounced(
   subtasks: readonly ThreadSubtask[],
   running: boolean,
 ): { failed: number; total: number } | null {
-  const over = subtasks.length > 0 && subtasks.every((subtask) => SETTLED.has(subtask.status));
-  if (!AT_WORK.has(status ?? '') || running || !over) return null;
+  const over =
+    subtasks.length > 0 && subtasks.every(({ status: end }) => isFinished(end) || end === 'failed');
+  if (!isInProgress(status) || running || !over) return null;
   return { failed: subtasks.filter((subtask) => subtask.status === 'failed').length, total: subtasks.length };
 }
 
 export const taskShowsLiveTurn = (status: string | null | undefined, running: boolean) =>
-  running && status !== 'accepted' && status !== 'archived';
+  running && !isClosed(status);
 
 export interface Worker {
   subtask: ThreadSubtask;

@@ -6,6 +6,7 @@ import { agentProductName } from '@/common/agents/agent-catalogue';
 import { readAgentText } from '@/common/cards/agent-text.pure';
 import { textOf } from '@/common/steps/talk.pure';
 import { roleMeta } from '@/common/tasks/roles.pure';
+import { isFinished } from '@/common/tasks/task-status.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { RoleIcon } from '@/src/components/agents/role-icon';
 import { subtaskCompletionSummary } from '@/src/components/common/summary-prose.pure';
@@ -27,8 +28,6 @@ import type { SubtaskRowData } from './thread-rows.pure';
 import { canRemoveSubtask, subtaskSay } from './timeline.pure';
 import { brokenOff, cardsOf, unclearIn } from './turns.pure';
 import type { ThreadSubtask } from './types';
-
-const BUILT = ['ready', 'accepted', 'archived'];
 
 /** A step of the plan, from its start to what it left. */
 export const SubtaskRow = memo(function SubtaskRow({
@@ -144,7 +143,7 @@ export const SubtaskRow = memo(function SubtaskRow({
         </div>
         {running ? null : <UnclearAsks notices={unclear} />}
         {running ? null : <AsksInText asks={asks} />}
-        {BUILT.includes(subtask.status) ? thread.renderSeeIt?.(subtask) : null}
+        {isFinished(subtask.status) ? thread.renderSeeIt?.(subtask) : null}
         {running ? (
           <TaskActivity
             steps={ownSteps}

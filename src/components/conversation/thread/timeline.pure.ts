@@ -1,3 +1,4 @@
+import { hasBrokenOff, isFinished } from '@/common/tasks/task-status.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { groupBy, timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import type { Turn } from './turns.pure';
@@ -49,9 +50,6 @@ export interface SubtaskState {
   text: string | null;
 }
 
-const FAILED = new Set(['failed', 'blocked', 'cancelled']);
-const FINISHED = new Set(['done', 'ready', 'accepted', 'archived']);
-
 /** How a step of the plan ended, or why it hasn't run. */
 export function subtaskSay({
   status,
@@ -60,9 +58,9 @@ export function subtaskSay({
 }: Pick<ThreadSubtask, 'status' | 'startedAt' | 'resultSummary'>): SubtaskState {
   const result = resultSummary?.trim();
   if (status === 'working') return { tone: 'working', text: null };
-  if (FAILED.has(status)) return { tone: 'failed', text: result || 'Didn’t finish.' };
+  if (hasBrokenOff(status)) return { tone: 'failed', text: result || 'Didn’t finish.' };
   if (status === 'checking') return { tone: 'done', text: result || 'Finished — being checked.' };
-  if (FINISHED.has(status)) return { tone: 'done', text: result || 'Finished.' };
+  if (isFinished(status)) return { tone: 'done', text: result || 'Finished.' };
   if (startedAt || result) return { tone: 'stopped', text: result || 'Stopped before it finished.' };
   return { tone: 'waiting', text: 'Not started yet.' };
 }

@@ -3,7 +3,7 @@
 import Link from 'next/link';
 import { useCallback, useEffect, useState } from 'react';
 import type { ProjectTask } from '@/common/records/project-task';
-import { STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
+import { statusLabel } from '@/common/tasks/task-vocabulary.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { taskHref } from '@/src/components/common/page-links.pure';
 import { dedupeArtifacts } from '@/src/components/files/deliverables.pure';
@@ -91,9 +91,7 @@ function DeliverablesCard({
           <span className="truncate font-medium">{task.title}</span>
           <span className="shrink-0 text-faint text-xs">{plural(handed.length, 'item')}</span>
         </button>
-        <span className="shrink-0 text-muted-foreground text-xs">
-          {STATUS_LABEL[task.status] ?? task.status}
-        </span>
+        <span className="shrink-0 text-muted-foreground text-xs">{statusLabel(task.status)}</span>
         <Button asChild size="xs" variant="outline">
           <Link href={taskHref(task, projectId)}>Open</Link>
         </Button>

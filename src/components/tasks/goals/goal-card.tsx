@@ -5,6 +5,7 @@ import { type ReactNode, useState } from 'react';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import type { Goal, GoalCriterion } from '@/common/records/goal';
 import { roleMeta } from '@/common/tasks/roles.pure';
+import { isFinished } from '@/common/tasks/task-status.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { ArtifactDialog } from '@/src/components/files/artifact-dialog';
@@ -20,7 +21,6 @@ import {
   type GoalTask,
   goalNudge,
   goalSentence,
-  isFinishedTask,
   isUnderWay,
   joinEvidence,
   type PartState,
@@ -227,7 +227,7 @@ function Criterion({ criterion: { text, met, note, checkedAt } }: { criterion: G
 }
 
 function TaskLine({ task, onOpen }: { task: GoalTask; onOpen?: () => void }) {
-  const status = isFinishedTask(task) ? 'success' : isUnderWay(task) ? 'working' : 'idle';
+  const status = isFinished(task.status) ? 'success' : isUnderWay(task) ? 'working' : 'idle';
   const who = [roleMeta(task.role)?.label, statusWord(task)].filter(Boolean).join(' · ');
   return (
     <button

@@ -1,5 +1,6 @@
 import type { Goal, GoalPart } from '@/common/records/goal';
 import type { TaskWork } from '@/common/records/task-work';
+import { isFinished } from '@/common/tasks/task-status.pure';
 import { isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 
 export type PartState = 'done' | 'working' | 'waiting';
@@ -102,8 +103,6 @@ export interface PartWithEvidence<E extends GoalEvidence = GoalEvidence> extends
   evidence: E | null;
 }
 
-const FINISHED = new Set(['done', 'ready', 'accepted', 'archived']);
-export const isFinishedTask = ({ status }: Pick<GoalTask, 'status'>) => FINISHED.has(status);
 export const isUnderWay = (task: Pick<GoalTask, 'status' | 'work'>) =>
   task.status === 'working' && !isLeftAlone(task);
 
@@ -123,7 +122,7 @@ export function joinEvidence<E extends GoalEvidence>(
   for (const [name, own] of rest) {
     const { tasks, artifacts } = own;
     if (tasks.length + artifacts.length === 0) continue;
-    const done = tasks.filter(isFinishedTask).length;
+    const done = tasks.filter(({ status }) => isFinished(status)).length;
     const working = tasks.some(isUnderWay);
     const state = done === tasks.length ? 'done' : working ? 'working' : 'waiting';
     parts.push({ name, index: null, state, total: tasks.length, done, evidence: own });

@@ -1,0 +1,16 @@
+import { EventEmitter } from 'node:events';
+import type { RequestNotice } from '@/common/cards/message-type.pure';
+
+/** What an agent asks of the owner. */
+export interface AgentRequest extends RequestNotice {
+  projectId?: string;
+  /** The page that shows it. */
+  href: string;
+}
+
+/** What goes on here is told by whoever does it, and heard by whoever shows it: neither knows the other. */
+export const localWork = new EventEmitter<{
+  /** Agents, their questions, dev servers or operations in the background are no longer what they were. */
+  changed: [];
+  asked: [AgentRequest];
+}>();
