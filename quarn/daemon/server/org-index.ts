@@ -1,8 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { readKnownApps, soon } from './known-apps';
-import { orgOfRow } from './project-scope.pure';
-import type { OrgLookup } from './types';
+import { type OrgLookup, orgOfRow } from './project-scope.pure';
 
 /** Long enough that ordinary work never asks again, short enough to correct itself. */
 const TTL_MS = 5 * 60_000;

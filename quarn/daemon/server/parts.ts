@@ -2,6 +2,7 @@ import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import { brimletFile } from '@/system/home-paths';
 import { Approvals } from './approvals';
+import { OpenProject } from './project-scope';
 import type { DaemonParts, QuarnHostContext } from './types';
 
 /** Puts together what the daemon works with. What isn't given is as in plain Node, where there is no desktop around it. */
@@ -9,5 +10,16 @@ export function daemonParts(host: QuarnHostContext, given: Partial<DaemonParts> 
   const { upstream = new UpstreamClient(host), outbox = new Outbox(upstream) } = given;
   const dataFolder = brimletFile('quarn');
   const approvals = new Approvals();
-  return { host, dataFolder, approvals, desktop: {}, equipFolder() {}, ...given, upstream, outbox };
+  const openProject = new OpenProject();
+  return {
+    host,
+    dataFolder,
+    approvals,
+    openProject,
+    desktop: {},
+    equipFolder() {},
+    ...given,
+    upstream,
+    outbox,
+  };
 }

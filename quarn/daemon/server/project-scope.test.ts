@@ -4,9 +4,14 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { OrgIndex } from './org-index';
-import { getActiveScope, readFolderScope, resolveRequestScope, setActiveScope } from './project-scope';
-import { filterProjectsForScope, projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
-import type { RequestScope } from './types';
+import { OpenProject, readFolderScope, resolveRequestScope } from './project-scope';
+import {
+  filterProjectsForScope,
+  projectIdsInRequest,
+  type RequestScope,
+  scopeDenial,
+  UNSCOPED,
+} from './project-scope.pure';
 
 let top: string;
 let home: string;
@@ -18,7 +23,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs();
   vi.useRealTimers();
-  setActiveScope({});
   rmSync(top, { recursive: true });
 });
 
@@ -48,15 +52,16 @@ test('a folder belongs to the project whose marker is nearest, an app’s own ma
   for (const folder of ['elsewhere', 'moved/inner'])
     expect(readFolderScope(join(home, folder))).toEqual(UNSCOPED);
 
-  setActiveScope({ projectId: ' p9 ', orgId: '', projectName: 'Nine' });
-  expect(resolveRequestScope(project)).toEqual(inProject);
-  expect(resolveRequestScope(join(home, 'elsewhere'))).toEqual({
+  const open = new OpenProject();
+  open.open({ projectId: ' p9 ', orgId: '', projectName: 'Nine' });
+  expect(resolveRequestScope(project, open)).toEqual(inProject);
+  expect(resolveRequestScope(join(home, 'elsewhere'), open)).toEqual({
     source: 'active',
     projectId: 'p9',
     projectName: 'Nine',
   });
-  setActiveScope({ projectId: null });
-  expect(getActiveScope()).toEqual({ source: 'none' });
+  open.open({ projectId: null });
+  expect(open.scope).toEqual({ source: 'none' });
 });
 
 test('finds the projects a request names, wherever it names them', () => {

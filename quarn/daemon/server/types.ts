@@ -5,6 +5,8 @@ import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { CloudAccess, Upstream } from '@/quarn/daemon/cloud/upstream';
 import type { Autonomy } from './approval-rules.pure';
 import type { Approvals } from './approvals';
+import type { OpenProject } from './project-scope';
+import type { OrgLookup, RequestScope } from './project-scope.pure';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
 export interface QuarnHostContext extends CloudAccess {
@@ -28,18 +30,6 @@ export interface LiveRun {
   origin?: string;
 }
 
-/** The project and organization a caller may touch. */
-export interface RequestScope {
-  source: 'folder' | 'active' | 'none';
-  projectId?: string;
-  orgId?: string;
-  projectName?: string;
-  projectRoot?: string;
-}
-
-/** The organization of a project, or nothing. Never fails; nothing counts as another organization. */
-export type OrgLookup = (projectId: string) => Promise<string | undefined>;
-
 /**
  * What the areas of the daemon work with. It is put together once, by `daemonParts`, and handed down from there: with every
  * call, turn and plan. A function asks for those parts that it uses, so that a test sees what it must give.
@@ -52,6 +42,7 @@ export interface DaemonParts {
   outbox: Outbox;
   /** What waits for the owner's yes. */
   approvals: Approvals;
+  openProject: OpenProject;
   /** Where it keeps what no other computer has. */
   dataFolder: string;
   desktop: Desktop;
