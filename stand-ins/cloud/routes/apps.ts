@@ -1,10 +1,11 @@
 import { AppRecord } from '@/common/records/app';
+import { AppFolder } from '@/common/records/app-folder';
 import { flag, text } from '@/common/records/schema';
 import { createApp, makePrimary, removeApp } from '@/stand-ins/cloud/apps';
 import type { Call } from '@/stand-ins/cloud/call';
 import { APP_TYPES, buildPrompt, MANIFESTS } from '@/stand-ins/cloud/catalog/app-types';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { fieldsOf, initially, only, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
+import { fieldsOf, initially, only, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import { git, LIVE_BRANCH, WORKING_BRANCH } from '@/stand-ins/cloud/repositories';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -157,11 +158,16 @@ function folders(call: Call) {
   return call.store.list('app_folder', { under: device.id, where });
 }
 
+const FOLDER = fieldsOf(AppFolder, {
+  local_path: { required: true },
+  exists: 'ours',
+  has_source: 'ours',
+});
+
 function linkFolder(call: Call) {
   const { id: device_id } = call.device;
   const project_id = call.project;
-  const folder = { web_app_id: text(), local_path: required(text()) };
-  const { web_app_id, local_path } = readNew(folder, call.body);
+  const { web_app_id, local_path } = readNew(FOLDER, call.body);
   if (web_app_id) call.needBelow('app', project_id, web_app_id);
   const where = web_app_id ? { web_app_id } : { web_app_id: null, project_id };
   const known = call.store.first('app_folder', { under: device_id, where });

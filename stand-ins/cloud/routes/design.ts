@@ -10,9 +10,10 @@ import {
   textOr,
   texts,
 } from '@/common/records/schema';
+import { VideoWorkspace } from '@/common/records/video-workspace';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { type Body, initially, readNew, required } from '@/stand-ins/cloud/fields';
+import { type Body, fieldsOf, initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { type MediaKind, type Understanding, understand } from '@/stand-ins/cloud/media';
 import { canvasPage } from '@/stand-ins/cloud/pages/canvas';
 import { drawPicture, quota } from '@/stand-ins/cloud/pictures';
@@ -167,9 +168,8 @@ const look = (kind: MediaKind) => (call: Call) => {
 };
 
 const WORKSPACE = {
+  ...fieldsOf(VideoWorkspace, { local_path: { required: true }, onThisComputer: 'ours' }),
   kind: required(oneOf('video-editings')),
-  local_path: required(text()),
-  name: text(),
 };
 
 function openWorkspace(call: Call) {
@@ -180,7 +180,7 @@ function openWorkspace(call: Call) {
   const known = call.store.first('creative_workspace', { under: project_id, where: { kind, device_id } });
   if (known) return call.store.change('creative_workspace', known.id, { local_path });
   const ordinal = call.store.next(`workspace:${project_id}:${kind}`);
-  const name = fields.name ?? `Video editing ${ordinal}`;
+  const name = fields.name || `Video editing ${ordinal}`;
   return created(
     call.store.insert('creative_workspace', project_id, {
       project_id,
