@@ -100,7 +100,7 @@ test('a window that asked for the command center before the daemon was there get
   ask('quarn:setActiveProject', { projectId: 'p1' });
   ask('quarn:console:subscribe');
   expect(sendTo).not.toHaveBeenCalled();
-  await startQuarn();
+  await start();
   const refused = expect.objectContaining({
     projectId: 'p1',
     error: expect.objectContaining({ status: 401 }),
