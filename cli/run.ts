@@ -1,8 +1,9 @@
+import { Whereabouts } from '@/common/records/whereabouts';
 import { messageOf } from '@/common/text/error-message.pure';
 import { version } from '@/package.json';
 import { findCommand, readInput } from './arguments';
 import { connect, readSession } from './client';
-import { type Command, type Daemon, type Group, misuse, Refusal } from './command';
+import { type Command, type Daemon, type Group, misuse, Refusal, understood } from './command';
 import { GROUPS } from './commands';
 import { commandHelp, commandsBelow, EXIT_CODES, groupHelp, toolHelp } from './help';
 import { type Environment, findPlace } from './place';
@@ -53,8 +54,7 @@ async function runCommand(args: readonly string[], env: Environment, asJson: boo
 
 /** The one that is open in the app at this moment, for who stands in none. */
 async function openProject({ get }: Daemon): Promise<string | undefined> {
-  const { project } = await get<{ project?: { id?: string } | string | null }>('/status');
-  return (typeof project === 'string' ? project : project?.id) || undefined;
+  return understood(Whereabouts, await get('/status')).project?.id;
 }
 
 /** Help in all the ways people ask for it. */

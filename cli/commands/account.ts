@@ -1,40 +1,21 @@
 import { command, type Group, misuse } from '@/cli/command';
 import { facts, table } from '@/cli/print';
+import { FoundRecords, Whereabouts, WhoAmI } from '@/common/records/whereabouts';
 
-interface Named {
-  id?: string;
-  name?: string | null;
-  email?: string;
-}
+const nameOf = (thing: { id?: string; name?: string } | null) =>
+  thing?.name ? `${thing.name} (${thing.id})` : thing?.id;
 
-interface WhoAmI {
-  user?: Named | null;
-  organization?: Named | null;
-  project?: Named | null;
-  device?: Named | null;
-}
-
-interface Status {
-  user?: Named | null;
-  project?: Named | string | null;
-  latestDeploy?: { status?: string; environment?: string; url?: string | null } | null;
-  scope?: { source: 'folder' | 'active' | 'none'; projectRoot?: string | null };
-}
-
-const nameOf = (thing?: Named | string | null) =>
-  typeof thing === 'string' ? thing : thing && (thing.name ? `${thing.name} (${thing.id})` : thing.id);
-
-const WHY_THIS_PROJECT = {
+const WHY_THIS_PROJECT: Readonly<Record<string, string>> = {
   folder: 'because of this folder',
   active: 'because it is open in Brimlet',
-  none: undefined,
 };
 
 export const whoami: Group = {
   name: 'whoami',
   about: 'who is signed in on this computer',
   commands: [
-    command<WhoAmI>({
+    command({
+      reads: WhoAmI,
       usage: 'whoami',
       about: 'Who is signed in on this computer, with organization and project',
       run: (_, { get }) => get('/whoami'),
@@ -53,7 +34,8 @@ export const status: Group = {
   name: 'status',
   about: 'the project you are in and its latest deploy',
   commands: [
-    command<Status>({
+    command({
+      reads: Whereabouts,
       usage: 'status',
       about: 'The project you are in, why it is this one, and its latest deploy',
       run: (input, { get }) => get('/status', { project: input.text('project') }),
@@ -61,7 +43,7 @@ export const status: Group = {
         facts({
           user: user ? (user.email ?? nameOf(user)) : 'not known: Brimlet could not reach your account',
           project: nameOf(project) ?? 'none selected',
-          chosen: scope && WHY_THIS_PROJECT[scope.source],
+          chosen: scope?.source && WHY_THIS_PROJECT[scope.source],
           folder: scope?.projectRoot,
           'latest deploy':
             deploy && [deploy.status, deploy.environment, deploy.url].filter(Boolean).join(', '),
@@ -70,15 +52,12 @@ export const status: Group = {
   ],
 };
 
-interface Found {
-  results: { kind: string; id: string; title: string; excerpt?: string | null }[];
-}
-
 export const search: Group = {
   name: 'search',
   about: 'everything written down in the project: documents, decisions, cards, tasks, notes and messages',
   commands: [
-    command<Found>({
+    command({
+      reads: FoundRecords,
       usage: 'search <query...>',
       about: "Search the project's documents, decisions, requirements, cards, tasks, notes and messages",
       options: { '--max <number>': 'how many results, 20 unless named' },

@@ -6,8 +6,8 @@ import { command, type Desk, type Group, type Input, misuse, Refusal, understood
 import { recordTable, table } from '@/cli/print';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import { parseEnvText } from '@/common/apps/env-lines.pure';
-import { HostedAgent, HostedRun, isHostedRunLive } from '@/common/records/hosted-agent';
-import { listOf } from '@/common/records/schema';
+import { HostedAccess, HostedAgent, HostedRun, isHostedRunLive } from '@/common/records/hosted-agent';
+import { AnyRow, listOf, record, text } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { BODY, bodyOf } from './business';
 import { needProject } from './project';
@@ -149,16 +149,18 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
           'This project has no hosted agent.',
         ),
     }),
-    command<{ allowed: boolean; available_credit: number; reason?: string }>({
+    command({
+      reads: HostedAccess,
       usage: 'agent-cloud credits',
       about: 'Whether there is enough credit for a run',
       run: (_, desk) => desk.get(at('access'), here(desk)),
       print: ({ allowed, available_credit, reason }) =>
         allowed
-          ? `Agents can run: ${available_credit} credits are left.`
+          ? `Agents can run${available_credit === null ? '' : `: ${available_credit} credits are left`}.`
           : `${reason ?? 'Agents can’t run now.'} Ask the owner to add credits.`,
     }),
-    command<Item[]>({
+    command({
+      reads: listOf(AnyRow),
       usage: 'agent-cloud catalog <what>',
       about: 'What the cloud offers to agents: models, capabilities or channels',
       run: (input, desk) => {
@@ -190,13 +192,15 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       },
       print: ({ name }) => `Changed "${name}". Publish it for people to meet it so.`,
     }),
-    command<Item[]>({
+    command({
+      reads: listOf(AnyRow),
       usage: 'agent-cloud show <agent> <part>',
       about: 'What an agent has of one part, such as skills, or its versions, test-runs or artifacts',
       run: (input, desk) => desk.get(at(input.need('agent'), partOf(input, PARTS, RECORDS)), here(desk)),
       print: (rows) => recordTable(rows, 'There are none yet.'),
     }),
-    command<Item>({
+    command({
+      reads: record({ id: text() }),
       usage: 'agent-cloud add <agent> <part>',
       about: 'Give an agent a skill, a tool, a secret …',
       only: 'builder',
@@ -206,9 +210,9 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
           ...fieldsOf(input, desk, true),
           ...here(desk),
         }),
-      print: ({ id }) => `Added. Its id is ${id}.`,
+      print: ({ id }) => (id ? `Added. Its id is ${id}.` : 'Added.'),
     }),
-    command<Item>({
+    command({
       usage: 'agent-cloud update <agent> <part> <id>',
       about: 'Change the fields that the body names',
       only: 'builder',
@@ -230,7 +234,8 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       },
       print: () => 'Deleted.',
     }),
-    command<HostedRun>({
+    command({
+      reads: HostedRun,
       usage: 'agent-cloud try <agent> <message...>',
       about: 'Send an agent a message as a test and read its answer; it costs credits',
       run: tryOut,

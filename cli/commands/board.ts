@@ -1,7 +1,8 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
-import type { WorkItemRow } from '@/common/records/work-item';
+import { listOf } from '@/common/records/schema';
+import { WorkItemRow } from '@/common/records/work-item';
 import { WORK_ITEM_PRIORITIES, WORK_ITEM_STATUSES } from '@/common/tasks/work-items.pure';
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
@@ -33,7 +34,8 @@ export const board: Group = {
   guide: `The board is the owner's own list. The work you were given and its steps are tasks (\`brimlet help task\`), never
 cards. File a card only when the owner asks for one.`,
   commands: [
-    command<WorkItemRow[]>({
+    command({
+      reads: listOf(WorkItemRow),
       usage: 'board list',
       about: 'The cards, newest first',
       options: {
@@ -47,7 +49,8 @@ cards. File a card only when the owner asks for one.`,
           'The board is empty.',
         ),
     }),
-    command<WorkItemRow>({
+    command({
+      reads: WorkItemRow,
       usage: 'board show <id>',
       about: 'One card in full',
       run: (input, desk) => desk.get(at(desk, input.need('id'))),
@@ -65,17 +68,19 @@ cards. File a card only when the owner asks for one.`,
           card.description && `\n${card.description}`,
         ),
     }),
-    command<WorkItemRow>({
+    command({
+      reads: WorkItemRow,
       usage: 'board create <title...>',
       about: 'File a card',
       options: FIELDS,
       run: (input, desk) => {
         const card = { title: input.need('title'), ...fieldsOf(input) };
-        return tellCreated(desk, 'workItem', desk.post<WorkItemRow>(at(desk), card));
+        return tellCreated(desk, 'workItem', desk.post(at(desk), card));
       },
       print: (card) => `Filed ${nameOf(card)}. Its id is ${card.id}.`,
     }),
-    command<WorkItemRow>({
+    command({
+      reads: WorkItemRow,
       usage: 'board update <id>',
       about: 'Change a card',
       options: { '--title <text>': 'a new title', ...FIELDS, ...LABEL_CHANGES },
@@ -86,7 +91,8 @@ cards. File a card only when the owner asks for one.`,
       },
       print: (card) => `Updated ${nameOf(card)}.`,
     }),
-    command<WorkItemRow>({
+    command({
+      reads: WorkItemRow,
       usage: 'board move <id> <status>',
       about: `Move a card: ${WORK_ITEM_STATUSES.join(', ')}`,
       run: (input, desk) => desk.patch(at(desk, input.need('id')), { status: input.need('status') }),

@@ -3,25 +3,18 @@ import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isRecord, parseRecord } from '@/common/daemon/json.pure';
-import { ConnectionList } from '@/common/records/connection';
+import { ConnectionList, StartedConnection, ToolkitAction } from '@/common/records/connection';
+import { listIn, listOf, record, textOr, withMore } from '@/common/records/schema';
 import { needProject } from './project';
-
-interface Action {
-  slug: string;
-  description?: string | null;
-  input_parameters?: { properties?: object; required?: string[] } | null;
-}
 
 const at = ({ place }: Desk, ...rest: string[]) =>
   to('projects', needProject(place), 'integrations', ...rest);
 
 /** What an action takes; what it can't do without is marked. */
-function parameters({ input_parameters }: Action): string {
-  const { properties = {}, required = [] } = input_parameters ?? {};
-  return Object.keys(properties)
+const parametersOf = ({ parameters: { properties, required } }: ToolkitAction) =>
+  Object.keys(properties)
     .map((name) => (required.includes(name) ? `${name}*` : name))
     .join(', ');
-}
 
 export const connection: Group = {
   name: 'connection',
@@ -45,19 +38,21 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
           'No app is connected.',
         ),
     }),
-    command<Action[]>({
+    command({
       usage: 'connection tools <toolkit>',
       about: 'What can be done in an app, and what each action takes; it can’t do without those marked *',
+      reads: listOf(ToolkitAction),
       run: (input, desk) => desk.get(at(desk, input.need('toolkit'), 'tools')),
       print: (actions) =>
         table(
-          actions.map((action) => [action.slug, parameters(action), action.description]),
+          actions.map((action) => [action.slug, parametersOf(action), action.description]),
           'This app offers no actions.',
         ),
     }),
-    command<{ tools?: (Action & { toolkit?: string })[] }>({
+    command({
       usage: 'connection search <query...>',
       about: 'Find an action across all apps',
+      reads: record({ tools: listIn(ToolkitAction) }),
       options: { '--toolkit <word>': 'only in this app', '--limit <number>': 'so many at most' },
       run: (input, desk) =>
         desk.get(at(desk, 'search'), {
@@ -65,7 +60,7 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
           toolkit: input.text('toolkit'),
           limit: input.text('limit'),
         }),
-      print: ({ tools = [] }) =>
+      print: ({ tools }) =>
         table(
           tools.map(({ slug, description }) => [slug, description]),
           'No app has an action like that.',
@@ -84,18 +79,22 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
       // The request went well, and the other company still said no.
       exitCode: (result) => (isRecord(result) && result.successful === false ? 1 : 0),
     }),
-    command<{ toolkit: string; oauth_url?: string }>({
+    command({
       usage: 'connection connect <toolkit>',
       about: 'The page on which the owner connects an app',
+      reads: withMore(StartedConnection, { toolkit: textOr('') }),
       async run(input, desk) {
         const toolkit = input.need('toolkit');
         return { ...(await desk.post<object>(at(desk, 'connect'), { toolkit })), toolkit };
       },
-      print: ({ toolkit, oauth_url }) =>
-        oauth_url
-          ? lines(`Ask the owner to connect ${connectionName(toolkit)} on this page, then go on:`, oauth_url)
+      print: ({ toolkit, redirectUrl }) =>
+        redirectUrl
+          ? lines(
+              `Ask the owner to connect ${connectionName(toolkit)} on this page, then go on:`,
+              redirectUrl,
+            )
           : `${connectionName(toolkit)} gave no page to sign in on. Tell the owner that it can't be connected now.`,
-      exitCode: ({ oauth_url }) => (oauth_url ? 0 : 1),
+      exitCode: ({ redirectUrl }) => (redirectUrl ? 0 : 1),
     }),
   ],
 };

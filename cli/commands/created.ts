@@ -1,5 +1,8 @@
 import { to } from '@/cli/client';
-import type { Desk } from '@/cli/command';
+import { type Desk, understood } from '@/cli/command';
+import { id, record, textOr } from '@/common/records/schema';
+
+const Titled = record({ id: id(), title: textOr('') });
 
 const TOLD = {
   decision: { refType: 'agent_created_decision', words: 'Recorded a decision' },
@@ -8,15 +11,15 @@ const TOLD = {
 };
 
 /** Shows the owner at once, among the steps of the run, what an agent has written down. Outside a run nobody is told. */
-export async function tellCreated<Row extends { id: string; title: string }>(
+export async function tellCreated(
   { post, place }: Desk,
   what: keyof typeof TOLD,
-  creating: Promise<Row>,
-): Promise<Row> {
+  creating: Promise<unknown>,
+): Promise<unknown> {
   const row = await creating;
-  const { id, title } = row;
+  const { id: refId, title } = understood(Titled, row);
   const { refType, words } = TOLD[what];
-  const step = { title: `${words}: ${title}`, refType, refId: id, output: { [what]: { id, title } } };
+  const step = { title: `${words}: ${title}`, refType, refId, output: { [what]: { id: refId, title } } };
   // The record stands, whether or not the run can show it.
   if (place.runId) await post(to('runs', place.runId, 'steps'), step).catch(() => {});
   return row;

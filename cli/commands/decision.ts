@@ -1,7 +1,8 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
-import type { ArchitectureDecisionRow } from '@/common/records/project-memory';
+import { ArchitectureDecisionRow } from '@/common/records/project-memory';
+import { listOf } from '@/common/records/schema';
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { needProject } from './project';
@@ -18,7 +19,8 @@ alternatives: what made the choice necessary, what was chosen, and what follows 
 What a decision says never changes. When it no longer holds, record the new one and retire the old:
 \`brimlet decision update <id> --status superseded\`.`,
   commands: [
-    command<ArchitectureDecisionRow[]>({
+    command({
+      reads: listOf(ArchitectureDecisionRow),
       usage: 'decision list',
       about: "The project's decisions, newest first",
       options: {
@@ -38,7 +40,8 @@ What a decision says never changes. When it no longer holds, record the new one 
           'Nothing was decided yet.',
         ),
     }),
-    command<ArchitectureDecisionRow>({
+    command({
+      reads: ArchitectureDecisionRow,
       usage: 'decision show <id>',
       about: 'One decision with its reasons',
       run: (input, desk) => desk.get(at(desk, input.need('id'))),
@@ -51,7 +54,8 @@ What a decision says never changes. When it no longer holds, record the new one 
           consequences && `\nWhat follows: ${consequences}`,
         ),
     }),
-    command<ArchitectureDecisionRow>({
+    command({
+      reads: ArchitectureDecisionRow,
       usage: 'decision create <title...>',
       about: 'Record a decision',
       options: {
@@ -75,11 +79,12 @@ What a decision says never changes. When it no longer holds, record the new one 
           webAppId: input.text('app'),
           labels: input.has('label') ? input.all('label') : undefined,
         };
-        return tellCreated(desk, 'decision', desk.post<ArchitectureDecisionRow>(at(desk), record));
+        return tellCreated(desk, 'decision', desk.post(at(desk), record));
       },
       print: ({ id, title }) => `Recorded "${title}". Its id is ${id}.`,
     }),
-    command<ArchitectureDecisionRow>({
+    command({
+      reads: ArchitectureDecisionRow,
       usage: 'decision update <id>',
       about: 'File a decision anew; its text stays as it was written',
       options: {

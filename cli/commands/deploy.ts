@@ -5,27 +5,19 @@ import { lines, table } from '@/cli/print';
 import { refuseToShip } from '@/cli/role-limits';
 import { isFailedStatus, isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { withoutAddress } from '@/common/apps/without-address.pure';
-import type { AppRecord } from '@/common/records/app';
 import { AppVersion } from '@/common/records/app-version';
-import { Deployment } from '@/common/records/deployment';
-import { flag, listOf, optional, type Read, readAs, text, withMore } from '@/common/records/schema';
+import { BuildLog, Deployment, SentDeployment } from '@/common/records/deployment';
+import { listOf, optional, type Read, readAs, text, withMore } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
-import { needProject } from './project';
+import { appsOf, needProject } from './project';
 
-const Published = withMore(Deployment, {
-  warn: optional(text()),
-  skipped: flag(),
+const Published = withMore(SentDeployment, {
   /** The end of its build log, when the build failed. */
   log: optional(text()),
   /** Where the app reaches its people, when it has no address. */
   note: optional(text()),
 });
 type Published = Read<typeof Published>;
-
-interface BuildLog {
-  status: string;
-  events: { text: string }[];
-}
 
 const APP = { '--app <id>': "another app than this folder's" };
 
@@ -46,7 +38,7 @@ async function follow(desk: Desk, sent: object, until: number): Promise<object> 
   const { id } = understood(Published, sent);
   for (;;) {
     // The app publishes on, also while it can't be asked.
-    const log = await desk.get<BuildLog>(deploymentsOf(desk, id, 'logs')).catch(() => undefined);
+    const log = readAs(BuildLog, await desk.get(deploymentsOf(desk, id, 'logs')).catch(() => undefined));
     if (log && isFinalStatus(log.status)) {
       const seen = (await listed(desk)).find((one) => readAs(Deployment, one)?.id === id);
       const last = log.events.slice(-LAST_LINES).map(({ text }) => text);
@@ -63,10 +55,10 @@ async function follow(desk: Desk, sent: object, until: number): Promise<object> 
 }
 
 /** That a build went well doesn't tell that nobody can open it. */
-async function noteOn({ place, get }: Desk, { status, url, web_app_id }: Published) {
+async function noteOn(desk: Desk, { status, url, web_app_id }: Published) {
   if (url || !isReadyStatus(status)) return undefined;
-  const apps = await get<AppRecord[]>('/apps', { project: needProject(place) }).catch(() => []);
-  return withoutAddress(apps.find(({ id }) => id === (web_app_id ?? place.appId))?.type).words;
+  const apps = await appsOf(desk).catch(() => []);
+  return withoutAddress(apps.find(({ id }) => id === (web_app_id ?? desk.place.appId))?.type).words;
 }
 
 /** What an agent puts on the test site is a result that the owner wants to see. */
@@ -125,10 +117,10 @@ asked, and it exits with 5 when the owner has not allowed it.`,
 };
 
 /** The app in whose folder one stands, or the only one there is. */
-export async function meantApp(input: Input, { place, get }: Desk): Promise<string> {
-  const named = input.text('app') ?? place.appId;
+export async function meantApp(input: Input, desk: Desk): Promise<string> {
+  const named = input.text('app') ?? desk.place.appId;
   if (named) return named;
-  const [only, ...more] = await get<AppRecord[]>('/apps', { project: needProject(place) });
+  const [only, ...more] = await appsOf(desk);
   if (only && more.length === 0) return only.id;
   throw misuse('Name the app with --app <id>, or go to its folder.');
 }
@@ -163,7 +155,8 @@ export const deployments: Group = {
           'Nothing was published yet.',
         ),
     }),
-    command<BuildLog>({
+    command({
+      reads: BuildLog,
       usage: 'deployments logs <id>',
       about: 'What the build of one of them printed',
       run: (input, desk) => desk.get(deploymentsOf(desk, input.need('id'), 'logs')),

@@ -1,18 +1,18 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { to } from '@/cli/client';
-import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { command, type Desk, type Group, misuse, understood } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { parseJson, recordOf } from '@/common/daemon/json.pure';
 import { summariseAnnotations } from '@/common/design/annotations.pure';
 import type {
   BoardRead,
-  BrandFiles,
   DesignPage,
   DesignSyncResult,
   PageCreated,
   ShotsTaken,
 } from '@/common/design/design-records';
+import { BrandFiles } from '@/common/records/brand-file';
 import { plural } from '@/common/text/title-case.pure';
 import { needProject } from './project';
 
@@ -35,10 +35,11 @@ const board = ({ get, place }: Desk) => get<BoardRead>('/design-pages', { projec
 const fromHere = ({ place }: Desk, path: string) => relative(place.cwd ?? '/', path) || '.';
 
 async function show(desk: Desk): Promise<Shown> {
-  const [{ files }, { pages, root, homes, annotations }] = await Promise.all([
-    desk.get<BrandFiles>(to('projects', needProject(desk.place), 'design', 'files')),
+  const [written, { pages, root, homes, annotations }] = await Promise.all([
+    desk.get(to('projects', needProject(desk.place), 'design', 'files')),
     board(desk),
   ]);
+  const { files } = understood(BrandFiles, written);
   const text = files.find(({ path }) => path.endsWith('tokens.json'))?.contents ?? '';
   const { brand, ...groups } = recordOf(parseJson(text));
   const tokens = ['color', 'font'].flatMap((kind) =>

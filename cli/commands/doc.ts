@@ -1,14 +1,16 @@
 import { to } from '@/cli/client';
-import { command, type Desk, type Group, type Input } from '@/cli/command';
+import { command, type Desk, type Group, type Input, understood } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { DOC_KINDS } from '@/common/memory/doc-kinds';
-import type { DocumentRow } from '@/common/records/project-memory';
+import { DocumentRow } from '@/common/records/project-memory';
+import { listOf, type Read, textOr, withMore } from '@/common/records/schema';
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { needProject } from './project';
 
 /** Without the blocks, which are for the editor: as text they would drown what the document says. */
-type Shown = Omit<DocumentRow, 'contentJson'> & { markdown: string };
+const Written = withMore(DocumentRow, { markdown: textOr('') });
+type Shown = Omit<Read<typeof Written>, 'contentJson'>;
 
 const KINDS = DOC_KINDS.join(', ');
 
@@ -34,7 +36,8 @@ owner reads it in Brimlet, and a file of it lies under \`.brimlet/docs\` in the 
 not the file: \`brimlet doc show <id> --markdown\` gives the text, \`brimlet doc update <id> --markdown <text>\` takes the
 new one, whole.`,
   commands: [
-    command<DocumentRow[]>({
+    command({
+      reads: listOf(DocumentRow),
       usage: 'doc list',
       about: "The project's documents, the latest change first",
       options: {
@@ -61,7 +64,7 @@ new one, whole.`,
       options: { '--markdown': 'the text alone' },
       run: async (input, desk) => {
         const path = at(desk, input.need('id'));
-        const { contentJson: _, ...shown } = await desk.get<DocumentRow & Shown>(path, { markdown: '1' });
+        const { contentJson: _, ...shown } = understood(Written, await desk.get(path, { markdown: '1' }));
         return input.has('markdown') ? shown.markdown : shown;
       },
       print: (shown) => {
@@ -70,7 +73,8 @@ new one, whole.`,
         return lines(title, facts({ id, kind: docKind, labels: labels.join(', ') }), `\n${markdown}`);
       },
     }),
-    command<DocumentRow>({
+    command({
+      reads: DocumentRow,
       usage: 'doc create <title...>',
       about: 'Write a document',
       options: {
@@ -82,7 +86,7 @@ new one, whole.`,
         tellCreated(
           desk,
           'document',
-          desk.post<DocumentRow>(at(desk), {
+          desk.post(at(desk), {
             title: input.need('title'),
             markdown: input.text('markdown'),
             workItemId: input.text('work-item'),
@@ -91,7 +95,8 @@ new one, whole.`,
         ),
       print: ({ id, title }) => `Wrote "${title}". Its id is ${id}.`,
     }),
-    command<DocumentRow>({
+    command({
+      reads: DocumentRow,
       usage: 'doc update <id>',
       about: 'Revise a document',
       options: {

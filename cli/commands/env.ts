@@ -1,15 +1,9 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, table } from '@/cli/print';
-import { AppVariable } from '@/common/records/app-variable';
+import { AppVariable, AppVariableValue } from '@/common/records/app-variable';
 import { listOf } from '@/common/records/schema';
 import { needProject } from './project';
-
-interface Value {
-  value?: string | null;
-  previewValue?: string | null;
-  hasPreviewOverride?: boolean;
-}
 
 const OPTIONS = {
   '--app <id>': "another app than this folder's; without either it is the project's main app",
@@ -48,10 +42,11 @@ variable by its name. Never write a value into code, a task or a message.`,
           'No variable is set.',
         ),
     }),
-    command<Value>({
+    command({
       usage: 'env get <key>',
       about: 'One value in the clear, once the owner allows it',
       options: OPTIONS,
+      reads: AppVariableValue,
       run: (input, desk) => desk.get(at(desk, input.need('key')), meant(input, desk)),
       print: ({ value, previewValue, hasPreviewOverride }) =>
         hasPreviewOverride ? facts({ value, preview: previewValue }) : (value ?? 'This variable is not set.'),

@@ -1,16 +1,11 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, extname, relative, resolve } from 'node:path';
 import { to } from '@/cli/client';
-import { command, type Group, misuse, Refusal } from '@/cli/command';
+import { command, type Group, misuse, Refusal, understood } from '@/cli/command';
 import { lines } from '@/cli/print';
 import { leafOf } from '@/common/files/extensions.pure';
+import { GeneratedImages } from '@/common/records/generated-images';
 import { needProject } from './project';
-
-interface Drawn {
-  images: { publicUrl: string; filename: string }[];
-  /** What the model said besides. */
-  texts?: string[];
-}
 
 interface Kept {
   files: string[];
@@ -51,10 +46,11 @@ in \`assets/\` of the folder you are in, which is where a page beside it finds i
         if (wanted && !/\.(png|jpe?g|webp)$/i.test(wanted))
           throw misuse('--to takes the name of a picture, such as assets/bread.png.');
         const like = input.text('like');
-        const { images, texts = [] } = await post<Drawn>(
-          to('projects', needProject(place), 'images', 'generate'),
-          { prompt, ...(like && { referenceImageUrls: [like] }) },
-        );
+        const drawn = await post(to('projects', needProject(place), 'images', 'generate'), {
+          prompt,
+          ...(like && { referenceImageUrls: [like] }),
+        });
+        const { images, texts } = understood(GeneratedImages, drawn);
         const cwd = place.cwd ?? process.cwd();
         const files: string[] = [];
         for (const { publicUrl, filename } of images) {

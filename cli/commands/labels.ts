@@ -1,4 +1,7 @@
-import type { Desk, Input } from '@/cli/command';
+import { type Desk, type Input, understood } from '@/cli/command';
+import { record, texts } from '@/common/records/schema';
+
+const Labelled = record({ labels: texts() });
 
 /** For records that are there: somebody else may be labelling them, too. */
 export const LABEL_CHANGES = {
@@ -9,7 +12,7 @@ export const LABEL_CHANGES = {
 /** All labels of the record at `path` with the changes that were asked for; nothing when there are none. */
 export async function changedLabels(input: Input, desk: Desk, path: string): Promise<string[] | undefined> {
   if (!input.has('label') && !input.has('drop-label')) return undefined;
-  const { labels } = await desk.get<{ labels: string[] }>(path);
+  const { labels } = understood(Labelled, await desk.get(path));
   const dropped = input.all('drop-label');
   return [...new Set([...labels, ...input.all('label')])].filter((label) => !dropped.includes(label));
 }

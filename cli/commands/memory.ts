@@ -1,11 +1,8 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group } from '@/cli/command';
 import { table } from '@/cli/print';
+import { FoundNotes, KeptNote } from '@/common/records/memory-note';
 import { needProject } from './project';
-
-interface Found {
-  results: { id: string; title?: string; memory: string }[];
-}
 
 const at = ({ place }: Desk, ...rest: string[]) => to('projects', needProject(place), 'memory', ...rest);
 
@@ -15,13 +12,15 @@ export const memory: Group = {
   guide: `Whoever works here next starts without what you know now. Leave them what took you long to find out; look before
 you look into something again. A choice between alternatives is a decision (\`brimlet help decision\`).`,
   commands: [
-    command<{ id: string }>({
+    command({
+      reads: KeptNote,
       usage: 'memory add <note...>',
       about: 'Remember something for next time',
       run: (input, desk) => desk.post(at(desk), { content: input.need('note') }),
       print: ({ id }) => `Noted. Its id is ${id}.`,
     }),
-    command<Found>({
+    command({
+      reads: FoundNotes,
       usage: 'memory search [topic...]',
       about: 'What is known about something; the latest notes without a topic',
       options: { '--limit <number>': 'how many at most, 10 unless named' },

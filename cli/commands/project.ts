@@ -4,21 +4,24 @@ import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse, understood } from '@/cli/command';
 import type { Place } from '@/cli/place';
 import { facts, table } from '@/cli/print';
-import type { AppFolder } from '@/common/apps/app-folder';
-import type { AppRecord } from '@/common/records/app';
+import { AppRecord } from '@/common/records/app';
+import { AppFolder } from '@/common/records/app-folder';
 import { Project } from '@/common/records/project';
-import { listOf } from '@/common/records/schema';
+import { listOf, text, withMore } from '@/common/records/schema';
 
 export function needProject({ projectId }: Place): string {
   if (projectId) return projectId;
   throw misuse('No project is selected. Name one with --project <id>; `brimlet project list` shows them.');
 }
 
-interface AppHere extends AppRecord {
-  folder?: string | null;
+const AppHere = withMore(AppRecord, {
+  folder: text(),
   /** Where it runs on this computer right now. */
-  localUrl?: string;
-}
+  localUrl: text(),
+});
+
+export const appsOf = async ({ get, place }: Desk) =>
+  understood(listOf(AppRecord), await get('/apps', { project: needProject(place) }));
 
 /** Where an app runs on this computer, when it does. */
 export async function localUrlOf({ get }: Desk, webAppId: string): Promise<string | undefined> {
@@ -50,17 +53,19 @@ export const project: Group = {
           'There is no project yet. Create one in Brimlet.',
         ),
     }),
-    command<AppHere>({
+    command({
+      reads: AppHere,
       usage: 'project app <id>',
       about: 'One app: its state, its addresses, and its folder on this computer',
       async run(input, desk) {
         const webAppId = input.need('id');
         const [app, folders, localUrl] = await Promise.all([
-          desk.get<AppRecord>(to('apps', webAppId)),
-          desk.get<AppFolder[]>('/app-folders', { webAppId }),
+          desk.get<object>(to('apps', webAppId)),
+          desk.get('/app-folders', { webAppId }),
           localUrlOf(desk, webAppId),
         ]);
-        return { ...app, folder: folders.find(({ exists }) => exists)?.local_path, localUrl };
+        const folder = understood(listOf(AppFolder), folders).find(({ exists }) => exists)?.local_path;
+        return { ...app, folder, localUrl };
       },
       print: ({ id, name, type, status, productionUrl, previewUrl, localUrl, folder }) =>
         facts({ name, id, type, status, live: productionUrl, preview: previewUrl, here: localUrl, folder }),

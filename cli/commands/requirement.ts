@@ -1,7 +1,8 @@
 import { to } from '@/cli/client';
 import { command, type Desk, type Group } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
-import type { RequirementRow } from '@/common/records/project-memory';
+import { RequirementRow } from '@/common/records/project-memory';
+import { listOf } from '@/common/records/schema';
 import { needProject } from './project';
 
 const at = ({ place }: Desk, ...id: string[]) => to('projects', needProject(place), 'requirements', ...id);
@@ -13,7 +14,8 @@ export const requirement: Group = {
   about: 'requirements: what the product must do',
   guide: `One requirement says one thing that users can do or rely on. Set its status to done once the product does it.`,
   commands: [
-    command<RequirementRow[]>({
+    command({
+      reads: listOf(RequirementRow),
       usage: 'requirement list',
       about: "The project's requirements, newest first",
       run: (_, desk) => desk.get(at(desk)),
@@ -23,13 +25,15 @@ export const requirement: Group = {
           'There are no requirements.',
         ),
     }),
-    command<RequirementRow>({
+    command({
+      reads: RequirementRow,
       usage: 'requirement show <id>',
       about: 'One requirement in full',
       run: (input, desk) => desk.get(at(desk, input.need('id'))),
       print: ({ id, title, status, body }) => lines(title, facts({ id, status }), body && `\n${body}`),
     }),
-    command<RequirementRow>({
+    command({
+      reads: RequirementRow,
       usage: 'requirement create <title...>',
       about: 'Record what the product must do',
       options: { '--body <text>': 'what exactly is required', ...STATUS },
@@ -41,7 +45,8 @@ export const requirement: Group = {
         }),
       print: ({ id, title }) => `Recorded "${title}". Its id is ${id}.`,
     }),
-    command<RequirementRow>({
+    command({
+      reads: RequirementRow,
       usage: 'requirement update <id>',
       about: 'Move a requirement on, or say it better',
       options: { ...STATUS, '--title <text>': 'a new title', '--body <text>': 'what exactly is required' },

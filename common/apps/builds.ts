@@ -1,3 +1,5 @@
+import type { PublishedInstaller } from '@/common/records/desktop-release';
+
 /** Apps that are installed on computers and phones: how they are built, as the daemon tells the pages. */
 
 export type Platform = 'android' | 'ios';
@@ -41,21 +43,6 @@ export interface DesktopTargets {
   signing: { mac: boolean; macNotarize: boolean; win: boolean };
   /** The app has a folder on this computer. */
   linked: boolean;
-}
-
-export interface DesktopRelease {
-  downloadUrl: string;
-  /** What installed apps read to find out that there is a newer one, and the folder it lies in. */
-  updateUrl?: string;
-  updateBaseUrl?: string;
-  bytes: number;
-}
-
-export interface PublishedInstaller extends DesktopRelease {
-  /** The build it is of. */
-  jobId: string;
-  fileName: string;
-  publishedAt: string;
 }
 
 export interface MobileBuildJob extends ChildJobRecord {

@@ -1,20 +1,8 @@
+import type { PublishRecord } from '@/common/records/deployment';
+
 /** How far an app's work has come: from the folder on this computer to the test site, and on to the customers. */
 
 export type Environment = 'preview' | 'production';
-
-/** What this computer's copy of an app has published. */
-export interface PublishRecord {
-  /** The commit here whose content was published. */
-  localRef: string;
-  /** The cloud's own commit of it. */
-  ref?: string;
-  deploymentId?: string;
-  /** As last heard. Only one that is ready proves that the content is online. */
-  status?: string;
-  url?: string;
-  /** ISO time. */
-  at: string;
-}
 
 /** What git says of an app's folder. */
 export interface LocalRef {

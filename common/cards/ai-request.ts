@@ -1,26 +1,6 @@
 import { firstText } from '@/common/daemon/json.pure';
+import type { AiRequest } from '@/common/records/ai-request';
 import type { AgentAsk, AskKind } from './agent-blocks.pure';
-
-/**
- * A question to the owner, as every page shows it: from the backend for AI tasks, or from the daemon's memory
- * for agents on this computer. Its id tells which of them takes the answer.
- */
-export interface AiRequest {
-  id: string;
-  /** What the card belongs to: a task, a conversation or a run. */
-  task_id: string;
-  type: AiRequestType;
-  priority: string;
-  title: string;
-  message: string;
-  options?: unknown;
-  status: AiRequestStatus;
-  metadata?: Record<string, unknown> | null;
-  response?: unknown;
-  created_at: string;
-  updated_at: string;
-  timeout_seconds?: number | null;
-}
 
 export const ASK_TYPES = [
   'approval',
@@ -32,9 +12,6 @@ export const ASK_TYPES = [
   'create_app',
 ] as const;
 export type AskType = (typeof ASK_TYPES)[number];
-/** The backend may send types this build doesn't know; they read as questions. */
-type AiRequestType = AskType | (string & {});
-type AiRequestStatus = 'pending' | 'responded' | 'acted' | 'expired' | 'cancelled' | (string & {});
 
 export const LOCAL_ASK_PREFIX = 'local-ask:';
 export const isLocalAskId = (id: string) => id.startsWith(LOCAL_ASK_PREFIX);
@@ -115,8 +92,8 @@ export function toAgentAsk(request: Partial<AiRequest> | null | undefined): Agen
   };
 }
 
-export const toAgentAsks = (requests: unknown): AgentAsk[] =>
-  Array.isArray(requests) ? requests.flatMap((request) => toAgentAsk(request) ?? []) : [];
+export const toAgentAsks = (requests: readonly AiRequest[]): AgentAsk[] =>
+  requests.flatMap((request) => toAgentAsk(request) ?? []);
 
 function readChoices(options: unknown): { value: string; label: string }[] | undefined {
   if (!Array.isArray(options)) return undefined;

@@ -230,18 +230,6 @@ export interface FigImportResult {
   detail?: string;
 }
 
-export interface BrandFile {
-  path: string;
-  contents: string;
-}
-
-/** `GET /v1/projects/:id/design/files` */
-export interface BrandFiles {
-  files: BrandFile[];
-  /** "no-settings" when the project has no business details yet. */
-  reason?: string;
-}
-
 /** `POST /v1/projects/:id/design/sync` */
 export interface DesignSyncResult {
   projectId: string;

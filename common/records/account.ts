@@ -1,4 +1,4 @@
-import { id, type Read, record, text, textOr } from './schema';
+import { id, optional, optionalText, type Read, record, text, textOr } from './schema';
 
 /** Who is signed in, and where they worked last. */
 export const BrimletUser = record({
@@ -21,5 +21,20 @@ export const Organization = record({
   updated_at: textOr(''),
 });
 
+/** What a new organization wants to do here. */
+export const Questionnaire = record({
+  /** Null: nobody has been asked yet. */
+  status: optional(text()),
+  primary_role: optionalText(),
+  main_goal: optionalText(),
+  team_size: optionalText(),
+  company_stage: optionalText(),
+  industry: optionalText(),
+  intended_use_case: optionalText(),
+  description: optionalText(),
+});
+
 export type BrimletUser = Read<typeof BrimletUser>;
 export type Organization = Read<typeof Organization>;
+export type Questionnaire = Read<typeof Questionnaire>;
+export type QuestionnaireAnswers = Omit<Questionnaire, 'status'>;

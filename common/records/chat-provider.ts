@@ -1,4 +1,4 @@
-import { flag, id, listOf, type Read, record, text, textOr, withDefault } from './schema';
+import { flag, id, listOf, optionalText, type Read, record, text, textOr, withDefault } from './schema';
 
 const Credential = record({ key: id(), label: textOr(''), secret: flag() });
 
@@ -13,5 +13,8 @@ export const ChatProvider = record({
   /** What it wants to be given. */
   credentials: withDefault(listOf(Credential), [{ key: 'token', label: 'Access token', secret: true }]),
 });
+
+/** Whether a service takes the keys that it was given. */
+export const ChatCheck = record({ ok: flag(), message: optionalText() });
 
 export type ChatProvider = Read<typeof ChatProvider>;

@@ -41,7 +41,7 @@ export const Customer = openRecord({
   company_name: text(),
 });
 
-const LineItem = record({
+export const LineItem = record({
   name: textOr(''),
   product_id: optional(text()),
   sku: optional(text()),
@@ -87,6 +87,24 @@ export type Order = Read<typeof Order>;
 export type OrderMode = Order['mode'];
 export type Deal = Read<typeof Deal>;
 export type PipelineStage = Read<typeof PipelineStage>;
+
+/** How the last 30 days of a shop went, as the cloud adds them up. */
+export const SalesOverview = record({
+  totals: maybe(
+    record({
+      revenue: numeric(),
+      paid_orders: numeric(),
+      total_orders: numeric(),
+      average_order_value: numeric(),
+      new_customers: numeric(),
+      total_customers: numeric(),
+    }),
+  ),
+  top_products: listIn(record({ product_id: text(), name: text(), units: numeric(), revenue: numeric() })),
+  currency: text(),
+});
+
+export type SalesOverview = Read<typeof SalesOverview>;
 
 /** What a customer has asked, until it is settled. */
 export const SupportThread = record({

@@ -2,6 +2,7 @@ import {
   AnyRow,
   anything,
   count,
+  flag,
   id,
   listIn,
   numeric,
@@ -33,6 +34,9 @@ export const TableColumn = record({
 
 /** Some of a table's rows, and how many there are in all. */
 export const TableRows = record({ rows: listIn(AnyRow), total: count() });
+
+/** What came of mending the connection between a project's apps and their database. */
+export const DatabaseRepair = record({ redeployed: flag() });
 
 export type TableSummary = Read<typeof TableSummary>;
 export type TableColumn = Read<typeof TableColumn>;

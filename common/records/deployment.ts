@@ -1,4 +1,5 @@
 import {
+  flag,
   id,
   listIn,
   numberOrText,
@@ -8,6 +9,7 @@ import {
   record,
   text,
   textOr,
+  withMore,
   wordOf,
 } from './schema';
 
@@ -36,5 +38,50 @@ export const Deployment = record(
 /** What was published lately, the newest first. */
 export const DeploymentList = record({ deployments: listIn(Deployment) });
 
+/** One that was just sent. */
+export const SentDeployment = withMore(Deployment, {
+  warn: optional(text()),
+  /** The very same was published before, so nothing was built. */
+  skipped: flag(),
+});
+
+/** What this computer's copy of an app has published. */
+export const PublishRecord = record({
+  /** The commit here whose content was published. */
+  localRef: id(),
+  /** The cloud's own commit of it. */
+  ref: optionalText(),
+  deploymentId: optionalText(),
+  /** As last heard. Only one that is ready proves that the content is online. */
+  status: optionalText(),
+  url: optionalText(),
+  at: textOr(''),
+});
+
+/** What one build printed so far. */
+export const BuildLog = record({
+  status: textOr('unknown'),
+  events: listIn(record({ type: textOr(''), text: textOr('') })),
+});
+
+const LogLine = record({
+  ts: numberOrText(),
+  /** "stderr" and "error" tell what went wrong. */
+  level: optionalText(),
+  message: optionalText(),
+});
+
+/** What an app's builds and the published app itself print. */
+export const AppLog = record({ entries: listIn(LogLine) });
+
+/** Where an app is published. */
+export const AppAddresses = record({ hostname: text(), production_url: text() });
+
+/** The name that an app was given under Brimlet's domain. */
+export const GivenAddress = record({ hostname: text(), full_hostname: text() });
+
+export type PublishRecord = Read<typeof PublishRecord>;
+export type SentDeployment = Read<typeof SentDeployment>;
+export type LogLine = Read<typeof LogLine>;
 export type Deployment = Read<typeof Deployment>;
 export type DeploymentList = Read<typeof DeploymentList>;

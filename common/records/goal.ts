@@ -1,7 +1,10 @@
+import { ConversationArtifact } from './conversation';
 import {
   count,
+  dictionary,
   flagOrNull,
   id,
+  listIn,
   listOf,
   maybe,
   number,
@@ -50,6 +53,14 @@ export const Goal = record({
   project_id: optional(text()),
   projectName: optional(text()),
 });
+
+const GoalWork = record({
+  tasks: listIn(record({ id: id(), title: textOr('Untitled'), status: textOr(''), role: text() })),
+  artifacts: listIn(ConversationArtifact),
+});
+
+/** What was done and made for each part of a goal, by its name. */
+export const EvidenceByPart = dictionary(GoalWork);
 
 export type GoalCriterion = Read<typeof GoalCriterion>;
 export type GoalPart = Read<typeof GoalPart>;

@@ -1,4 +1,4 @@
-import { count, id, maybe, type Read, record, text, textOr } from './schema';
+import { count, flag, id, maybe, numeric, optionalText, type Read, record, text, textOr } from './schema';
 
 /** An agent of the account that works in the cloud. */
 export const HostedAgent = record({
@@ -17,7 +17,14 @@ export const HostedAgent = record({
   version: count(),
 });
 
+/** The cloud's copy of an agent of the local workspace. */
+export const SubAgentCopy = record({ id: id(), name: textOr(''), imageUrl: optionalText() });
+
+export type SubAgentCopy = Read<typeof SubAgentCopy>;
 export type HostedAgent = Read<typeof HostedAgent>;
+
+/** Whether there is enough credit for such a piece of work. */
+export const HostedAccess = record({ allowed: flag(), available_credit: numeric(), reason: optionalText() });
 
 /** One piece of work of a hosted agent. */
 export const HostedRun = record({

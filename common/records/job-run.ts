@@ -1,4 +1,16 @@
-import { anything, count, id, oneOf, type Read, record, text, textOr } from './schema';
+import {
+  anything,
+  count,
+  flagOrNull,
+  id,
+  listIn,
+  number,
+  oneOf,
+  type Read,
+  record,
+  text,
+  textOr,
+} from './schema';
 
 /** A piece of work that ran on one of the user's computers, kept so that what became of it is known later and elsewhere. */
 export const JobRun = record({
@@ -19,6 +31,13 @@ export const JobRun = record({
   error: text(),
 });
 
+/** What ran on the user's computers lately. */
+export const JobRuns = record({ jobs: listIn(JobRun) });
+
+/** What a published job answered when it was called. */
+export const JobAnswer = record({ ok: flagOrNull(), status: number(), error: text() });
+
+export type JobAnswer = Read<typeof JobAnswer>;
 export type JobRun = Read<typeof JobRun>;
 
 /** How many rows a closing of what was left open has closed. */

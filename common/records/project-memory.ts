@@ -1,5 +1,18 @@
 import { type DocKind, normalizeDocKind } from '@/common/memory/doc-kinds';
-import { anything, id, type Read, record, shaped, text, textOr, texts, withDefault } from './schema';
+import {
+  anything,
+  count,
+  id,
+  listOf,
+  type Read,
+  record,
+  type Schema,
+  shaped,
+  text,
+  textOr,
+  texts,
+  withDefault,
+} from './schema';
 
 /** What documents and decisions say they are about. */
 const filed = {
@@ -54,6 +67,12 @@ export interface RecordPage<Row> {
   limit: number;
   offset: number;
 }
+
+const pageOf = <Row>(row: Schema<Row>): Schema<RecordPage<Row>> =>
+  record({ items: listOf(row), total: count(), limit: count(), offset: count() });
+
+export const DocumentPage = pageOf(DocumentRow);
+export const DecisionPage = pageOf(ArchitectureDecisionRow);
 
 export type DocumentRow = Read<typeof DocumentRow>;
 export type RequirementRow = Read<typeof RequirementRow>;

@@ -10,7 +10,14 @@ export const StoredObject = record({
 
 export const StoredObjects = record({ files: listIn(StoredObject) });
 
+/** All of them together. */
+export const StorageTotals = record({ totalFiles: numeric(), totalSize: numeric() });
+
+/** A file that was just sent there, or for the account itself. */
+export const SentFile = record({ url: id() });
+
 /** Where a project's files lie. */
 export const ProjectStorage = record({ bucket: id() });
 
+export type SentFile = Read<typeof SentFile>;
 export type StoredObject = Read<typeof StoredObject>;

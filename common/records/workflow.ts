@@ -3,6 +3,7 @@ import {
   anyRecord,
   anything,
   count,
+  dictionary,
   flag,
   id,
   listIn,
@@ -30,7 +31,7 @@ export const WorkflowNode = record({
   notes: optional(text()),
 });
 
-const WorkflowConnection = record({
+export const WorkflowConnection = record({
   id: id(),
   /** A node, or a trigger. */
   source_node_id: textOr(''),
@@ -136,7 +137,17 @@ export const NodeType = record({
   output_schema: anything(),
 });
 
+/** What came of a batch of edits. */
+export const CanvasSave = record({
+  version: text(),
+  /** The real ids of what the batch made, by the ids that the canvas gave. */
+  created_nodes: optional(dictionary(id())),
+  created_connections: optional(dictionary(id())),
+});
+
+export type CanvasSave = Read<typeof CanvasSave>;
 export type WorkflowNode = Read<typeof WorkflowNode>;
+export type WorkflowConnection = Read<typeof WorkflowConnection>;
 export type WorkflowTrigger = Read<typeof WorkflowTrigger>;
 export type Workflow = Read<typeof Workflow>;
 export type WorkflowExecution = Read<typeof WorkflowExecution>;

@@ -3,8 +3,8 @@ import type { SetProjectInput, SetProjectReply } from '@/common/channels/quarn';
 import type { ActiveScope } from '@/common/daemon/session';
 import { findProjectFolder, prepareProjectFolder } from '@/quarn/daemon/apps/app-workspace';
 import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
-import { resetOrgIndex } from '@/quarn/daemon/server/org-index';
 import { getActiveScope, setActiveScope } from '@/quarn/daemon/server/project-scope';
+import type { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { pageChannels } from '@/system/page-channels';
 
 /** The project the user has open, as windows read it. */
@@ -17,9 +17,13 @@ export function activeScope(): ActiveScope {
  * Points the daemon at the project the user selected, or at none. It never waits: of two calls the later
  * one's project stands.
  */
-export function setActiveProject(feed: ConsoleFeed, input: SetProjectInput): SetProjectReply {
+export function setActiveProject(
+  daemon: QuarnDaemon | undefined,
+  feed: ConsoleFeed,
+  input: SetProjectInput,
+): SetProjectReply {
   // Another project can be another organization, and none can be a sign-out: what was known of either ends.
-  resetOrgIndex();
+  daemon?.orgs.forget();
   const before = getActiveScope().projectId;
   setActiveScope(input);
   const scope = activeScope();

@@ -1,13 +1,6 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/composio';
 
-export type {
-  ComposioTool,
-  ConnectedAccount,
-  ToolkitEvent,
-  ToolParameter,
-} from './server/composio';
-
 export const {
   getAllUserConnections,
   getConnectedAccount,

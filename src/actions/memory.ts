@@ -1,6 +1,4 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/memory';
 
-export type { FoundDocument, FoundMemory } from './server/memory';
-
 export const { addMemory, searchMemories, searchDocuments } = pageActions<typeof server>('memory');

@@ -1,8 +1,6 @@
 import { pageActions } from './page-actions';
 import type * as server from './server/organizations';
 
-export type { QuestionnaireAnswers } from './server/organizations';
-
 export const {
   getAllUserOrganizations,
   createOrganization,

@@ -1,3 +1,4 @@
+import { BrimletUser } from '@/common/records/account';
 import { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from '@/src/actions/server/core-api';
 
@@ -7,7 +8,7 @@ import { cloudRequest, segment } from '@/src/actions/server/core-api';
  */
 export async function assertUserCanAccessProject(userId: string, projectId: string): Promise<void> {
   const [user] = await Promise.all([
-    cloudRequest<{ id: string }>('/users/me'),
+    cloudRequest('/users/me', { reads: BrimletUser }),
     cloudRequest(`/projects/${segment(projectId)}`),
   ]);
   if (user.id !== userId) throw new CloudError('This project belongs to another account.', 403);

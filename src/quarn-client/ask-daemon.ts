@@ -41,13 +41,14 @@ function readAnswer<T>(answer: ApiFetchResult, reads: Schema<T> | undefined): Ap
 }
 
 /** Reads from the local daemon, or fails with the reason. */
-export async function readDaemon<T = unknown>(
+export async function readDaemon<T>(
+  reads: Schema<T>,
   path: string,
   query?: Record<string, unknown>,
-): Promise<T | null> {
-  const { ok, status, data, error } = await askDaemon<T>({ path, query });
+): Promise<T> {
+  const { ok, status, data, error } = await askDaemon({ reads, path, query });
   if (!ok) throw new CloudError(error.message, status);
-  return data ?? null;
+  return data;
 }
 
 const lost = (error: unknown): ApiFetchResult => ({

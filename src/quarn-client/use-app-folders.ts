@@ -1,11 +1,13 @@
 'use client';
 
-import type { AppFolder } from '@/common/apps/app-folder';
+import { AppFolder } from '@/common/records/app-folder';
+import { listOf } from '@/common/records/schema';
 import { useQuarnFetch } from './use-quarn';
 
 /** Where the code of a project's apps lies on this computer, if it does. */
 export function useAppFolders(projectId: string) {
-  const { data } = useQuarnFetch<AppFolder[]>(projectId ? '/app-folders' : null, {
+  const { data } = useQuarnFetch(projectId ? '/app-folders' : null, {
+    reads: listOf(AppFolder),
     query: { project: projectId },
   });
   return ({ id }: { id: string }) =>

@@ -5,7 +5,13 @@ import { toast } from 'sonner';
 import { isFinalStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment, ShipStatus } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
-import { type Deployment, DeploymentList } from '@/common/records/deployment';
+import {
+  AppLog,
+  BuildLog,
+  type Deployment,
+  DeploymentList,
+  SentDeployment,
+} from '@/common/records/deployment';
 import { linesSince } from './log-lines.pure';
 import { unsavedHolder } from './unsaved';
 import { type LogLine, useDeployProgress, useLogStream } from './use-progress';
@@ -18,12 +24,6 @@ interface Sending {
   waitsUntil?: number;
   error?: QuarnError;
 }
-
-type Sent = Deployment & {
-  warn?: string;
-  /** The very same was published before, so nothing was built. */
-  skipped?: true;
-};
 
 /** The cloud builds, and teammates publish, too. */
 const BUILDING_MS = 15_000;
@@ -67,10 +67,6 @@ export function useProjectDeployments(
   return list;
 }
 
-interface StoredLog {
-  events: { type: string; text: string }[];
-}
-
 /**
  * What one build printed. One that runs grows line by line as the lines are pushed; what came before this page was there
  * is read once.
@@ -91,12 +87,13 @@ export function useBuildLog(
 
   const source = { webAppId: webAppId ?? undefined, environment };
   const pushed = useLogStream(watching ? projectId : null, source, MAX_LINES);
-  const { data: earlier } = useQuarnFetch<{ entries: LogLine[] }>(
-    watching ? `${projectPath(projectId)}/logs` : null,
-    { query: { ...source, lines: MAX_LINES } },
-  );
-  const { data: stored } = useQuarnFetch<StoredLog>(
+  const { data: earlier } = useQuarnFetch(watching ? `${projectPath(projectId)}/logs` : null, {
+    reads: AppLog,
+    query: { ...source, lines: MAX_LINES },
+  });
+  const { data: stored } = useQuarnFetch(
     id && !watching ? `${projectPath(projectId)}/deployments/${encodeURIComponent(id)}/logs` : null,
+    { reads: BuildLog },
   );
   return useMemo(() => {
     if (!watching) return (stored?.events ?? []).map(({ type, text }) => ({ level: type, message: text }));
@@ -151,14 +148,15 @@ export function usePublish(
 
   /** Answers what came of it, or nothing when it was called off while it waited. */
   const send = useCallback(
-    async (environment: Environment): Promise<ApiFetchResult<Sent> | undefined> => {
+    async (environment: Environment): Promise<ApiFetchResult<SentDeployment> | undefined> => {
       if (!webAppId) return undefined;
       const prod = environment === 'production';
       const body = { prod, webAppId, ...(!prod && cwd && { cwd }) };
       for (;;) {
         const asked: Sending = { environment };
         show(webAppId, asked);
-        const reply = await call<Sent>({
+        const reply = await call({
+          reads: SentDeployment,
           path: `${projectPath(projectId)}/deploy`,
           method: 'POST',
           body,
@@ -171,7 +169,7 @@ export function usePublish(
           if (reply.status === 429 && !watchers.get(webAppId)?.size) {
             toast.error(`An app couldn’t be published. ${reply.error?.message}`);
           }
-          if (reply.ok && reply.data?.warn) toast.warning(reply.data.warn, WARNING);
+          if (reply.ok && reply.data.warn) toast.warning(reply.data.warn, WARNING);
           onSent();
           return reply;
         }

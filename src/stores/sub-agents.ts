@@ -1,16 +1,12 @@
 import { create } from 'zustand';
+import type { SubAgentCopy } from '@/common/records/hosted-agent';
 import { listCoreApiSubAgents } from '@/src/actions/agents';
 import { useProjectStore } from './project';
 
-interface SubAgentFace {
-  name: string;
-  imageUrl?: string;
-}
-
 interface SubAgentState {
-  agentMap: Record<string, SubAgentFace>;
+  agentMap: Record<string, SubAgentCopy>;
   /** From what is known now; asks the cloud in the background when nothing was read yet. */
-  getAgent: (id: string) => SubAgentFace | undefined;
+  getAgent: (id: string) => SubAgentCopy | undefined;
   loadAgents: () => Promise<void>;
   clearAgents: () => void;
 }
@@ -41,11 +37,7 @@ export const useSubAgentStore = create<SubAgentState>()((set, get) => ({
       }, RETRY_MS);
       return;
     }
-    const faces = answer.data.map((agent) => {
-      const image = agent.imageUrl ?? agent.image_url;
-      return [agent.id, { name: String(agent.name ?? ''), imageUrl: image ? String(image) : undefined }];
-    });
-    set({ agentMap: Object.fromEntries(faces) });
+    set({ agentMap: Object.fromEntries(answer.data.map((agent) => [agent.id, agent])) });
   },
 
   clearAgents() {

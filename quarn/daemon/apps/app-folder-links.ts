@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
-import type { AppFolder } from '@/common/apps/app-folder';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { appRowsIn } from '@/common/records/app';
+import type { AppFolder } from '@/common/records/app-folder';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { soon } from '@/quarn/daemon/server/known-apps';
 import { type AppFolderRow, folderRowsOf } from './app-folder-rows.pure';

@@ -1,3 +1,5 @@
+import { AppVariable, AppVariableValue } from '@/common/records/app-variable';
+import { listOf, readAs } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { registerSecret, SENSITIVE_KEY } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -23,12 +25,6 @@ export type EnvSyncResult =
       unread: string[];
     }
   | { ok: false };
-
-interface CloudValue {
-  value?: string | null;
-  previewValue?: string | null;
-  hasPreviewOverride?: boolean;
-}
 
 /** They still lack settings that couldn't be read. */
 const incomplete = unfinishedFolders('incomplete-env');
@@ -57,11 +53,11 @@ async function sync(options: EnvSyncOptions): Promise<EnvSyncResult> {
     const listed = await read();
     if (!listed.ok) return { ok: false };
     const updates: EnvUpdate[] = [];
-    const keys = Array.isArray(listed.data) ? (listed.data as { key: string }[]) : [];
+    const keys = readAs(listOf(AppVariable), listed.data) ?? [];
     const unread: string[] = [];
     for (const { key } of keys) {
       const answer = await read(key);
-      const { value, previewValue, hasPreviewOverride } = ((answer.ok && answer.data) || {}) as CloudValue;
+      const { value, previewValue, hasPreviewOverride } = readAs(AppVariableValue, answer.data) ?? {};
       const here = hasPreviewOverride ? (previewValue ?? value) : value;
       // No value isn't an empty one: it would take the place of a good one.
       if (typeof here === 'string') updates.push({ key, value: here });

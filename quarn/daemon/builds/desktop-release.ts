@@ -2,13 +2,10 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
-import type {
-  DesktopBuildJob,
-  DesktopRelease,
-  DesktopTarget,
-  PublishedInstaller,
-} from '@/common/apps/builds';
-import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import type { DesktopBuildJob, DesktopTarget } from '@/common/apps/builds';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
+import { type DesktopRelease, PublishedInstaller } from '@/common/records/desktop-release';
+import { readAs } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { appDataFile, type WithDataFolder } from './app-data-file';
@@ -49,10 +46,10 @@ export async function releaseState(
   appId: string,
   target: DesktopTarget,
 ): Promise<{ release?: PublishedInstaller; uploading?: string }> {
-  const release = (await releases.read(daemon, appId))[target];
+  const release = readAs(PublishedInstaller, (await releases.read(daemon, appId))[target]);
   const [uploading] = [...uploads].find(([, one]) => one.appId === appId && one.target === target) ?? [];
   return {
-    ...(isRecord(release) && { release: release as unknown as PublishedInstaller }),
+    ...(release && { release }),
     ...(uploading && { uploading }),
   };
 }

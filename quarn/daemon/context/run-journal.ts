@@ -1,6 +1,17 @@
 import { appendFile, mkdir, readFile, rename, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { isRecord } from '@/common/daemon/json.pure';
+import { parseRecord } from '@/common/daemon/json.pure';
+import {
+  count,
+  flag,
+  id,
+  optionalText,
+  type Read,
+  readAs,
+  record,
+  textOr,
+  wordOf,
+} from '@/common/records/schema';
 import { djb2 } from '@/common/text/hash.pure';
 import { brimletFile } from '@/system/home-paths';
 import { serialQueue } from '@/system/serial-queue';
@@ -10,23 +21,24 @@ import { serialQueue } from '@/system/serial-queue';
  * them can be judged by how the runs went before and after. It holds figures only: no prompt, no code. The file may
  * be read and deleted at will.
  */
-export interface RunJournalEntry {
+const RunJournalEntry = record({
   /** When the turn ended, in milliseconds since 1970. */
-  at: number;
+  at: count(),
   /** The fingerprint of the instructions, without the turn's own task. */
-  preamble: string;
-  role: string;
-  agent: string;
-  model?: string;
-  effort?: string;
-  ms: number;
+  preamble: id(),
+  role: textOr(''),
+  agent: textOr(''),
+  model: optionalText(),
+  effort: optionalText(),
+  ms: count(),
   /** `unproven`: a project without any check; `skipped`: nothing there to check. */
-  gate: 'passed' | 'failed' | 'unproven' | 'skipped';
+  gate: wordOf('skipped', 'passed', 'failed', 'unproven'),
   /** How often the work was handed back for a fix. */
-  fixes: number;
+  fixes: count(),
   /** The turn ran a step of a plan. */
-  step: boolean;
-}
+  step: flag(),
+});
+export type RunJournalEntry = Read<typeof RunJournalEntry>;
 
 export interface BriefingStats {
   preamble: string;
@@ -70,14 +82,7 @@ export async function readJournal(): Promise<RunJournalEntry[]> {
   return texts
     .join('\n')
     .split('\n')
-    .flatMap((line) => {
-      try {
-        const entry: unknown = JSON.parse(line);
-        return isRecord(entry) && typeof entry.at === 'number' ? [entry as unknown as RunJournalEntry] : [];
-      } catch {
-        return [];
-      }
-    });
+    .flatMap((line) => readAs(RunJournalEntry, parseRecord(line)) ?? []);
 }
 
 /** How each version of the instructions did, the latest first. */

@@ -1,7 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve, sep } from 'node:path';
-import { isRecord, parseJson } from '@/common/daemon/json.pure';
-import type { BrandFile, DesignSyncResult } from '@/common/design/design-records';
+import { parseJson } from '@/common/daemon/json.pure';
+import type { DesignSyncResult } from '@/common/design/design-records';
+import type { BrandFile } from '@/common/records/brand-file';
 import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolveInsideSync } from '@/system/safe-path';
@@ -32,14 +33,6 @@ export async function resolveProjectFolders(
   if (!answer.ok) return null;
   const paths = folderRowsOf(answer.data).map((row) => row.local_path?.trim());
   return [...new Set(paths.filter((path): path is string => Boolean(path) && isAbsolute(path as string)))];
-}
-
-export function readBrandFiles(answer: unknown): BrandFile[] {
-  const files = isRecord(answer) && Array.isArray(answer.files) ? answer.files : [];
-  return files.filter(
-    (file): file is BrandFile =>
-      isRecord(file) && typeof file.path === 'string' && typeof file.contents === 'string',
-  );
 }
 
 export function writeBrand(folder: string, files: readonly BrandFile[]): DesignSyncResult['folders'][number] {

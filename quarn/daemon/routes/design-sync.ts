@@ -1,6 +1,6 @@
-import { isRecord } from '@/common/daemon/json.pure';
 import type { DesignSyncResult } from '@/common/design/design-records';
-import { readBrandFiles, resolveProjectFolders, writeBrand } from '@/quarn/daemon/design/brand-sync';
+import { BrandFiles } from '@/common/records/brand-file';
+import { resolveProjectFolders, writeBrand } from '@/quarn/daemon/design/brand-sync';
 import { relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -14,17 +14,19 @@ export const designSyncRoutes = routes({
 
 async function sync(call: Call<'projectId'>): Promise<void> {
   const { response, upstream, projectId } = call;
-  const brand = await upstream.call({ path: upstreamPath('projects', projectId, 'design', 'files') });
+  const brand = await upstream.call({
+    reads: BrandFiles,
+    path: upstreamPath('projects', projectId, 'design', 'files'),
+  });
   if (!brand.ok) {
     const message = "Couldn't read this project's brand, so there is nothing to write.";
     return sendError(response, 'upstream_error', message, 502);
   }
   const send = (result: Omit<DesignSyncResult, 'projectId'>) =>
     sendData(response, { projectId, ...result } satisfies DesignSyncResult);
-  const files = readBrandFiles(brand.data);
+  const { files, reason } = brand.data;
   if (files.length === 0) {
-    const hasNoSettings = isRecord(brand.data) && brand.data.reason === 'no-settings';
-    return send({ folders: [], skipped: hasNoSettings ? 'no-settings' : 'no-brand' });
+    return send({ folders: [], skipped: reason === 'no-settings' ? reason : 'no-brand' });
   }
   const folders = await resolveProjectFolders(call, projectId);
   if (!folders) {

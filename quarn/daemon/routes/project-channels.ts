@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -82,7 +82,7 @@ async function prepare(
     relayUpstream(response, failed);
     return undefined;
   }
-  const projectId = textOf((channel.data as Record<string, unknown>).project_id) ?? '';
+  const projectId = textOf(recordOf(channel.data).project_id) ?? '';
   const facts = await (early && projectId === open ? early : readFacts(call, projectId));
   const messages = messagesIn(page.data);
   const request = textOf(messages.find(({ id }) => id === messageId)?.content)?.trim();

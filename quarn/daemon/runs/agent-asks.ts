@@ -1,11 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import {
-  type AiRequest,
-  type AskType,
-  LOCAL_ASK_PREFIX,
-  readDecision,
-  summarizeAnswer,
-} from '@/common/cards/ai-request';
+import { type AskType, LOCAL_ASK_PREFIX, readDecision, summarizeAnswer } from '@/common/cards/ai-request';
+import type { AiRequest } from '@/common/records/ai-request';
 import { localWork } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
 import type { RunSink } from './run-sink';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
-import { orgIndex, resetOrgIndex } from './org-index';
+import { OrgIndex } from './org-index';
 import { getActiveScope, readFolderScope, resolveRequestScope, setActiveScope } from './project-scope';
 import { filterProjectsForScope, projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import type { RequestScope } from './types';
@@ -19,7 +19,6 @@ afterEach(() => {
   vi.unstubAllEnvs();
   vi.useRealTimers();
   setActiveScope({});
-  resetOrgIndex();
   rmSync(top, { recursive: true });
 });
 
@@ -120,7 +119,8 @@ test('one list answers for every project; what it lacks is asked once, what fail
       throw new Error('offline');
     },
   };
-  const orgOf = orgIndex(upstream);
+  const orgs = new OrgIndex(upstream);
+  const { orgOf } = orgs;
   expect(await Promise.all(['p1', 'p2', 'p1'].map(orgOf))).toEqual(['o1', 'o2', 'o1']);
   expect(calls.splice(0)).toEqual(['/projects']);
   expect([await orgOf('unlisted'), await orgOf('unlisted'), await orgOf('nobodys')]).toEqual([
@@ -135,9 +135,9 @@ test('one list answers for every project; what it lacks is asked once, what fail
   expect(calls.splice(0)).toEqual(['/projects']);
 
   // Another account signs in while the old one's list is still on its way.
-  resetOrgIndex();
+  orgs.forget();
   const late = orgOf('p1');
-  resetOrgIndex();
+  orgs.forget();
   projects = [];
   expect(await late).toBe('o1');
   expect(await orgOf('p1')).toBeUndefined();

@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Environment, PublishRecord } from '@/common/apps/ship-status';
-import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import type { Environment } from '@/common/apps/ship-status';
+import { recordOf } from '@/common/daemon/json.pure';
+import { PublishRecord } from '@/common/records/deployment';
+import { readAs } from '@/common/records/schema';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
 /**
@@ -16,12 +18,8 @@ function fileIn(folder: string | undefined): string | undefined {
   return git && existsSync(git) ? join(git, 'brimlet-publish.json') : undefined;
 }
 
-const recordIn = (file: unknown, webAppId: string, environment: Environment): PublishRecord | null => {
-  const record = recordOf(recordOf(file)[webAppId])[environment];
-  return isRecord(record) && typeof record.localRef === 'string' && record.localRef
-    ? (record as unknown as PublishRecord)
-    : null;
-};
+const recordIn = (file: unknown, webAppId: string, environment: Environment): PublishRecord | null =>
+  readAs(PublishRecord, recordOf(recordOf(file)[webAppId])[environment]) ?? null;
 
 export async function readPublishRecord(
   folder: string | undefined,

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { PublishRecord } from '@/common/apps/ship-status';
+import type { PublishRecord } from '@/common/records/deployment';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { setPageChannels } from '@/system/page-channels';
 import { partsWith } from '@/test/daemon-parts';

@@ -1,12 +1,6 @@
 import { isPendingStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
-import type {
-  DeployedRef,
-  Environment,
-  LocalRef,
-  PublishRecord,
-  ShipStatus,
-} from '@/common/apps/ship-status';
-import { Deployment, DeploymentList } from '@/common/records/deployment';
+import type { DeployedRef, Environment, LocalRef, ShipStatus } from '@/common/apps/ship-status';
+import { Deployment, DeploymentList, type PublishRecord } from '@/common/records/deployment';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { markPublishStatus, readPublishRecord } from './publish-record';

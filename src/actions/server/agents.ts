@@ -1,24 +1,26 @@
+import { AiAgentTask } from '@/common/records/ai-agent-task';
+import { SubAgentCopy } from '@/common/records/hosted-agent';
+import { listOf } from '@/common/records/schema';
 import { cloudRequest, segment } from './core-api';
 
 type Fields = Record<string, unknown>;
-type WithId = Fields & { id: string };
 
 const EMPLOYEES = '/employee-ai-agents';
 const employee = (id: string) => `${EMPLOYEES}/${segment(id)}`;
 
-export function createEmployeeAiAgent(agent: Fields): Promise<WithId> {
+export function createEmployeeAiAgent(agent: Fields): Promise<unknown> {
   return cloudRequest(EMPLOYEES, { method: 'POST', body: agent });
 }
 
-export function listEmployeeAiAgents(projectId: string): Promise<WithId[]> {
+export function listEmployeeAiAgents(projectId: string): Promise<unknown> {
   return cloudRequest(EMPLOYEES, { query: { projectId } });
 }
 
-export function getEmployeeAiAgent(agentId: string): Promise<WithId> {
+export function getEmployeeAiAgent(agentId: string): Promise<unknown> {
   return cloudRequest(employee(agentId));
 }
 
-export function updateEmployeeAiAgent(agentId: string, changes: Fields): Promise<WithId> {
+export function updateEmployeeAiAgent(agentId: string, changes: Fields): Promise<unknown> {
   return cloudRequest(employee(agentId), { method: 'PATCH', body: changes });
 }
 
@@ -28,15 +30,19 @@ export function deleteEmployeeAiAgent(agentId: string): Promise<unknown> {
 
 export function sendEmployeeAiAgentMessage(
   message: Fields & { employee_ai_agent_id: string },
-): Promise<Fields> {
-  return cloudRequest(`${employee(message.employee_ai_agent_id)}/message`, { method: 'POST', body: message });
+): Promise<AiAgentTask> {
+  return cloudRequest(`${employee(message.employee_ai_agent_id)}/message`, {
+    reads: AiAgentTask,
+    method: 'POST',
+    body: message,
+  });
 }
 
-export function getEmployeeAiAgentEnvs(agentId: string): Promise<Fields[]> {
+export function getEmployeeAiAgentEnvs(agentId: string): Promise<unknown> {
   return cloudRequest(`${employee(agentId)}/envs`);
 }
 
-export function saveEmployeeAiAgentEnv(agentId: string, env: Fields): Promise<Fields> {
+export function saveEmployeeAiAgentEnv(agentId: string, env: Fields): Promise<unknown> {
   return cloudRequest(`${employee(agentId)}/envs`, { method: 'POST', body: env });
 }
 
@@ -44,7 +50,7 @@ export function deleteEmployeeAiAgentEnv(agentId: string, envKey: string): Promi
   return cloudRequest(`${employee(agentId)}/envs/${segment(envKey)}`, { method: 'DELETE' });
 }
 
-export function createEmployeeAiAgentTask(agentId: string, task: Fields): Promise<WithId> {
+export function createEmployeeAiAgentTask(agentId: string, task: Fields): Promise<unknown> {
   return cloudRequest(`${employee(agentId)}/tasks`, { method: 'POST', body: task });
 }
 
@@ -61,12 +67,12 @@ async function attempt<T>(request: () => Promise<T>): Promise<SubAgentResult<T>>
 }
 
 export function createCoreApiSubAgent(agent: Fields) {
-  return attempt<WithId>(() => cloudRequest(SUB_AGENTS, { method: 'POST', body: agent }));
+  return attempt(() => cloudRequest(SUB_AGENTS, { reads: SubAgentCopy, method: 'POST', body: agent }));
 }
 
 export function updateCoreApiSubAgent(id: string, changes: Fields) {
-  return attempt<WithId>(() =>
-    cloudRequest(`${SUB_AGENTS}/${segment(id)}`, { method: 'PATCH', body: changes }),
+  return attempt(() =>
+    cloudRequest(`${SUB_AGENTS}/${segment(id)}`, { reads: SubAgentCopy, method: 'PATCH', body: changes }),
   );
 }
 
@@ -76,5 +82,7 @@ export async function deleteCoreApiSubAgent(id: string): Promise<{ success: bool
 }
 
 export function listCoreApiSubAgents(projectId: string) {
-  return attempt<WithId[]>(() => cloudRequest(SUB_AGENTS, { query: { project_id: projectId } }));
+  return attempt(() =>
+    cloudRequest(SUB_AGENTS, { reads: listOf(SubAgentCopy), query: { project_id: projectId } }),
+  );
 }

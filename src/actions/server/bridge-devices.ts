@@ -32,17 +32,8 @@ export async function updateBridgeDevice(
   return cloudRequest(`${ROOT}/${segment(deviceId)}`, { reads: BridgeDevice, method: 'PATCH', body });
 }
 
-interface BridgeState {
-  state: string;
-  connected: boolean;
-  device_id: string;
-  last_seen: string | null;
-}
-
-export function getBridgeStatus(userId: string, deviceId: string): Promise<BridgeState | null> {
-  return cloudRequest<BridgeState>(`/bridge/status/${segment(userId)}/${segment(deviceId)}`).catch(
-    unlessMissing,
-  );
+export function getBridgeStatus(userId: string, deviceId: string): Promise<unknown> {
+  return cloudRequest(`/bridge/status/${segment(userId)}/${segment(deviceId)}`).catch(unlessMissing);
 }
 
 export function getDeviceTools(deviceId: string): Promise<DeviceTools> {

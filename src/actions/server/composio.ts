@@ -1,44 +1,24 @@
 import { authConfigKey, normalizeToolkitName } from '@/common/connections/toolkits.pure';
+import {
+  ActionVersions,
+  AuthConfig,
+  ConnectedAccount,
+  ConnectedAccounts,
+  CredentialField,
+  StartedConnection,
+  ToolkitAction,
+  ToolkitEvent,
+} from '@/common/records/connection';
+import { listOf, orNull, record, shaped, text } from '@/common/records/schema';
 import { CloudError, unlessMissing } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from './core-api';
 
 /** Connections to other companies' apps. A project's accounts are kept under the project's id. */
-export interface ConnectedAccount {
-  id: string;
-  /** "ACTIVE" once it can be used. */
-  status: string;
-  toolkit?: { slug: string };
-  appUniqueId?: string;
-  isDisabled?: boolean;
-  createdAt?: string;
-  updatedAt?: string;
-}
-
-export interface ToolParameter {
-  type?: string;
-  description?: string;
-  enum?: unknown[];
-  default?: unknown;
-}
-
-/** Something that can be done in a connected app. */
-export interface ComposioTool {
-  function: {
-    /** The app's name comes first: "GMAIL_SEND_EMAIL". */
-    name: string;
-    description?: string;
-    parameters?: { properties?: Record<string, ToolParameter>; required?: string[] };
-  };
-}
-
-export interface AuthConfig {
-  id: string;
-  authScheme: string;
-  toolkit: { slug: string };
-}
-
 const ROOT = '/proxy/composio';
 const ACCOUNTS = `${ROOT}/connected-accounts`;
+
+const Setting = orNull(record({ value: text() }));
+const ACTIONS = listOf(shaped(record({ function: ToolkitAction }), ({ function: action }) => action));
 
 interface ToolkitOfProject {
   projectId: string;
@@ -46,9 +26,9 @@ interface ToolkitOfProject {
 }
 
 export async function getBrimletConfig(key: string): Promise<string> {
-  const { value } = (await cloudRequest<{ value?: string } | null>(`/brimlet-config/${segment(key)}`)) ?? {};
-  if (!value) throw new CloudError(`Config ${key} not found`, 404);
-  return value;
+  const setting = await cloudRequest(`/brimlet-config/${segment(key)}`, { reads: Setting });
+  if (!setting?.value) throw new CloudError(`Config ${key} not found`, 404);
+  return setting.value;
 }
 
 async function authConfig(slug: string): Promise<AuthConfig> {
@@ -59,22 +39,22 @@ async function authConfig(slug: string): Promise<AuthConfig> {
       404,
     );
   }
-  return cloudRequest(`${ROOT}/auth-configs/${segment(id)}`);
+  return cloudRequest(`${ROOT}/auth-configs/${segment(id)}`, { reads: AuthConfig });
 }
 
 export async function getAllUserConnections(projectId: string): Promise<ConnectedAccount[]> {
   const query = { userIds: projectId };
-  return (await cloudRequest<{ items: ConnectedAccount[] }>(ACCOUNTS, { query })).items;
+  return (await cloudRequest(ACCOUNTS, { reads: ConnectedAccounts, query })).items;
 }
 
 export function getConnectedAccount(connectionId: string): Promise<ConnectedAccount> {
-  return cloudRequest(`${ACCOUNTS}/${segment(connectionId)}`);
+  return cloudRequest(`${ACCOUNTS}/${segment(connectionId)}`, { reads: ConnectedAccount });
 }
 
 async function accountsOf({ projectId, toolkit }: ToolkitOfProject): Promise<ConnectedAccount[]> {
   const slug = authConfigKey(toolkit).toLowerCase();
   const accounts = await getAllUserConnections(projectId);
-  return accounts.filter((account) => account.toolkit?.slug.toLowerCase() === slug);
+  return accounts.filter((account) => account.toolkit.toLowerCase() === slug);
 }
 
 export async function checkComposioCredentialForToolkit(target: ToolkitOfProject): Promise<{
@@ -98,25 +78,11 @@ export async function getAuthConfigByToolkitSlug(slug: string): Promise<AuthConf
   return authConfig(slug).catch(unlessMissing);
 }
 
-export function getToolkitInitiationFields(
-  toolkit: string,
-  authScheme: string,
-): Promise<
-  {
-    name: string;
-    displayName: string;
-    description?: string;
-    type: 'password' | 'string';
-    required: boolean;
-  }[]
-> {
-  return cloudRequest(`${ROOT}/toolkits/initiation-fields`, { query: { toolkit, authScheme } });
-}
-
-interface Started {
-  id: string;
-  /** Where the user agrees; absent when nothing is left to agree to. */
-  redirectUrl?: string;
+export function getToolkitInitiationFields(toolkit: string, authScheme: string): Promise<CredentialField[]> {
+  return cloudRequest(`${ROOT}/toolkits/initiation-fields`, {
+    reads: listOf(CredentialField),
+    query: { toolkit, authScheme },
+  });
 }
 
 async function startConnection({
@@ -124,10 +90,13 @@ async function startConnection({
   toolkit,
   credentials,
   callbackUrl,
-}: ToolkitOfProject & { credentials?: Record<string, string>; callbackUrl?: string }): Promise<Started> {
+}: ToolkitOfProject & {
+  credentials?: Record<string, string>;
+  callbackUrl?: string;
+}): Promise<StartedConnection> {
   const { id, authScheme } = await authConfig(authConfigKey(toolkit));
   const body = { userId: projectId, authConfigId: id, authScheme, credentials, callbackUrl };
-  return cloudRequest(`${ACCOUNTS}/initiate`, { method: 'POST', body });
+  return cloudRequest(`${ACCOUNTS}/initiate`, { reads: StartedConnection, method: 'POST', body });
 }
 
 export async function authorizeComposioToolkit(
@@ -181,37 +150,23 @@ export async function deleteComposioConnectedAccount({
 }
 
 /** What agents can do in an app. */
-export function getAllComposioToolsForToolkit(toolkit: string, projectId?: string): Promise<ComposioTool[]> {
+export function getAllComposioToolsForToolkit(toolkit: string, projectId?: string): Promise<ToolkitAction[]> {
   const toolkits = normalizeToolkitName(toolkit.toUpperCase()).toLowerCase();
   return cloudRequest(`${ROOT}/tools`, {
+    reads: ACTIONS,
     query: { projectId: projectId || 'default', toolkits, limit: '100' },
   });
 }
 
-/** Something that happens in a connected app and can start a workflow. */
-export interface ToolkitEvent {
-  slug?: string;
-  enum?: string;
-  name: string;
-  display_name?: string;
-  config?: {
-    properties?: Record<
-      string,
-      { type?: string; description?: string; enum?: unknown[]; nullable?: boolean }
-    >;
-  };
-}
-
 export function getToolkitEvents(toolkit: string): Promise<ToolkitEvent[]> {
   return cloudRequest(`${ROOT}/triggers`, {
+    reads: listOf(ToolkitEvent),
     query: { toolkit: normalizeToolkitName(toolkit.toUpperCase()) },
   });
 }
 
-export function getRawToolsByToolSlug(
-  toolSlug: string,
-): Promise<{ toolkit?: { slug?: string }; availableVersions?: string[] }> {
-  return cloudRequest(`${ROOT}/tools/${segment(toolSlug)}`);
+export function getRawToolsByToolSlug(toolSlug: string): Promise<ActionVersions> {
+  return cloudRequest(`${ROOT}/tools/${segment(toolSlug)}`, { reads: ActionVersions });
 }
 
 /** Does it for real, in the project's account. */

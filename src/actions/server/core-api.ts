@@ -35,7 +35,7 @@ export function segment(value: string): string {
  * One request to the account's backend as the signed-in user. Gives the answer's body; every failure is a
  * `CloudError` whose message can be shown.
  */
-export async function cloudRequest<T>(path: string, options: CloudRequest<T> = {}): Promise<T> {
+export async function cloudRequest<T>(path: string, options: CloudRequest<T> = {}): Promise<NoInfer<T>> {
   const { method = 'GET', body, query, base = coreApiUrl(), timeoutMs = 60_000, reads } = options;
   const asIs = body instanceof FormData || typeof body === 'string';
   const headers = await getCoreApiHeaders();

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isRecord } from '@/common/daemon/json.pure';
-import type { TaskStep } from '@/common/records/ai-agent-task';
+import { recordOf } from '@/common/daemon/json.pure';
+import { TaskStep } from '@/common/records/ai-agent-task';
+import { maybe, optionalText, readAs, record } from '@/common/records/schema';
 import type { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from './core-api';
 import { coreApiUrl } from './core-api-url';
@@ -12,17 +13,22 @@ export interface WaitpointToken {
 }
 
 type Fields = Record<string, unknown>;
-/** The step as the backend has it; some name the waitpoint on the step itself. */
-type AnsweredStep = TaskStep & { waitpoint_token_url?: string; waitpoint_public_access_token?: string };
+
+/** Some steps name the waitpoint themselves, others beside their card. */
+const Waiting = record({
+  waitpoint_token_url: optionalText(),
+  waitpoint_public_access_token: optionalText(),
+});
 
 export type SubmitGenUIActionResult =
   | {
       success: true;
-      updatedStep: AnsweredStep;
+      /** Missing where the backend only took the answer. */
+      updatedStep?: TaskStep;
       /** The answer is recorded, but the agent that waits here hasn't heard of it. */
       unheard?: WaitpointToken;
     }
-  | { success: false; isConflict?: boolean; error: string; updatedStep?: AnsweredStep };
+  | { success: false; isConflict?: boolean; error: string; updatedStep?: TaskStep };
 
 const NOBODY = 'No agent waits for this any more, so nothing was sent. Ask it again in the conversation.';
 
@@ -40,21 +46,20 @@ export async function submitGenUIAction(
 ): Promise<SubmitGenUIActionResult> {
   const secret = JSON.stringify(recorded) !== JSON.stringify(actionData);
   if (secret && !waitpoint?.public_access_token) return { success: false, error: NOBODY };
-  let updatedStep: AnsweredStep;
+  let updatedStep: TaskStep | undefined;
   try {
     const path = `/v1/ai-agent-tasks/${segment(taskId)}/steps/${segment(stepId)}/genui-action`;
     const body = { action_type: actionType, action_data: recorded };
-    updatedStep = await cloudRequest<AnsweredStep>(path, { method: 'POST', body });
+    updatedStep = (await cloudRequest(path, { reads: maybe(TaskStep), method: 'POST', body })) ?? undefined;
   } catch (error) {
     const { message, status, reply } = error as CloudError;
     if (status !== 409) return { success: false, error: message || 'Network error' };
-    const step =
-      isRecord(reply) && isRecord(reply.step) ? (reply.step as unknown as AnsweredStep) : undefined;
+    const step = readAs(TaskStep, recordOf(reply).step);
     return { success: false, isConflict: true, error: message, updatedStep: step };
   }
-  const own = { ...updatedStep?.metadata, ...updatedStep } as AnsweredStep;
-  const token_url = waitpoint?.token_url || own.waitpoint_token_url;
-  const public_access_token = waitpoint?.public_access_token || own.waitpoint_public_access_token;
+  const own = readAs(Waiting, { ...updatedStep?.metadata, ...updatedStep });
+  const token_url = waitpoint?.token_url || own?.waitpoint_token_url;
+  const public_access_token = waitpoint?.public_access_token || own?.waitpoint_public_access_token;
   if (!token_url || !public_access_token) return { success: true, updatedStep };
   const token = { token_url, public_access_token };
   const heard = await completeWaitpoint(token, actionType, actionData);

@@ -1,3 +1,11 @@
+import {
+  type FoundDocument,
+  FoundDocuments,
+  type FoundNote,
+  FoundNotes,
+  KeptNote,
+} from '@/common/records/memory-note';
+import type { Schema } from '@/common/records/schema';
 import { cloudRequest } from './core-api';
 
 /** What is remembered about a project, and its documents, found by their words. The container tag names the project. */
@@ -9,25 +17,11 @@ interface Search {
   rerank?: boolean;
 }
 
-export interface FoundMemory {
-  title?: string;
-  memory?: string;
-  chunk?: string;
-  summary?: string;
-  similarity?: number;
-}
-
-export interface FoundDocument {
-  title?: string;
-  summary?: string;
-  chunks?: unknown[];
-}
-
 export type Found<T> = { success: true; results: T[] } | { success: false; error: string };
 
-async function find<T>(path: string, body: object): Promise<Found<T>> {
+async function find<T>(path: string, reads: Schema<{ results: T[] }>, body: object): Promise<Found<T>> {
   try {
-    const { results } = await cloudRequest<{ results: T[] }>(path, { method: 'POST', body });
+    const { results } = await cloudRequest(path, { reads, method: 'POST', body });
     return { success: true, results };
   } catch (error) {
     return { success: false, error: (error as Error).message };
@@ -36,11 +30,11 @@ async function find<T>(path: string, body: object): Promise<Found<T>> {
 
 export const searchMemories = async (
   search: Search & { searchMode?: 'hybrid'; includeFullDetails?: boolean },
-): Promise<Found<FoundMemory>> => find('/v1/memories/search', search);
+): Promise<Found<FoundNote>> => find('/v1/memories/search', FoundNotes, search);
 
 export const searchDocuments = async (
   search: Search & { includeSummary?: boolean },
-): Promise<Found<FoundDocument>> => find('/v1/documents/search', search);
+): Promise<Found<FoundDocument>> => find('/v1/documents/search', FoundDocuments, search);
 
 export async function addMemory(memory: {
   content: string;
@@ -48,11 +42,12 @@ export async function addMemory(memory: {
   metadata?: Record<string, unknown>;
 }): Promise<{ success: true; id: string; status: string } | { success: false; error: string }> {
   try {
-    const kept = await cloudRequest<{ id: string; status: string }>('/v1/memories', {
+    const { id, status } = await cloudRequest('/v1/memories', {
+      reads: KeptNote,
       method: 'POST',
       body: memory,
     });
-    return { success: true, id: kept.id, status: kept.status };
+    return { success: true, id, status };
   } catch (error) {
     return { success: false, error: (error as Error).message };
   }

@@ -1,4 +1,4 @@
-import { Organization } from '@/common/records/account';
+import { Organization, Questionnaire, type QuestionnaireAnswers } from '@/common/records/account';
 import { listOf } from '@/common/records/schema';
 import { cloudRequest, segment } from './core-api';
 
@@ -29,34 +29,23 @@ export function deleteOrganization(organizationId: string): Promise<unknown> {
   return cloudRequest(`/organizations/${segment(organizationId)}`, { method: 'DELETE' });
 }
 
-export interface QuestionnaireAnswers {
-  primary_role?: string;
-  main_goal?: string;
-  team_size?: string;
-  company_stage?: string;
-  industry?: string;
-  intended_use_case?: string;
-  description?: string;
-}
-
-export interface Questionnaire extends QuestionnaireAnswers {
-  /** Null: nobody has been asked yet. */
-  status: 'completed' | 'skipped' | null;
-}
-
 const questionnaire = (organizationId: string) => `/organizations/${segment(organizationId)}/questionnaire`;
 
 export function getQuestionnaire(organizationId: string): Promise<Questionnaire> {
-  return cloudRequest(questionnaire(organizationId));
+  return cloudRequest(questionnaire(organizationId), { reads: Questionnaire });
 }
 
 export function saveQuestionnaire(
   organizationId: string,
   answers: QuestionnaireAnswers,
 ): Promise<Questionnaire> {
-  return cloudRequest(questionnaire(organizationId), { method: 'PUT', body: answers });
+  return cloudRequest(questionnaire(organizationId), { reads: Questionnaire, method: 'PUT', body: answers });
 }
 
 export function skipQuestionnaire(organizationId: string): Promise<Questionnaire> {
-  return cloudRequest(`${questionnaire(organizationId)}/skip`, { method: 'POST', body: {} });
+  return cloudRequest(`${questionnaire(organizationId)}/skip`, {
+    reads: Questionnaire,
+    method: 'POST',
+    body: {},
+  });
 }

@@ -25,7 +25,7 @@ const one = (projectId: string, channelId: string) => `${root(projectId)}/${segm
 const message = (projectId: string, channelId: string, messageId: string) =>
   `${one(projectId, channelId)}/messages/${segment(messageId)}`;
 
-async function send<T>(path: string, options: CloudRequest<T>): Promise<T> {
+async function send<T>(path: string, options: CloudRequest<T>): Promise<NoInfer<T>> {
   try {
     return await cloudRequest(path, options);
   } catch (error) {
@@ -37,7 +37,7 @@ async function send<T>(path: string, options: CloudRequest<T>): Promise<T> {
   }
 }
 
-async function result<T>(path: () => string, options: CloudRequest<T>): Promise<ChannelResult<T>> {
+async function result<T>(path: () => string, options: CloudRequest<T>): Promise<ChannelResult<NoInfer<T>>> {
   try {
     return { data: await send(path(), options), error: null, status: null };
   } catch (error) {
@@ -154,7 +154,7 @@ export function getChannelMessageStepDetail(projectId: string, channelId: string
 }
 
 export function attachTaskToMessage(projectId: string, channelId: string, messageId: string, taskId: string) {
-  return result<{ id: string }>(() => `${message(projectId, channelId, messageId)}/attachments`, {
+  return result(() => `${message(projectId, channelId, messageId)}/attachments`, {
     method: 'POST',
     body: { resourceType: 'task', resourceId: taskId },
   });
@@ -166,8 +166,7 @@ export function removeMessageAttachment(
   messageId: string,
   attachmentId: string,
 ) {
-  return result<unknown>(
-    () => `${message(projectId, channelId, messageId)}/attachments/${segment(attachmentId)}`,
-    { method: 'DELETE' },
-  );
+  return result(() => `${message(projectId, channelId, messageId)}/attachments/${segment(attachmentId)}`, {
+    method: 'DELETE',
+  });
 }

@@ -45,7 +45,7 @@ export async function resetProject(
   userId: string,
   projectId: string,
   { section, platform }: { section?: string; platform?: string } = {},
-): Promise<{ reset: string[] }> {
+): Promise<unknown> {
   await assertUserCanAccessProject(userId, projectId);
   return cloudRequest(`/projects/${segment(projectId)}/reset`, {
     method: 'POST',
@@ -62,7 +62,7 @@ export async function createAppRecord({
   userId: string;
   projectId: string;
   payload: Fields;
-}): Promise<(Fields & { id?: string }) | { error: { message: string } }> {
+}): Promise<unknown> {
   try {
     return await cloudRequest(`/projects/${segment(projectId)}/web-apps`, { method: 'POST', body: payload });
   } catch (error) {

@@ -1,21 +1,15 @@
+import {
+  MarketplaceReply,
+  type MarketplaceSkill,
+  RegistryPage,
+  RegistrySkill,
+} from '@/common/records/registry-skill';
+import { listOf, readAs, texts } from '@/common/records/schema';
 import { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest, queryText, segment } from './core-api';
 
 const ROOT = '/v1/skills-registry';
 const timeoutMs = 10_000;
-
-export interface RegistrySkill {
-  id: string;
-  name: string;
-  [more: string]: unknown;
-}
-
-interface SkillPage {
-  data: RegistrySkill[];
-  total: number;
-  page: number;
-  limit: number;
-}
 
 export function searchRegistrySkills({
   keyword,
@@ -27,43 +21,26 @@ export function searchRegistrySkills({
   category?: string;
   page?: number;
   limit?: number;
-} = {}): Promise<SkillPage> {
+} = {}): Promise<RegistryPage> {
   const query = {
     keyword: keyword?.trim() || undefined,
     category: category && category !== 'All' ? category : undefined,
     page,
     limit,
   };
-  return cloudRequest(`${ROOT}/search`, { query, timeoutMs });
+  return cloudRequest(`${ROOT}/search`, { reads: RegistryPage, query, timeoutMs });
 }
 
 export function getRegistrySkill(id: string): Promise<RegistrySkill> {
-  return cloudRequest(`${ROOT}/${segment(id)}`, { timeoutMs });
+  return cloudRequest(`${ROOT}/${segment(id)}`, { reads: RegistrySkill, timeoutMs });
 }
 
 export function getRegistryCategories(): Promise<string[]> {
-  return cloudRequest(`${ROOT}/categories`, { timeoutMs });
+  return cloudRequest(`${ROOT}/categories`, { reads: texts(), timeoutMs });
 }
 
 export function listRegistrySkills(): Promise<RegistrySkill[]> {
-  return cloudRequest(ROOT, { timeoutMs });
-}
-
-/** A skill of the outside marketplace, in the form the skill pages show. */
-interface MarketplaceSkill {
-  id: string;
-  name: string;
-  emoji: string;
-  category: string;
-  description: string;
-  version: string;
-  author?: string;
-  status: 'available';
-  dependencies: string[];
-  configFields: unknown[];
-  githubUrl?: string;
-  skillUrl?: string;
-  stars?: number;
+  return cloudRequest(ROOT, { reads: listOf(RegistrySkill), timeoutMs });
 }
 
 /** Without an address there is no marketplace, and every search of it is empty. */
@@ -81,26 +58,8 @@ async function marketplace(
     signal: AbortSignal.timeout(limitMs),
   });
   if (!answer.ok) throw new CloudError(`The marketplace answered ${answer.status}.`, answer.status);
-  const reply = (await answer.json()) as {
-    success?: boolean;
-    data?: { skills?: Partial<MarketplaceSkill>[] };
-  };
-  if (reply.success !== true || !reply.data?.skills) return [];
-  return reply.data.skills.map((skill) => ({
-    id: String(skill.id),
-    name: skill.name ?? '',
-    emoji: skill.emoji ?? '',
-    category: skill.category ?? 'general',
-    description: skill.description ?? '',
-    version: skill.version ?? '1.0.0',
-    author: skill.author,
-    status: 'available',
-    dependencies: skill.dependencies ?? [],
-    configFields: skill.configFields ?? [],
-    githubUrl: skill.githubUrl,
-    skillUrl: skill.skillUrl,
-    stars: skill.stars,
-  }));
+  const reply = readAs(MarketplaceReply, await answer.json());
+  return reply?.success ? reply.data : [];
 }
 
 export function searchMarketplaceSkills(keyword = '', category?: string): Promise<MarketplaceSkill[]> {

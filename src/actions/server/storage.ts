@@ -1,3 +1,4 @@
+import { SentFile } from '@/common/records/stored-object';
 import { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest } from './core-api';
 import { isOwnCloud, readWebFile } from './web-file';
@@ -16,11 +17,6 @@ interface Upload extends Owner {
   tags?: string[];
 }
 
-export interface StoredFile {
-  url: string;
-  [more: string]: unknown;
-}
-
 function form(part: string, upload: Upload, fields: (keyof Owner)[]): FormData {
   const data = new FormData();
   // A data address may come whole; its bytes stand after the comma.
@@ -32,18 +28,18 @@ function form(part: string, upload: Upload, fields: (keyof Owner)[]): FormData {
   return data;
 }
 
-export function uploadImage(upload: Upload): Promise<StoredFile> {
+export function uploadImage(upload: Upload): Promise<SentFile> {
   const body = form('image', upload, ['prefix', 'organization_id', 'uploaded_by_user_id']);
-  return cloudRequest('/storage/upload-image', { method: 'POST', body });
+  return cloudRequest('/storage/upload-image', { reads: SentFile, method: 'POST', body });
 }
 
-export function uploadFileMultipart(upload: Upload): Promise<StoredFile> {
+export function uploadFileMultipart(upload: Upload): Promise<SentFile> {
   const body = form('file', upload, ['prefix', 'organization_id']);
-  return cloudRequest('/storage/upload', { method: 'POST', body });
+  return cloudRequest('/storage/upload', { reads: SentFile, method: 'POST', body });
 }
 
-export function uploadFile(upload: Omit<Upload, 'tags'>): Promise<StoredFile> {
-  return cloudRequest('/storage/upload-file', { method: 'POST', body: upload });
+export function uploadFile(upload: Omit<Upload, 'tags'>): Promise<SentFile> {
+  return cloudRequest('/storage/upload-file', { reads: SentFile, method: 'POST', body: upload });
 }
 
 export function createPresignedUpload(request: {
@@ -52,7 +48,7 @@ export function createPresignedUpload(request: {
   prefix?: string;
   organization_id?: string;
   expires_in?: number;
-}): Promise<Record<string, unknown>> {
+}): Promise<unknown> {
   return cloudRequest('/storage/presigned-upload', { method: 'POST', body: request });
 }
 

@@ -1,26 +1,12 @@
-import { CreditRow, TaskCharges } from '@/common/records/credit';
-import { listOf, readAs } from '@/common/records/schema';
-import { cloudRequest, type Query, segment } from './core-api';
-
-type Fields = Record<string, unknown>;
+import { AiUsageExplore, AiUsageLog, AiUsageSummary } from '@/common/records/ai-usage';
+import { CreditBalance, CreditPage, TaskCharges } from '@/common/records/credit';
+import { cloudRequest, segment } from './core-api';
 
 const credit = (organizationId: string, rest = '') => `/credit/${segment(organizationId)}${rest}`;
 
 /** What the organization's agents can still spend. Only told, never changed from here. */
-export function getOrganizationCredit(organizationId: string): Promise<{ available_credit: number }> {
-  return cloudRequest(credit(organizationId));
-}
-
-/** The rows of a paged answer; older ones are the bare list. */
-export function unwrapPaginated<T>(reply: T[] | { data?: T[] }): T[] {
-  return Array.isArray(reply) ? reply : (reply?.data ?? []);
-}
-
-async function history(path: string, query: Query): Promise<{ rows: CreditRow[]; total: number }> {
-  const reply = await cloudRequest<unknown[] | { data: unknown[]; total?: number }>(path, { query });
-  const rows = readAs(listOf(CreditRow), unwrapPaginated(reply)) ?? [];
-  const total = Array.isArray(reply) ? undefined : reply.total;
-  return { rows, total: typeof total === 'number' ? total : rows.length };
+export function getOrganizationCredit(organizationId: string): Promise<CreditBalance> {
+  return cloudRequest(credit(organizationId), { reads: CreditBalance });
 }
 
 interface HistoryRequest {
@@ -29,48 +15,43 @@ interface HistoryRequest {
   limit?: number;
 }
 
-export function getCreditUsageHistory({ organizationId, page = 1, limit = 15 }: HistoryRequest) {
-  return history(credit(organizationId, '/usage'), { page, limit });
+export function getCreditUsageHistory({
+  organizationId,
+  page = 1,
+  limit = 15,
+}: HistoryRequest): Promise<CreditPage> {
+  return cloudRequest(credit(organizationId, '/usage'), { reads: CreditPage, query: { page, limit } });
 }
 
-export function getCreditTopupHistory({ organizationId, page = 1, limit = 15 }: HistoryRequest) {
-  return history(credit(organizationId, '/topup'), { page, limit });
+export function getCreditTopupHistory({
+  organizationId,
+  page = 1,
+  limit = 15,
+}: HistoryRequest): Promise<CreditPage> {
+  return cloudRequest(credit(organizationId, '/topup'), { reads: CreditPage, query: { page, limit } });
 }
 
 export function getCreditUsageDetail(organizationId: string, taskId: string): Promise<TaskCharges> {
   return cloudRequest(credit(organizationId, `/usage/${segment(taskId)}/details`), { reads: TaskCharges });
 }
 
-export function getCreditStats(organizationId: string): Promise<Fields> {
+export function getCreditStats(organizationId: string): Promise<unknown> {
   return cloudRequest(credit(organizationId, '/stats'));
 }
 
-export function getCreditStatsByRange(organizationId: string, range = 'month'): Promise<Fields> {
+export function getCreditStatsByRange(organizationId: string, range = 'month'): Promise<unknown> {
   return cloudRequest(credit(organizationId, '/stats'), { query: { range } });
 }
 
-export function getCreditLedger(organizationId: string, limit = 100): Promise<Fields[]> {
+export function getCreditLedger(organizationId: string, limit = 100): Promise<unknown> {
   return cloudRequest(credit(organizationId, '/ledger'), { query: { limit } });
 }
-
-/** Answers of another form than expected count as none: the page shows its empty state. */
-async function aiUsage<T>(
-  organizationId: string,
-  kind: string,
-  query: Query,
-  isWhole: (reply: Fields) => boolean,
-): Promise<T | null> {
-  const reply = await cloudRequest<Fields>(credit(organizationId, `/ai-usage/${kind}`), { query });
-  return reply && isWhole(reply) ? (reply as T) : null;
-}
-
-const hasRows = (reply: Fields) => Array.isArray(reply.rows);
 
 export function getAiUsageSummary(
   organizationId: string,
   query: { from: string; to: string; group_by?: string; surface?: string },
-): Promise<Fields | null> {
-  return aiUsage(organizationId, 'summary', query, (reply) => Boolean(reply.totals));
+): Promise<AiUsageSummary> {
+  return cloudRequest(credit(organizationId, '/ai-usage/summary'), { reads: AiUsageSummary, query });
 }
 
 export function getAiUsageExplore(
@@ -85,8 +66,8 @@ export function getAiUsageExplore(
     interval?: string;
     limit?: number;
   },
-): Promise<Fields | null> {
-  return aiUsage(organizationId, 'explore', query, hasRows);
+): Promise<AiUsageExplore> {
+  return cloudRequest(credit(organizationId, '/ai-usage/explore'), { reads: AiUsageExplore, query });
 }
 
 export function getAiUsageLogs(
@@ -103,6 +84,6 @@ export function getAiUsageLogs(
     task_id?: string;
     min_credits?: number;
   },
-): Promise<Fields | null> {
-  return aiUsage(organizationId, 'logs', query, hasRows);
+): Promise<AiUsageLog> {
+  return cloudRequest(credit(organizationId, '/ai-usage/logs'), { reads: AiUsageLog, query });
 }

@@ -1,15 +1,21 @@
 import { listOf } from '@/common/records/schema';
-import { NodeRun, NodeType, Workflow, WorkflowExecution, WorkflowNode } from '@/common/records/workflow';
+import {
+  CanvasSave,
+  NodeRun,
+  NodeType,
+  Workflow,
+  WorkflowExecution,
+  WorkflowNode,
+} from '@/common/records/workflow';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { type CloudRequest, cloudRequest, segment } from './core-api';
 
 type Fields = Record<string, unknown>;
-type WithId = Fields & { id: string };
 
 const ROOT = '/workflow';
 const one = (workflowId: string) => `${ROOT}/${segment(workflowId)}`;
 
-async function send<T>(path: string, options: CloudRequest<T> = {}): Promise<T> {
+async function send<T>(path: string, options: CloudRequest<T> = {}): Promise<NoInfer<T>> {
   // Names only: the parameters of a node hold passwords and keys.
   const fields = options.body ? ` {${Object.keys(options.body).join(', ')}}` : '';
   console.log(`[Workflow Nodes API] ${options.method ?? 'GET'} ${workflowServiceUrl()}${path}${fields}`);
@@ -47,15 +53,15 @@ export function getWorkflowNodes(workflowId: string): Promise<WorkflowNode[]> {
   return send(`${one(workflowId)}/nodes`, { reads: listOf(WorkflowNode) });
 }
 
-export function getWorkflowNode(nodeId: string): Promise<WithId> {
+export function getWorkflowNode(nodeId: string): Promise<unknown> {
   return send(`${ROOT}/nodes/${segment(nodeId)}`);
 }
 
-export function createWorkflowNode(workflowId: string, node: Fields): Promise<WithId> {
+export function createWorkflowNode(workflowId: string, node: Fields): Promise<unknown> {
   return send(`${one(workflowId)}/nodes`, { method: 'POST', body: node });
 }
 
-export function updateWorkflowNode(nodeId: string, changes: Fields): Promise<WithId> {
+export function updateWorkflowNode(nodeId: string, changes: Fields): Promise<unknown> {
   return send(`${ROOT}/nodes/${segment(nodeId)}`, { method: 'PATCH', body: changes });
 }
 
@@ -63,11 +69,11 @@ export function deleteWorkflowNode(nodeId: string): Promise<unknown> {
   return send(`${ROOT}/nodes/${segment(nodeId)}`, { method: 'DELETE' });
 }
 
-export function getWorkflowConnections(workflowId: string): Promise<WithId[]> {
+export function getWorkflowConnections(workflowId: string): Promise<unknown> {
   return send(`${one(workflowId)}/connections`);
 }
 
-export function createWorkflowConnection(workflowId: string, connection: Fields): Promise<WithId> {
+export function createWorkflowConnection(workflowId: string, connection: Fields): Promise<unknown> {
   return send(`${one(workflowId)}/connections`, { method: 'POST', body: connection });
 }
 
@@ -108,6 +114,6 @@ export function updateWorkflowCanvas({
 }: {
   workflowId: string;
   payload: Fields;
-}): Promise<Fields | null> {
-  return send(`${one(workflowId)}/canvas`, { method: 'PATCH', body: payload });
+}): Promise<CanvasSave> {
+  return send(`${one(workflowId)}/canvas`, { reads: CanvasSave, method: 'PATCH', body: payload });
 }

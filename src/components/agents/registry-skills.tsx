@@ -1,17 +1,16 @@
 'use client';
 
 import { useState } from 'react';
+import type { RegistrySkill } from '@/common/records/registry-skill';
 import { readInstallCommand, type SkillSource } from '@/common/workspace/skill-source.pure';
-import { type RegistrySkill, searchRegistrySkills } from '@/src/actions/skills-registry';
+import { searchRegistrySkills } from '@/src/actions/skills-registry';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { ErrorNote, SearchField, Skeleton } from '@/src/components/kit';
-
-const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** The skill's own picture, else its maker's; its first letter where there is none to see. */
 export function SkillAvatar({ skill }: { skill: RegistrySkill }) {
   const [failed, setFailed] = useState(false);
-  const address = text(skill.skill_image_url ?? skill.skill_provider_image_url);
+  const address = skill.skill_image_url ?? skill.skill_provider_image_url;
   if (!address || failed) {
     return (
       <span className="grid size-9 shrink-0 place-items-center rounded-md bg-muted font-semibold text-muted-foreground">
@@ -38,7 +37,7 @@ export function RegistrySkills({ onChoose }: { onChoose: (source: SkillSource) =
     searchRegistrySkills({ keyword: wanted }),
   );
   const skills = (data?.data ?? []).flatMap((skill) => {
-    const source = readInstallCommand(text(skill.command));
+    const source = readInstallCommand(skill.command);
     return source ? [{ skill, source }] : [];
   });
   if (data && !wanted && skills.length === 0) return null;
@@ -63,11 +62,9 @@ export function RegistrySkills({ onChoose }: { onChoose: (source: SkillSource) =
               <SkillAvatar skill={skill} />
               <span className="min-w-0">
                 <span className="block truncate">
-                  {skill.name} <span className="text-faint text-xs">{text(skill.provider)}</span>
+                  {skill.name} <span className="text-faint text-xs">{skill.provider}</span>
                 </span>
-                <span className="block truncate text-muted-foreground text-xs">
-                  {text(skill.description)}
-                </span>
+                <span className="block truncate text-muted-foreground text-xs">{skill.description}</span>
               </span>
             </button>
           </li>

@@ -7,8 +7,8 @@ import {
   getProviderSlugFromGatewayModelId,
   prettyModelName,
 } from '@/common/agents/model-names.pure';
-import type { AiRequest } from '@/common/cards/ai-request';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import type { AiRequest } from '@/common/records/ai-request';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { describeTaskRun } from '@/src/components/agents/agent-identity';
 import { AgentMark } from '@/src/components/agents/agent-mark';

@@ -3,10 +3,11 @@
 import { Paperclip } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { readAgentText } from '@/common/cards/agent-text.pure';
-import { type AiRequest, toAgentAsk } from '@/common/cards/ai-request';
+import { toAgentAsk } from '@/common/cards/ai-request';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
+import type { AiRequest } from '@/common/records/ai-request';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { isSaid } from '@/common/tasks/ai-task-talk.pure';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';

@@ -105,7 +105,7 @@ export async function requestTask(
   employee?: Employee,
 ): Promise<AiAgentTask> {
   if (employee) {
-    const task = await sendEmployeeAiAgentMessage({
+    return sendEmployeeAiAgentMessage({
       content: request.prompt,
       user_id: employee.userId,
       agent_type: 'employee',
@@ -114,7 +114,6 @@ export async function requestTask(
       primary_task_id: request.primaryTaskId,
       files: withoutPaths(request.files ?? []),
     });
-    return task as unknown as AiAgentTask;
   }
   let created: AiAgentTask | undefined;
   try {

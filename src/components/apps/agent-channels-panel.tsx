@@ -5,6 +5,8 @@ import { useId, useState } from 'react';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import type { ScaffoldResult } from '@/common/apps/scaffold-result';
 import type { AppRecord } from '@/common/records/app';
+import { AttachedChannel, OfferedChannel } from '@/common/records/app-channel';
+import { listOf } from '@/common/records/schema';
 import { ChannelMark } from '@/src/components/connections/channel-mark';
 import {
   Button,
@@ -18,14 +20,8 @@ import {
   useBusyWith,
 } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { type Ask, CapabilitySection, ChannelAddChip, type OfferedChannel } from './capability-pieces';
+import { type Ask, CapabilitySection, ChannelAddChip } from './capability-pieces';
 import { ChannelSetup } from './channel-setup';
-
-interface AttachedChannel {
-  channelId: string;
-  label: string;
-  configured: boolean;
-}
 
 /** The app lacks the framework that makes such files. */
 const HAS_NO_TOOLS = /: not found|is not recognized/;
@@ -34,8 +30,8 @@ const HAS_NO_TOOLS = /: not found|is not recognized/;
 export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask }) {
   const path = `/apps/${encodeURIComponent(app.id)}/channels`;
   const call = useQuarnAction();
-  const attached = useQuarnFetch<AttachedChannel[]>(path);
-  const offered = useQuarnFetch<OfferedChannel[]>('/channels', { query: { appType: app.type } });
+  const attached = useQuarnFetch(path, { reads: listOf(AttachedChannel) });
+  const offered = useQuarnFetch('/channels', { reads: listOf(OfferedChannel), query: { appType: app.type } });
   const [busy, during] = useBusyWith();
   const [open, setOpen] = useState<string | null>(null);
   const [removing, setRemoving] = useState<AttachedChannel | null>(null);

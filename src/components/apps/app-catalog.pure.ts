@@ -1,29 +1,10 @@
 import { APP_TYPE_KEYS, APP_TYPE_META, kindNamed } from '@/common/apps/app-kinds';
 import { appTypeMeta } from '@/common/apps/app-types.pure';
+import type { ManifestEntry, OfferedAppType } from '@/common/records/app-type';
 
-/** A kind of app as the account offers it. */
-export interface AppTypeInfo {
-  /** The stack: the two kinds of backend service share one type. */
-  id: string;
-  type: string;
-  label: string;
-  framework: string;
-  deployable: boolean;
-  creatable: boolean;
-  deployTarget: string | null;
-  previewKind: 'url' | 'chat' | 'none';
-  scaffoldHint: string;
+export interface AppTypeInfo extends OfferedAppType {
   icon: string;
   experimental: boolean;
-}
-
-export type OfferedAppType = Omit<AppTypeInfo, 'icon' | 'experimental'>;
-
-/** What the cloud tells about a stack, as far as a person choosing one wants to know. */
-export interface ManifestEntry {
-  id: string;
-  description?: string;
-  outcomes?: string[];
 }
 
 export interface NewAppChoice {

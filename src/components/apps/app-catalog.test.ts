@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { appCatalog, newAppChoices, type OfferedAppType } from './app-catalog.pure';
+import type { OfferedAppType } from '@/common/records/app-type';
+import { appCatalog, newAppChoices } from './app-catalog.pure';
 
 const offer = (id: string, type = id, creatable = true): OfferedAppType => ({
   id,

@@ -2,7 +2,7 @@
 
 import { Download, Eye, EyeOff, KeyRound, Plus, ShieldCheck, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
-import { AppVariable } from '@/common/records/app-variable';
+import { AppVariable, AppVariableValue } from '@/common/records/app-variable';
 import { listOf } from '@/common/records/schema';
 import { plural } from '@/common/text/title-case.pure';
 import {
@@ -21,9 +21,10 @@ import {
   useBusyWith,
   ValueInput,
 } from '@/src/components/kit';
+import type { DaemonRequest } from '@/src/quarn-client/ask-daemon';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { type EnvVariable, envEntries, type RevealReply, revealedVariable } from './app-env.pure';
+import { type EnvVariable, envEntries, revealedVariable } from './app-env.pure';
 import { type Notice, NoticeLine, refusalNotice } from './notice-line';
 
 const HIDDEN = '••••••••';
@@ -50,9 +51,9 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const [notice, setNotice] = useState<Notice | null>(null);
 
   /** One request at a time; what went wrong is said below the list. */
-  const ask = async <T,>(key: string, request: { path: string; method?: string; body?: unknown }) => {
+  const ask = async <T,>(key: string, request: DaemonRequest<T>) => {
     setNotice(null);
-    const reply = await during(key, call<T>(request));
+    const reply = await during(key, call(request));
     if (!reply.ok) {
       const awaiting = 'It wasn’t approved, so nothing has changed.';
       setNotice(refusalNotice(reply, awaiting, 'That didn’t work. Try again.'));
@@ -67,8 +68,11 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const reveal = async (summary: AppVariable) => {
     const { key } = summary;
     if (edits[key] ?? revealed[key]) return hide(key);
-    const reply = await ask<RevealReply>(key, { path: `${path}/${encodeURIComponent(key)}` });
-    if (reply.ok && reply.data) {
+    const reply = await ask(key, {
+      reads: AppVariableValue,
+      path: `${path}/${encodeURIComponent(key)}`,
+    });
+    if (reply.ok) {
       const variable = revealedVariable(summary, reply.data);
       setRevealed((known) => ({ ...known, [key]: variable }));
     }

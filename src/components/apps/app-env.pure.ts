@@ -1,4 +1,4 @@
-import type { AppVariable } from '@/common/records/app-variable';
+import type { AppVariable, AppVariableValue } from '@/common/records/app-variable';
 /** All of one variable. A save writes all of it, so that no value is lost that wasn't touched. */
 export interface EnvVariable {
   key: string;
@@ -10,9 +10,7 @@ export interface EnvVariable {
   description: string;
 }
 
-export type RevealReply = { [K in keyof EnvVariable]?: EnvVariable[K] | null };
-
-export function revealedVariable(summary: AppVariable, reply: RevealReply): EnvVariable {
+export function revealedVariable(summary: AppVariable, reply: AppVariableValue): EnvVariable {
   const value = reply.value ?? null;
   return {
     key: summary.key,

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { AppVariableValue } from '@/common/records/app-variable';
+import { readAs } from '@/common/records/schema';
 import { envEntries, isSecretSetting, revealedVariable } from './app-env.pure';
 
 const listed = { key: 'KEY', isSecret: true, description: 'Of the bank', masked: '••••', previewMasked: '' };
@@ -15,7 +17,7 @@ test('a variable is written back whole, whatever of it was changed', () => {
   ]);
   const plain = revealedVariable(
     { ...listed, hasPreviewOverride: false },
-    { value: 'one', previewValue: null },
+    readAs(AppVariableValue, { value: 'one', previewValue: null })!,
   );
   expect(envEntries(plain)).toEqual([
     { ...kept, value: 'one', target: ['production', 'preview', 'development'] },

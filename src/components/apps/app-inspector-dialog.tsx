@@ -3,10 +3,11 @@
 import { AppWindow, FolderOpen } from 'lucide-react';
 import Link from 'next/link';
 import { type ComponentType, useState } from 'react';
-import type { AppFolder } from '@/common/apps/app-folder';
 import { appTypeMeta, statusBadge } from '@/common/apps/app-types.pure';
 import type { ShipStatus } from '@/common/apps/ship-status';
 import type { AppRecord } from '@/common/records/app';
+import { AppFolder } from '@/common/records/app-folder';
+import { listOf } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
@@ -120,7 +121,8 @@ function Inspector({ appId, projectId, onClose }: { appId: string; projectId: st
 }
 
 function Overview({ projectId, appId, app }: PartProps) {
-  const { data: folders } = useQuarnFetch<AppFolder[]>('/app-folders', {
+  const { data: folders } = useQuarnFetch('/app-folders', {
+    reads: listOf(AppFolder),
     query: { project: projectId, webAppId: appId },
   });
   const folder = folders?.find(({ web_app_id, exists }) => exists && web_app_id === appId)?.local_path;

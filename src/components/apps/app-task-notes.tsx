@@ -4,7 +4,7 @@ import { Check, StickyNote } from 'lucide-react';
 import Link from 'next/link';
 import { useMemo, useState } from 'react';
 import { ProjectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { isFinished } from '@/common/tasks/task-status.pure';
 import { agentLine, categoryMeta } from '@/common/tasks/task-vocabulary.pure';
@@ -48,8 +48,8 @@ function useAppNotes(projectId: string, appId: string) {
     async () => {
       const read = async (task: ProjectTask) => {
         const query = { project: projectId, parent: task.id };
-        const { data } = await call<unknown[]>({ path: '/project-tasks', query });
-        return { task, steps: (data ?? []).flatMap((row) => readAs(ProjectTask, row) ?? []) };
+        const { data } = await call({ reads: listOf(ProjectTask), path: '/project-tasks', query });
+        return { task, steps: data ?? [] };
       };
       return { ok: true, data: await Promise.all(tasks.map(read)) };
     },

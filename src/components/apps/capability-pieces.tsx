@@ -2,6 +2,8 @@
 
 import { ArrowUp, Check, Plus, Sparkles } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
+import type { OfferedChannel } from '@/common/records/app-channel';
+import { plural } from '@/common/text/title-case.pure';
 import { Button, Card, cn, Field, IconButton, Input, Select } from '@/src/components/kit';
 
 /** What the panels about an agent app are put together from. */
@@ -121,13 +123,6 @@ export function InfoNote({ icon, title, body }: { icon: ReactNode; title: string
   );
 }
 
-export interface OfferedChannel {
-  id: string;
-  label: string;
-  description?: string;
-  requiredSteps: number;
-}
-
 export function ChannelAddChip({
   channel: { label, description, requiredSteps },
   busy,
@@ -137,8 +132,7 @@ export function ChannelAddChip({
   busy: boolean;
   onAdd: () => void;
 }) {
-  const steps =
-    requiredSteps === 0 ? 'no setup' : `${requiredSteps} ${requiredSteps === 1 ? 'step' : 'steps'}`;
+  const steps = requiredSteps === 0 ? 'no setup' : requiredSteps && plural(requiredSteps, 'step');
   return (
     <Button
       variant="outline"
@@ -149,7 +143,7 @@ export function ChannelAddChip({
       className="h-7 rounded-full border-border px-3 font-normal hover:border-input hover:bg-raised"
     >
       {label}
-      <span className="text-faint">· {steps}</span>
+      {steps ? <span className="text-faint">· {steps}</span> : null}
     </Button>
   );
 }

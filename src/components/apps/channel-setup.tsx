@@ -2,6 +2,7 @@
 
 import { Check, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
+import { type ChannelCredential, ChannelNeeds, SetupStep } from '@/common/records/app-channel';
 import {
   Button,
   CopyButton,
@@ -15,25 +16,6 @@ import {
 } from '@/src/components/kit';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-
-export interface SetupStep {
-  id: string;
-  title: string;
-  description?: string;
-  status: 'todo' | 'done';
-  /** Whether it can be looked up that it is done. */
-  verifiable: boolean;
-  /** An address to be entered at the chat service. */
-  url?: string;
-}
-
-interface ChannelCredential {
-  key: string;
-  label: string;
-  secret: boolean;
-  /** It was entered before. It is never read back. */
-  set: boolean;
-}
 
 const channelPath = (appId: string, channelId: string) =>
   `/apps/${encodeURIComponent(appId)}/channels/${encodeURIComponent(channelId)}`;
@@ -53,10 +35,7 @@ export function ChannelSetup({
 }) {
   const path = appId && channelId ? `${channelPath(appId, channelId)}/setup` : null;
   const query = deployUrl ? { deployUrl } : undefined;
-  const { data, error, loading, reload } = useQuarnFetch<{ steps: SetupStep[]; env?: ChannelCredential[] }>(
-    path,
-    { query },
-  );
+  const { data, error, loading, reload } = useQuarnFetch(path, { reads: ChannelNeeds, query });
   const changed = () => {
     reload();
     onChanged?.();
@@ -66,7 +45,7 @@ export function ChannelSetup({
     const reason = error?.message || 'What this channel needs couldn’t be read.';
     return error ? <ErrorNote reason={reason} onRetry={reload} /> : null;
   }
-  const { steps, env = [] } = data;
+  const { steps, env } = data;
   if (steps.length === 0 && env.length === 0) {
     return (
       <p className="flex items-center gap-2 text-sm">
@@ -191,9 +170,9 @@ function StepRow({
   const done = step.status === 'done';
   const [checking, check, problem] = useTry(async () => {
     const path = `${channelPath(appId, channelId)}/setup/${encodeURIComponent(step.id)}/verify`;
-    const reply = await call<SetupStep>({ path, method: 'POST', body: { deployUrl } });
+    const reply = await call({ reads: SetupStep, path, method: 'POST', body: { deployUrl } });
     if (!reply.ok) return reply.error.message || 'That couldn’t be checked. Try again.';
-    if (reply.data?.status !== 'done') return 'This isn’t done yet, as far as can be seen from here.';
+    if (reply.data.status !== 'done') return 'This isn’t done yet, as far as can be seen from here.';
     onChanged();
   });
   return (

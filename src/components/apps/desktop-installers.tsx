@@ -7,9 +7,9 @@ import {
   type DesktopTarget,
   type DesktopTargets,
   INSTALLER_CONFIG_FILE,
-  type PublishedInstaller,
 } from '@/common/apps/builds';
 import type { AppRecord } from '@/common/records/app';
+import type { PublishedInstaller } from '@/common/records/desktop-release';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote, PanelCaption, SegmentedTabs, Spinner } from '@/src/components/kit';

@@ -3,11 +3,12 @@
 import { useState } from 'react';
 import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
+import { Manifests } from '@/common/records/app-type';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import type { CreateAppState } from '@/src/components/conversation/use-create-app';
 import { Button, ErrorNote, Field, Input, Modal, Textarea } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { type ManifestEntry, type NewAppChoice, newAppChoices } from './app-catalog.pure';
+import { type NewAppChoice, newAppChoices } from './app-catalog.pure';
 import { CreateAppSteps } from './create-app-steps';
 import { useAppTypeCatalog } from './use-app-type-catalog';
 
@@ -38,7 +39,7 @@ export function NewAppDialog({
   progress,
 }: NewAppDialogProps) {
   const { types } = useAppTypeCatalog();
-  const { data } = useQuarnFetch<{ manifests?: ManifestEntry[] }>('/manifests');
+  const { data } = useQuarnFetch('/manifests', { reads: Manifests });
   const [chosen, setChosen] = useState<NewAppChoice | null>(null);
   const [name, setName] = useState('');
   const [request, setRequest] = useState('');

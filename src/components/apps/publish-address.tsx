@@ -4,6 +4,7 @@ import { Check, Link2 } from 'lucide-react';
 import { useState } from 'react';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
+import { AppAddresses, GivenAddress } from '@/common/records/deployment';
 import { Button, Input, SegmentedTabs, StatusPill, useBusy } from '@/src/components/kit';
 import { useDeployments } from '@/src/quarn-client/use-publishing';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -18,7 +19,7 @@ const ENVIRONMENTS = [
 export function PublishAddress({ projectId, appId }: { projectId: string; appId: string }) {
   const call = useQuarnAction();
   const base = `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(appId)}`;
-  const info = useQuarnFetch<{ hostname?: string | null }>(`${base}/web-info`);
+  const info = useQuarnFetch(`${base}/web-info`, { reads: AppAddresses });
   const { data } = useDeployments(projectId, appId);
   const [environment, setEnvironment] = useState<Environment>('production');
   const [typed, setTyped] = useState<string | null>(null);
@@ -31,7 +32,8 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
     if (!hostname.trim() || busy) return;
     setNotice(null);
     const body = { environment, hostname: hostname.trim(), exactHostname: true };
-    const reply = await call<{ hostname?: string; full_hostname?: string }>({
+    const reply = await call({
+      reads: GivenAddress,
       path: `${base}/deployments/publish`,
       method: 'POST',
       body,

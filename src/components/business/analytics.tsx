@@ -1,32 +1,18 @@
 'use client';
 
 import { CreditCard, ShieldAlert } from 'lucide-react';
+import { SalesOverview } from '@/common/records/commerce';
 import { Card, EmptyState, ErrorNote, RefreshButton, Spinner } from '@/src/components/kit';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { currencyOf } from './commerce/commerce-records';
 
-interface Overview {
-  totals?: Partial<
-    Record<
-      | 'revenue'
-      | 'paid_orders'
-      | 'total_orders'
-      | 'average_order_value'
-      | 'new_customers'
-      | 'total_customers',
-      number
-    >
-  >;
-  top_products?: { product_id: string | null; name?: string | null; units: number; revenue: number }[];
-  currency?: string | null;
-}
-
 /** How the last 30 days went, as the cloud adds it up. */
 export function BusinessAnalytics({ projectId }: { projectId: string }) {
-  const { data, error, loading, refreshing, awaitingApproval, reload } = useQuarnFetch<Overview>(
+  const { data, error, loading, refreshing, awaitingApproval, reload } = useQuarnFetch(
     projectId ? businessPath(projectId, 'analytics', 'business', 'overview') : null,
+    { reads: SalesOverview },
   );
   if (loading && !data) return <Spinner className="p-8" label="Loading analytics…" />;
   if (awaitingApproval && !data) {
@@ -46,26 +32,26 @@ export function BusinessAnalytics({ projectId }: { projectId: string }) {
         </RefreshButton>
       </header>
       {error ? <ErrorNote reason={error.message} onRetry={reload} /> : null}
-      {/* Zeros would pass for figures. */}
-      {error && !data ? null : <Figures {...data} />}
+      {data ? <Figures {...data} /> : null}
     </section>
   );
 }
 
-function Figures({ totals = {}, top_products = [], currency }: Overview) {
-  const money = (amount: unknown) => formatMoney(amount, currencyOf(currency));
+function Figures({ totals, top_products, currency }: SalesOverview) {
+  const money = (amount: number | null | undefined) => formatMoney(amount, currencyOf(currency));
+  const count = (number: number | null | undefined) => String(number ?? '—');
   return (
     <>
       <div className="grid grid-cols-2 gap-3 lg:grid-cols-5">
-        <StatCard label="Revenue (30d)" value={money(totals.revenue)} />
+        <StatCard label="Revenue (30d)" value={money(totals?.revenue)} />
         <StatCard
           label="Paid orders"
-          value={String(totals.paid_orders ?? 0)}
-          sub={`of ${totals.total_orders ?? 0} total`}
+          value={count(totals?.paid_orders)}
+          sub={`of ${count(totals?.total_orders)} total`}
         />
-        <StatCard label="Avg order value" value={money(totals.average_order_value)} />
-        <StatCard label="New customers" value={String(totals.new_customers ?? 0)} />
-        <StatCard label="Total customers" value={String(totals.total_customers ?? 0)} />
+        <StatCard label="Avg order value" value={money(totals?.average_order_value)} />
+        <StatCard label="New customers" value={count(totals?.new_customers)} />
+        <StatCard label="Total customers" value={count(totals?.total_customers)} />
       </div>
       <Card className="p-4">
         <h3 className="mb-2 font-medium">Top products</h3>
@@ -78,7 +64,7 @@ function Figures({ totals = {}, top_products = [], currency }: Overview) {
                 <span title={name || product_id || ''} className="min-w-0 flex-1 truncate">
                   {name || product_id}
                 </span>
-                <span className="text-muted-foreground">{units} sold</span>
+                <span className="text-muted-foreground">{count(units)} sold</span>
                 <span className="w-28 text-right font-medium">{money(revenue)}</span>
               </li>
             ))}

@@ -2,6 +2,7 @@
 
 import { ImageIcon, Upload } from 'lucide-react';
 import { type DragEvent, useId, useRef, useState } from 'react';
+import { SentFile } from '@/common/records/stored-object';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, cn, ErrorNote, Input, Spinner } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
@@ -50,21 +51,21 @@ export function ImageUploadField({
     if (!file.type.startsWith('image/')) return refuse('Please choose a JPEG, PNG, GIF, or WebP image.');
     if (file.size > MAX_BYTES) return refuse('Image must be smaller than 8MB.');
     onUploads?.(1);
-    const reply = await write(async () => {
+    await write(async () => {
       const address = await readAsDataUrl(file).catch(() => null);
       if (!address) return { ok: false, error: { message: 'Couldn’t read the selected file.' } };
       const dataBase64 = address.slice(address.indexOf(',') + 1);
-      const sent = await call<{ url?: string } | null>({
+      const sent = await call({
+        reads: SentFile,
         path: businessPath(projectId, 'storage', 'upload'),
         method: 'POST',
         // Another picture of the same name is shown elsewhere, and would be replaced.
         body: { filename: `${Date.now().toString(36)}-${file.name}`, folder, dataBase64 },
       });
-      return sent.ok && !sent.data?.url ? { ok: false } : sent;
+      if (sent.ok) onChange(sent.data.url);
+      return sent;
     }, 'Upload failed. Please try again.');
     onUploads?.(-1);
-    const url = (reply?.data as { url?: string } | undefined)?.url;
-    if (url) onChange(url);
   };
   const drop = (event: DragEvent) => {
     event.preventDefault();

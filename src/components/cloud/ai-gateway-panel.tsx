@@ -2,19 +2,18 @@
 
 import { Sparkles } from 'lucide-react';
 import type { AgentModelOption } from '@/common/agents/detection';
+import { ProjectUsage } from '@/common/records/credit';
 import { Card, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** The models that a project's agents can use without a subscription of their owner's, and what is left to pay them. */
 export function AiGatewayPanel({ projectId }: { projectId: string }) {
-  const usage = useQuarnFetch<{ credits?: { used?: number; available?: number } }>(
-    businessPath(projectId, 'usage'),
-  );
+  const usage = useQuarnFetch(businessPath(projectId, 'usage'), { reads: ProjectUsage });
   const { data, error, loading, reload } = useQuarnFetch<{ models: AgentModelOption[] | null }>(
     '/local-agents/brimlet_code/models',
   );
-  const { used, available } = usage.data?.credits ?? {};
+  const { used = null, available = null } = usage.data?.credits ?? {};
   const models = data?.models ?? [];
   const groups = [...new Set(models.map(({ group }) => group))];
   if (loading) return <Spinner label="Reading the models…" />;
@@ -25,16 +24,13 @@ export function AiGatewayPanel({ projectId }: { projectId: string }) {
         Brimlet Code and the agents in the cloud use these models, also without a subscription of yours. They
         are paid with your organization’s credits.
       </p>
-      {available === undefined || used === undefined ? null : (
+      {available === null || used === null ? null : (
         <dl className="flex gap-8">
-          {[
-            ['Credits left', available],
-            ['Used this month', used],
-          ].map(([name, amount]) => (
+          {Object.entries({ 'Credits left': available, 'Used this month': used }).map(([name, amount]) => (
             <div key={name}>
               <dt className="text-faint text-xs">{name}</dt>
               <dd className="font-semibold text-xl tabular-nums">
-                {Number(amount).toLocaleString(undefined, { maximumFractionDigits: 2 })}
+                {amount.toLocaleString(undefined, { maximumFractionDigits: 2 })}
               </dd>
             </div>
           ))}

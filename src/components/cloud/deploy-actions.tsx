@@ -2,8 +2,9 @@
 
 import { Rocket, Upload } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { AppFolder } from '@/common/apps/app-folder';
 import type { Environment } from '@/common/apps/ship-status';
+import { AppFolder } from '@/common/records/app-folder';
+import { listOf } from '@/common/records/schema';
 import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { useOpenApp } from '@/src/components/apps/use-open-app';
@@ -26,7 +27,10 @@ export function DeployActions({
   webAppId: string;
   onDeployStarted?: (environment: Environment) => void;
 }) {
-  const { data: folders } = useQuarnFetch<AppFolder[]>('/app-folders', { query: { project: projectId } });
+  const { data: folders } = useQuarnFetch('/app-folders', {
+    reads: listOf(AppFolder),
+    query: { project: projectId },
+  });
   // Never another app's folder: its code would be published under this one's name.
   const folder = folders?.find(({ web_app_id, exists }) => exists && web_app_id === webAppId);
   const cwd = folder?.local_path ?? null;

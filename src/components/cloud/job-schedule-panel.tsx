@@ -3,6 +3,8 @@
 import { Clock, Play, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import type { ScheduleAnswer, ScheduleEntry } from '@/common/apps/schedule';
+import { JobAnswer } from '@/common/records/job-run';
+import { maybe } from '@/common/records/schema';
 import { untilLabel } from '@/common/text/relative-time.pure';
 import {
   Button,
@@ -30,12 +32,6 @@ import {
 const DOT = { idle: 'idle', passed: 'success', attention: 'waiting', failed: 'failed' } as const;
 const CAPTION = 'When this job runs, read from its own code — no deploy needed.';
 
-interface JobAnswer {
-  ok: boolean;
-  status?: number | null;
-  error?: string | null;
-}
-
 /** When an app's job runs next, and a way to run it now. */
 export function JobSchedulePanel({ appId, appName }: { appId: string; appName?: string }) {
   const call = useQuarnAction();
@@ -46,7 +42,7 @@ export function JobSchedulePanel({ appId, appName }: { appId: string; appName?: 
 
   const [running, runOnce] = useBusy(async () => {
     setMessage(null);
-    const reply = await call<JobAnswer>({ path: `${path}/run`, method: 'POST', body: {} });
+    const reply = await call({ reads: maybe(JobAnswer), path: `${path}/run`, method: 'POST', body: {} });
     if (!reply.ok) setMessage(reply.error.message || 'The run could not be started.');
     else setMessage(wordsFor(reply.data, appName));
     reload();

@@ -1,8 +1,3 @@
-export interface GeneratedImage {
-  publicUrl: string;
-  filename: string;
-}
-
 export interface ImageBrand {
   colors: readonly { role: string; value: string }[];
   style: string;

@@ -1,7 +1,8 @@
-import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import type { MessageMention } from '@/common/records/mention';
 import { postChannelMessage } from '@/src/actions/project-channels';
+import type { DaemonRequest } from '@/src/quarn-client/ask-daemon';
 
 /** What works, or worked: a local agent with its model and effort. */
 export interface Runner {
@@ -33,7 +34,7 @@ export type TurnRefusal =
   'empty' | 'no_workspace' | 'unsupported' | 'agent_not_available' | 'agent_busy' | 'failed';
 export type TurnResult = { ok: true } | { ok: false; reason: TurnRefusal; message?: string };
 
-export type SendCall = <T = unknown>(request: ApiFetchRequest) => Promise<ApiFetchResult<T>>;
+export type SendCall = <T = unknown>(request: DaemonRequest<T>) => Promise<ApiFetchResult<T>>;
 
 export const conversationTurnPath = (id: string) => `/conversations/${encodeURIComponent(id)}/turn`;
 export const channelTurnPath = (id: string) => `/project-channels/${encodeURIComponent(id)}/turn`;

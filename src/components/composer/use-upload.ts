@@ -15,7 +15,7 @@ export function useUpload(tag: string, failure: string) {
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   return async ({ file, ...attached }: PromptFile & { file: File }): Promise<UploadedFile> => {
     const { filename, mediaType } = attached;
-    const stored = await uploadFileMultipart({
+    const { url } = await uploadFileMultipart({
       file: await readAsDataUrl(file),
       file_name: filename,
       file_type: mediaType,
@@ -26,7 +26,6 @@ export function useUpload(tag: string, failure: string) {
     }).catch(({ message }: Error) => {
       throw new Error(`${failure} ${filename}. ${message}`);
     });
-    if (!stored?.url) throw new Error(`${failure} ${filename}`);
-    return { ...attached, url: stored.url, path: await pathOnThisComputer(file) };
+    return { ...attached, url, path: await pathOnThisComputer(file) };
   };
 }

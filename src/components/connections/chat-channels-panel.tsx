@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import { ChatProvider } from '@/common/records/chat-provider';
+import { ChatCheck, ChatProvider } from '@/common/records/chat-provider';
 import { listOf } from '@/common/records/schema';
 import {
   Button,
@@ -90,8 +90,13 @@ function ProviderRow({
   const [finding, setFinding] = useState<{ ok: boolean; text: string } | null>(null);
   const [checking, check] = useBusy(async () => {
     setFinding(null);
-    const verify = { path: `${path}/${encodeURIComponent(id)}/verify`, method: 'POST', body: {} };
-    const reply = await call<{ ok: boolean; message?: string }>(verify);
+    const verify = {
+      reads: ChatCheck,
+      path: `${path}/${encodeURIComponent(id)}/verify`,
+      method: 'POST',
+      body: {},
+    };
+    const reply = await call(verify);
     const ok = reply.ok && reply.data.ok;
     const reason = reply.ok ? reply.data.message : reply.error.message;
     setFinding({ ok, text: ok ? 'It works.' : reason || `${name} didn’t accept the keys.` });

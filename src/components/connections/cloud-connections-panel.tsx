@@ -2,7 +2,12 @@
 
 import { Check, Clock, ExternalLink, Plug, RefreshCw, Zap } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { type Connection, ConnectionList, type Toolkit } from '@/common/records/connection';
+import {
+  type Connection,
+  ConnectionList,
+  StartedConnection,
+  type Toolkit,
+} from '@/common/records/connection';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -62,14 +67,14 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   /** `renews` is the account that the new one takes the place of, once it can be used. */
   const connect = async ({ slug, name }: NamedToolkit, renews?: string) => {
     setNotice(null);
-    const request = { path: `${path}/connect`, method: 'POST', body: { toolkit: slug } };
-    const reply = await during(slug, call<{ oauth_url?: string; connection_id: string } | null>(request));
-    if (!reply.ok || !reply.data) {
-      const reason = reply.ok ? null : reply.error.message;
-      return setNotice({ tone: 'error', text: reason || `Could not connect ${name}.` });
+    const body = { toolkit: slug };
+    const request = { path: `${path}/connect`, method: 'POST', body, reads: StartedConnection };
+    const reply = await during(slug, call(request));
+    if (!reply.ok) {
+      return setNotice({ tone: 'error', text: reply.error.message || `Could not connect ${name}.` });
     }
     reload();
-    const { oauth_url: oauthUrl, connection_id: connectionId } = reply.data;
+    const { id: connectionId, redirectUrl: oauthUrl } = reply.data;
     if (!oauthUrl) {
       const text = `Could not start the ${name} sign-in — no link came back from the provider. Try again, and if it keeps happening the app may not be set up on this Brimlet yet.`;
       return setNotice({ tone: 'error', text });

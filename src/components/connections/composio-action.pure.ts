@@ -1,5 +1,5 @@
 import { parseJson } from '@/common/daemon/json.pure';
-import type { ComposioTool, ToolParameter } from '@/src/actions/composio';
+import type { ToolkitAction, ToolkitParameter } from '@/common/records/connection';
 
 /** What an action is called without its app's name in front: "GOOGLE_SHEETS_ADD_ROW" is "Add Row". */
 export function formatComposioActionName(action: string, toolkit: string): string {
@@ -21,7 +21,7 @@ export function parameterLine(names: readonly string[]): string {
 
 /** What a filled form sends. A field left empty isn't sent unless the action needs it. */
 export function argumentsOf(
-  { properties = {}, required = [] }: NonNullable<ComposioTool['function']['parameters']>,
+  { properties, required }: ToolkitAction['parameters'],
   form: Readonly<Record<string, string>>,
 ): Record<string, unknown> {
   const sent = Object.entries(properties).flatMap(([name, parameter]) => {
@@ -33,7 +33,7 @@ export function argumentsOf(
   return Object.fromEntries(sent);
 }
 
-function argumentOf({ type, default: initial }: ToolParameter, text: string): unknown {
+function argumentOf({ type, default: initial }: ToolkitParameter, text: string): unknown {
   if (type === 'number' || type === 'integer') {
     if (!text.trim()) return initial;
     const number = Number(text);

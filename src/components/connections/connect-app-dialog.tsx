@@ -4,6 +4,7 @@ import { ExternalLink } from 'lucide-react';
 import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { authConfigKey, connectionName, normalizeToolkitName } from '@/common/connections/toolkits.pure';
+import type { CredentialField } from '@/common/records/connection';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
   authorizeComposioToolkit,
@@ -14,7 +15,7 @@ import {
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Modal, Spinner, useBusyWith } from '@/src/components/kit';
 import { AppPicker } from './app-picker';
-import { type CredentialField, CredentialInputForm } from './credential-input-form';
+import { CredentialInputForm } from './credential-input-form';
 import { followSignIn } from './follow-sign-in';
 
 /** Without a sign-in page there is nobody to wait for. */
@@ -81,7 +82,7 @@ export function ConnectAppDialog({
   const askWhatItNeeds = async (toolkit: string) => {
     const config = await getAuthConfigByToolkitSlug(authConfigKey(toolkit));
     const signsIn = !config || config.authScheme === 'OAUTH2';
-    const fields = signsIn ? [] : await getToolkitInitiationFields(config.toolkit.slug, config.authScheme);
+    const fields = signsIn ? [] : await getToolkitInitiationFields(config.toolkit, config.authScheme);
     if (fields.length === 0) await signIn(toolkit);
     else setStage({ at: 'credentials', toolkit, fields });
   };

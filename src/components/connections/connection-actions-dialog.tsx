@@ -4,13 +4,12 @@ import { Play } from 'lucide-react';
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
+import type { ToolkitAction, ToolkitParameter } from '@/common/records/connection';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
-  type ComposioTool,
   executeComposioTool,
   getAllComposioToolsForToolkit,
   getRawToolsByToolSlug,
-  type ToolParameter,
 } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import {
@@ -30,8 +29,6 @@ import {
 } from '@/src/components/kit';
 import { argumentsOf, formatComposioActionName, parameterLine } from './composio-action.pure';
 import { ToolkitIcon } from './connection-mark';
-
-type Action = ComposioTool['function'];
 
 /** What agents can do in an app, each to be tried once. */
 export function ConnectionActionsDialog({
@@ -56,11 +53,9 @@ export function ConnectionActionsDialog({
   if (!open) return null;
 
   const sought = search.toLowerCase();
-  const shown = tools
-    ?.map((tool) => tool.function)
-    .filter(({ name, description = '' }) =>
-      [name, description].some((text) => text.toLowerCase().includes(sought)),
-    );
+  const shown = tools?.filter(({ slug, description = '' }) =>
+    [slug, description].some((text) => text.toLowerCase().includes(sought)),
+  );
   return (
     <Modal
       width="wide"
@@ -95,7 +90,7 @@ export function ConnectionActionsDialog({
           <ul className="divide-y rounded-lg border">
             {shown.map((action) => (
               <ActionCard
-                key={action.name}
+                key={action.slug}
                 action={action}
                 toolkitSlug={toolkitSlug}
                 displayName={displayName}
@@ -110,16 +105,16 @@ export function ConnectionActionsDialog({
 }
 
 interface ActionProps {
-  action: Action;
+  action: ToolkitAction;
   toolkitSlug: string;
   displayName: string;
   projectId: string;
 }
 
 function ActionCard(props: ActionProps) {
-  const { name, description, parameters } = props.action;
-  const title = formatComposioActionName(name, props.toolkitSlug);
-  const properties = Object.entries(parameters?.properties ?? {});
+  const { slug, description, parameters } = props.action;
+  const title = formatComposioActionName(slug, props.toolkitSlug);
+  const properties = Object.entries(parameters.properties);
   const listId = useId();
   const [expanded, setExpanded] = useState(false);
   const [trying, setTrying] = useState(false);
@@ -128,7 +123,7 @@ function ActionCard(props: ActionProps) {
       <div className="flex items-start gap-3">
         <div className="min-w-0 flex-1">
           <h3 className="font-medium text-sm">{title}</h3>
-          <p className="line-clamp-2 text-muted-foreground text-sm">{description || name}</p>
+          <p className="line-clamp-2 text-muted-foreground text-sm">{description || slug}</p>
         </div>
         <Button size="xs" variant="outline" aria-label={`Run ${title}`} onClick={() => setTrying(true)}>
           <Play aria-hidden="true" />
@@ -156,7 +151,7 @@ function ActionCard(props: ActionProps) {
                 key={key}
                 name={key}
                 parameter={parameter}
-                required={parameters?.required?.includes(key) ?? false}
+                required={parameters.required.includes(key)}
               />
             ))}
           </ul>
@@ -173,7 +168,7 @@ function ParameterRow({
   required,
 }: {
   name: string;
-  parameter: ToolParameter;
+  parameter: ToolkitParameter;
   required: boolean;
 }) {
   const { type, description, enum: values, default: initial } = parameter;
@@ -200,7 +195,7 @@ const refusalIn = (data: unknown): string | null =>
   isRecord(data) && data.successful === false ? (textOf(data.error) ?? 'The app refused this.') : null;
 
 function TryActionDialog({
-  action: { name, parameters = {} },
+  action: { slug, parameters },
   title,
   displayName,
   projectId,
@@ -208,16 +203,16 @@ function TryActionDialog({
 }: ActionProps & { title: string; onClose: () => void }) {
   const [form, setForm] = useState<Record<string, string>>({});
   const [result, setResult] = useState<Result | null>(null);
-  const { data: record } = useCloudRead(`composio/tool ${name}`, () => getRawToolsByToolSlug(name));
+  const { data: record } = useCloudRead(`composio/tool ${slug}`, () => getRawToolsByToolSlug(slug));
 
   const [running, run] = useBusy(async () => {
     setResult(null);
     const outcome = await executeComposioTool({
       projectId,
-      toolSlug: name,
+      toolSlug: slug,
       payload: argumentsOf(parameters, form),
-      toolkitSlug: record?.toolkit?.slug ?? '',
-      toolkitVersion: record?.availableVersions?.[0] ?? '',
+      toolkitSlug: record?.toolkit ?? '',
+      toolkitVersion: record?.availableVersions[0] ?? '',
     }).then(
       (data): Result => {
         const error = refusalIn(data);
@@ -230,7 +225,7 @@ function TryActionDialog({
       toast.success('Action executed successfully', { description: `${title} completed successfully.` });
     else toast.error('Action execution failed', { description: outcome.error });
   });
-  const fields = Object.entries(parameters.properties ?? {});
+  const fields = Object.entries(parameters.properties);
   return (
     <Modal
       title={title}
@@ -246,7 +241,7 @@ function TryActionDialog({
           <Button
             size="sm"
             type="submit"
-            form={`try-${name}`}
+            form={`try-${slug}`}
             loading={running}
             icon={<Play aria-hidden="true" />}
           >
@@ -256,7 +251,7 @@ function TryActionDialog({
       }
     >
       <form
-        id={`try-${name}`}
+        id={`try-${slug}`}
         className="space-y-3"
         onSubmit={(event) => {
           event.preventDefault();
@@ -269,7 +264,7 @@ function TryActionDialog({
             key={key}
             name={key}
             parameter={parameter}
-            required={parameters.required?.includes(key) ?? false}
+            required={parameters.required.includes(key)}
             value={form[key] ?? ''}
             onChange={(value) => setForm({ ...form, [key]: value })}
           />
@@ -294,7 +289,7 @@ function ParameterField({
   onChange,
 }: {
   name: string;
-  parameter: ToolParameter;
+  parameter: ToolkitParameter;
   required: boolean;
   value: string;
   onChange: (value: string) => void;

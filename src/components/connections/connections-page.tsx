@@ -4,12 +4,9 @@ import { Plug, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { connectionName } from '@/common/connections/toolkits.pure';
+import type { ConnectedAccount } from '@/common/records/connection';
 import { messageOf } from '@/common/text/error-message.pure';
-import {
-  type ConnectedAccount,
-  deleteComposioConnectedAccount,
-  getAllUserConnections,
-} from '@/src/actions/composio';
+import { deleteComposioConnectedAccount, getAllUserConnections } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { Button, ConfirmDialog, EmptyState, ErrorNote, Skeleton } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
@@ -24,8 +21,6 @@ export function ConnectionsPage() {
   if (!projectId) return <EmptyState title="No project is open">Choose one at the top left.</EmptyState>;
   return <Connections key={projectId} projectId={projectId} />;
 }
-
-const slugOf = ({ toolkit, appUniqueId }: ConnectedAccount) => toolkit?.slug ?? appUniqueId ?? '';
 
 function Connections({ projectId }: { projectId: string }) {
   const { data, error, loading, reload } = useCloudRead(
@@ -47,7 +42,7 @@ function Connections({ projectId }: { projectId: string }) {
     } catch (failure) {
       return messageOf(failure) || 'Could not remove this connection.';
     }
-    toast.success(`${connectionName(slugOf(removing!))} was disconnected.`);
+    toast.success(`${connectionName(removing!.toolkit)} was disconnected.`);
     reload();
     return null;
   };
@@ -84,7 +79,7 @@ function Connections({ projectId }: { projectId: string }) {
                   projectId={projectId}
                   connection={account}
                   onRemove={() => setRemoving(account)}
-                  onReauthorize={() => setConnecting({ toolkit: slugOf(account), renews: account.id })}
+                  onReauthorize={() => setConnecting({ toolkit: account.toolkit, renews: account.id })}
                 />
               ))}
             </div>
@@ -99,7 +94,7 @@ function Connections({ projectId }: { projectId: string }) {
         <ConnectAppDialog
           projectId={projectId}
           {...connecting}
-          connected={data?.filter(({ status }) => status === 'ACTIVE').map(slugOf)}
+          connected={data?.filter(({ status }) => status === 'ACTIVE').map(({ toolkit }) => toolkit)}
           onClose={() => {
             setConnecting(null);
             reload();
@@ -109,7 +104,7 @@ function Connections({ projectId }: { projectId: string }) {
       ) : null}
       {removing ? (
         <ConfirmDialog
-          title={`Remove ${connectionName(slugOf(removing))}?`}
+          title={`Remove ${connectionName(removing.toolkit)}?`}
           description="The agents and automations of this project can’t use this account any more. You can connect it again."
           action="Remove"
           onConfirm={() => remove(removing)}

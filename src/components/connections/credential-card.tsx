@@ -3,7 +3,7 @@
 import { Check, MousePointerClick, RefreshCw, X } from 'lucide-react';
 import { useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
-import type { ConnectedAccount } from '@/src/actions/composio';
+import type { ConnectedAccount } from '@/common/records/connection';
 import { Button } from '@/src/components/kit';
 import { AccountCard } from './account-card';
 import { ConnectionActionsDialog } from './connection-actions-dialog';
@@ -16,7 +16,7 @@ const TIME = new Intl.DateTimeFormat('en-US', {
   hour: '2-digit',
   minute: '2-digit',
 });
-const timeOf = (value: string | undefined) => (value ? TIME.format(new Date(value)) : '—');
+const timeOf = (value: string | null) => (value ? TIME.format(new Date(value)) : '—');
 
 /** One connected account: whether it can be used, and what to do when it can't. */
 export function CredentialCard({
@@ -31,7 +31,7 @@ export function CredentialCard({
   projectId: string;
 }) {
   const [open, setOpen] = useState(false);
-  const slug = connection.toolkit?.slug ?? connection.appUniqueId ?? '';
+  const { toolkit: slug } = connection;
   const title = connectionName(slug);
   const active = connection.status === 'ACTIVE';
   const enabled = active && !connection.isDisabled;

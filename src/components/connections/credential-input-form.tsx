@@ -1,16 +1,8 @@
 'use client';
 
 import { useState } from 'react';
+import type { CredentialField } from '@/common/records/connection';
 import { Button, Field, ValueInput } from '@/src/components/kit';
-
-export interface CredentialField {
-  name: string;
-  displayName: string;
-  description?: string;
-  /** "password" hides what is typed. */
-  type?: string;
-  required?: boolean;
-}
 
 /** What an app wants to be given before it lets anyone in. */
 export function CredentialInputForm({

@@ -1,8 +1,8 @@
 'use client';
 
 import { useMemo } from 'react';
-import type { AiRequest } from '@/common/cards/ai-request';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
+import type { AiRequest } from '@/common/records/ai-request';
 import {
   getAiAgentTaskById,
   getAiAgentTaskHistoryWithSteps,

@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback, useState } from 'react';
+import { AppRecord } from '@/common/records/app';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -81,7 +82,7 @@ export async function createApp(
   let appId = made;
   if (!appId) {
     onProgress({ phase: 'infra' });
-    const reply = await call<{ id?: string }>({ path: '/apps', method: 'POST', body: input });
+    const reply = await call({ reads: AppRecord, path: '/apps', method: 'POST', body: input });
     appId = reply.data?.id;
     if (!appId) {
       const message =

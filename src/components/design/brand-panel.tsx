@@ -2,7 +2,8 @@
 
 import { Palette } from 'lucide-react';
 import { useState } from 'react';
-import type { BrandFiles, DesignSyncResult } from '@/common/design/design-records';
+import type { DesignSyncResult } from '@/common/design/design-records';
+import { BrandFiles } from '@/common/records/brand-file';
 import { plural } from '@/common/text/title-case.pure';
 import { BusinessSettingsForm } from '@/src/components/business/business-settings-form';
 import { Button, Card, EmptyState, ErrorNote, Spinner, useTry } from '@/src/components/kit';
@@ -16,7 +17,7 @@ export function BrandPanel({ projectId }: { projectId: string }) {
   const call = useQuarnAction();
   const path = `/projects/${encodeURIComponent(projectId)}/design`;
   const { settings, brand, error, loading, reload } = useBrand(projectId);
-  const files = useQuarnFetch<BrandFiles>(`${path}/files`);
+  const files = useQuarnFetch(`${path}/files`, { reads: BrandFiles });
   const [editing, setEditing] = useState(false);
   const [result, setResult] = useState<DesignSyncResult | null>(null);
 

@@ -3,11 +3,8 @@
 import { Check, Copy, Sparkles, Star } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
-import {
-  type GeneratedImage,
-  type ImageBrand,
-  promptWithBrand,
-} from '@/src/components/common/image-generation.pure';
+import { type GeneratedImage, GeneratedImages } from '@/common/records/generated-images';
+import { type ImageBrand, promptWithBrand } from '@/src/components/common/image-generation.pure';
 import { Button, Card, Checkbox, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { Notice } from './notice';
@@ -31,13 +28,14 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
   const [generating, generate, error] = useTry(async (reference?: string) => {
     if (!prompt.trim()) return;
     setNote(null);
-    const answer = await call<{ images?: GeneratedImage[]; texts?: string[] }>({
+    const answer = await call({
+      reads: GeneratedImages,
       path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
       method: 'POST',
       body: { prompt: sent, ...(reference && { referenceImageUrls: [reference] }) },
     });
     if (!answer.ok) return answer.error.message || "Couldn't generate that image.";
-    const { images: made = [], texts = [] } = answer.data;
+    const { images: made, texts } = answer.data;
     setImages((before) => [...made, ...before]);
     setNote(
       texts.join(' ') || (made.length === 0 ? 'The model returned no image and gave no reason.' : null),

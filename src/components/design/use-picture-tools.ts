@@ -4,9 +4,9 @@ import { useState } from 'react';
 import type { DesignPage, SavedAsset } from '@/common/design/design-records';
 import type { InspectedNode } from '@/common/design/frame-messages';
 import { MOST_PICTURE_BYTES, PICTURE_TOO_LARGE } from '@/common/design/picture-limit';
+import { GeneratedImages } from '@/common/records/generated-images';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
-import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
 import { useBusy } from '@/src/components/kit';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -51,7 +51,8 @@ export function usePictureTools(
     generate: (prompt) =>
       run(async () => {
         const path = `/projects/${encodeURIComponent(projectId)}/images/generate`;
-        const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
+        const answer = await call({
+          reads: GeneratedImages,
           path,
           method: 'POST',
           body: { prompt },

@@ -3,7 +3,7 @@
 import type { ReactNode } from 'react';
 import { TableSummary } from '@/common/records/database';
 import { listOf } from '@/common/records/schema';
-import { StoredObjects } from '@/common/records/stored-object';
+import { StorageTotals, StoredObjects } from '@/common/records/stored-object';
 import { Workflow } from '@/common/records/workflow';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { Skeleton } from '@/src/components/kit';
@@ -76,9 +76,7 @@ export const fileLabel = (key: string): string => {
 
 export function useFilesSummary(projectId: string | null): CardSummary {
   const read = useQuarnFetch(projectPath(projectId, 'storage/hierarchy'), { reads: StoredObjects });
-  const { data: totals } = useQuarnFetch<{ totalFiles: number; totalSize: number }>(
-    projectPath(projectId, 'storage/stats'),
-  );
+  const { data: totals } = useQuarnFetch(projectPath(projectId, 'storage/stats'), { reads: StorageTotals });
   const files = (read.data?.files ?? []).toSorted(
     (a, b) => (Date.parse(b.lastModified ?? '') || 0) - (Date.parse(a.lastModified ?? '') || 0),
   );
@@ -91,7 +89,7 @@ export function useFilesSummary(projectId: string | null): CardSummary {
     secondary: formatFileSize(size),
   }));
   return {
-    count: countOf(total, 'file') + (totals ? ` · ${formatFileSize(totals.totalSize)}` : ''),
+    count: countOf(total, 'file') + (totals?.totalSize ? ` · ${formatFileSize(totals.totalSize)}` : ''),
     body: <List rows={rows} total={total} />,
   };
 }

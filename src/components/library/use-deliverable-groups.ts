@@ -1,9 +1,9 @@
 'use client';
 
 import { useMemo, useState } from 'react';
-import type { ConversationArtifact } from '@/common/records/conversation';
+import { ConversationArtifact } from '@/common/records/conversation';
 import { ProjectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
+import { listOf, type Schema } from '@/common/records/schema';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
@@ -92,7 +92,7 @@ async function readPage(project: string, page: number): Promise<Omit<Known, 'pag
   const [cloud, own] = await Promise.all([
     getAiAgentTasksByProjectId(project, true, { ...window, sort: 'desc' }),
     // A plain browser has no agents of its own.
-    quarnApi() ? rows<unknown>('/project-tasks', { project, includeArchived: true, ...window }) : [],
+    quarnApi() ? rows(ProjectTask, '/project-tasks', { project, includeArchived: true, ...window }) : [],
   ]);
   const groups = await Promise.all([
     ...cloud.map(async (task) => ({
@@ -101,14 +101,12 @@ async function readPage(project: string, page: number): Promise<Omit<Known, 'pag
       createdAt: task.created_at,
       artifacts: filesOfTask(await getAiAgentTaskArtifacts(task.id)),
     })),
-    ...own
-      .flatMap((row) => readAs(ProjectTask, row) ?? [])
-      .map(async (task) => ({
-        taskId: task.id,
-        title: task.title,
-        createdAt: task.createdAt ?? '',
-        artifacts: await filesOf(task.id, task.conversationId),
-      })),
+    ...own.map(async (task) => ({
+      taskId: task.id,
+      title: task.title,
+      createdAt: task.createdAt ?? '',
+      artifacts: await filesOf(task.id, task.conversationId),
+    })),
   ]);
   return {
     groups: merged(
@@ -125,12 +123,11 @@ async function filesOf(taskId: string, conversationId: string | null | undefined
     ...(conversationId ? [`/conversations/${encodeURIComponent(conversationId)}/artifacts`] : []),
   ];
   return filesOfProjectTask(
-    (await Promise.all(places.map((path) => rows<ConversationArtifact>(path)))).flat(),
+    (await Promise.all(places.map((path) => rows(ConversationArtifact, path)))).flat(),
   );
 }
 
-async function rows<T>(path: string, query?: Record<string, unknown>): Promise<T[]> {
+async function rows<T>(row: Schema<T>, path: string, query?: Record<string, unknown>): Promise<T[]> {
   // Its task or talk may be deleted meanwhile.
-  const data = await readDaemon<T[]>(path, query).catch(unlessMissing);
-  return Array.isArray(data) ? data : [];
+  return (await readDaemon(listOf(row), path, query).catch(unlessMissing)) ?? [];
 }

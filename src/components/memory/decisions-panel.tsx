@@ -3,7 +3,7 @@
 import { BookOpen, FileText } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import type { ArchitectureDecisionRow } from '@/common/records/project-memory';
+import { ArchitectureDecisionRow, DecisionPage } from '@/common/records/project-memory';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { useBusyWith } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
@@ -35,8 +35,11 @@ export function DecisionsPanel({
   const call = useQuarnAction();
   // What is recorded here also becomes a file in it.
   const { path: folder } = useEnsureProjectFolder(projectId);
-  const { list, tags, colorForTag, search, setSearch, query, setQuery } =
-    useRecordSearch<ArchitectureDecisionRow>(projectId, path);
+  const { list, tags, colorForTag, search, setSearch, query, setQuery } = useRecordSearch(
+    projectId,
+    path,
+    DecisionPage,
+  );
   const { rows } = list.paging;
   const [writing, setWriting] = useState(false);
   const [openId, setOpenId] = useState(first);
@@ -44,9 +47,9 @@ export function DecisionsPanel({
   const [busy, during] = useBusyWith();
   const listed = rows.find(({ id }) => id === openId);
   // An older one is in no list yet.
-  const single = useQuarnFetch<ArchitectureDecisionRow>(
-    openId && !listed ? `${path}/${encodeURIComponent(openId)}` : null,
-  );
+  const single = useQuarnFetch(openId && !listed ? `${path}/${encodeURIComponent(openId)}` : null, {
+    reads: ArchitectureDecisionRow,
+  });
   const open = listed ?? (openId ? single.data : null);
 
   const settle = async ({ id }: ArchitectureDecisionRow, how: 'delete' | 'retire') => {

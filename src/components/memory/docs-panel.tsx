@@ -6,7 +6,7 @@ import { toast } from 'sonner';
 import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { DOC_KIND_OPTIONS, docKindLabel } from '@/common/memory/doc-kinds';
-import type { DocumentRow } from '@/common/records/project-memory';
+import { DocumentPage, DocumentRow } from '@/common/records/project-memory';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { ConfirmDialog, Select, useBusy } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
@@ -56,16 +56,17 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
   const path = `/projects/${encodeURIComponent(projectId)}/documents`;
   const call = useQuarnAction();
   const { apps } = useProjectApps(projectId);
-  const { list, tags, colorForTag, search, setSearch, query, setQuery } = useRecordSearch<DocumentRow>(
+  const { list, tags, colorForTag, search, setSearch, query, setQuery } = useRecordSearch(
     projectId,
     path,
+    DocumentPage,
   );
   const { rows } = list.paging;
   const [asked, setAsked] = useState<DocumentRow | null>(null);
   const appName = (id: string) => apps.find((app) => app.id === id)?.name || 'One app';
 
   const [creating, create] = useBusy(async () => {
-    const reply = await call<DocumentRow>({ path, method: 'POST', body: { title: 'Untitled' } });
+    const reply = await call({ reads: DocumentRow, path, method: 'POST', body: { title: 'Untitled' } });
     if (reply.ok) onOpen(reply.data.id);
     else toast.error(reply.error.message || 'The document couldn’t be created. Try again.');
   });

@@ -8,7 +8,7 @@ import { useCreateBlockNote } from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
-import type { DocumentRow } from '@/common/records/project-memory';
+import { DocumentRow } from '@/common/records/project-memory';
 import { uploadFileMultipart } from '@/src/actions/storage';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Chip, ErrorNote, labelChipStyle, labelColor, Select } from '@/src/components/kit';
@@ -67,7 +67,7 @@ export function DocumentEditor({
       opened,
       recovered: keys,
       textOf: textOfRow,
-      call,
+      call: (request) => call({ reads: DocumentRow, ...request }),
       read: () => ({ ...current.current, blocks: editor.document }),
       show: ({ blocks, ...rest }) => {
         current.current = rest;
@@ -198,7 +198,7 @@ function useUpload() {
   const userId = useBrimletUserStore(({ id }) => id);
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
   return async (file: File): Promise<string> => {
-    const stored = await uploadFileMultipart({
+    const { url } = await uploadFileMultipart({
       file: await readAsDataUrl(file),
       file_name: file.name,
       file_type: file.type,
@@ -207,7 +207,6 @@ function useUpload() {
       organization_id: organizationId,
       uploaded_by_user_id: userId,
     });
-    if (!stored?.url) throw new Error(`Failed to upload ${file.name}`);
-    return stored.url;
+    return url;
   };
 }

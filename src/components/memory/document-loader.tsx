@@ -3,7 +3,7 @@
 import dynamic from 'next/dynamic';
 import { useEffect, useState } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import type { DocumentRow } from '@/common/records/project-memory';
+import { DocumentRow } from '@/common/records/project-memory';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -37,7 +37,7 @@ export function DocumentLoader({
   useEffect(() => {
     let gone = false;
     setAnswer(null);
-    void call<DocumentRow>({ path }).then((reply) => {
+    void call({ reads: DocumentRow, path }).then((reply) => {
       if (!gone) setAnswer(reply);
     });
     return () => {

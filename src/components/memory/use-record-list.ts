@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useState } from 'react';
 import type { RecordPage } from '@/common/records/project-memory';
+import type { Schema } from '@/common/records/schema';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import {
   appendPage,
@@ -14,7 +15,11 @@ import {
 } from './record-paging.pure';
 
 /** Reads a list of records page after page. What is on screen stays until there is something to put in its place. */
-export function useRecordList<Row extends { id: string }>(path: string, query: RecordQuery) {
+export function useRecordList<Row extends { id: string }>(
+  path: string,
+  reads: Schema<RecordPage<Row>>,
+  query: RecordQuery,
+) {
   const key = queryKey(query);
   const [kept, setKept] = useState<PagingState<Row>>(() => emptyPaging(key));
   const [place, setPlace] = useState({ key, offset: 0 });
@@ -22,8 +27,9 @@ export function useRecordList<Row extends { id: string }>(path: string, query: R
   if (place.key !== key) setPlace({ key, offset: 0 });
   const offset = place.key === key ? place.offset : 0;
   // Also with more in view: new records come on top.
-  const first = useQuarnFetch<RecordPage<Row>>(path, { query: pageParams(query, 0) });
-  const later = useQuarnFetch<RecordPage<Row>>(offset > 0 ? path : null, {
+  const first = useQuarnFetch(path, { reads, query: pageParams(query, 0) });
+  const later = useQuarnFetch(offset > 0 ? path : null, {
+    reads,
     query: pageParams(query, offset),
   });
   const { error, loading, refreshing, awaitingApproval, reload } = offset > 0 ? later : first;

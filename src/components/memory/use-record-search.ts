@@ -1,6 +1,8 @@
 'use client';
 
 import { useEffect, useMemo, useState } from 'react';
+import type { RecordPage } from '@/common/records/project-memory';
+import type { Schema } from '@/common/records/schema';
 import type { RecordQuery } from './record-paging.pure';
 import { useRecordList } from './use-record-list';
 import { useProjectRecordTags } from './use-record-tags';
@@ -11,10 +13,11 @@ const TYPING_MS = 250;
 export function useRecordSearch<Row extends { id: string; labels: string[] }>(
   projectId: string,
   path: string,
+  reads: Schema<RecordPage<Row>>,
 ) {
   const [search, setSearch] = useState('');
   const [query, setQuery] = useState<RecordQuery>({});
-  const list = useRecordList<Row>(path, query);
+  const list = useRecordList(path, reads, query);
   const { rows } = list.paging;
   const tagging = useProjectRecordTags(
     projectId,

@@ -1,6 +1,8 @@
 'use client';
 
 import { useMemo } from 'react';
+import { listOf } from '@/common/records/schema';
+import { LabelRow } from '@/common/records/work-item';
 import { labelColor } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -14,9 +16,9 @@ export function useProjectRecordTags(
   projectId: string,
   used: readonly (readonly string[])[],
 ): { tags: RecordTag[]; colorForTag: (name: string) => string } {
-  const { data } = useQuarnFetch<{ name: string; color: string | null }[]>(
-    `/projects/${encodeURIComponent(projectId)}/labels`,
-  );
+  const { data } = useQuarnFetch(`/projects/${encodeURIComponent(projectId)}/labels`, {
+    reads: listOf(LabelRow),
+  });
   return useMemo(() => {
     const known = new Map<string, RecordTag>();
     const add = (given: string, color?: string | null) => {

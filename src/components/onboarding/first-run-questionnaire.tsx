@@ -4,12 +4,8 @@ import { ArrowRight } from 'lucide-react';
 import { usePathname } from 'next/navigation';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
-import {
-  getQuestionnaire,
-  type QuestionnaireAnswers,
-  saveQuestionnaire,
-  skipQuestionnaire,
-} from '@/src/actions/organizations';
+import type { QuestionnaireAnswers } from '@/common/records/account';
+import { getQuestionnaire, saveQuestionnaire, skipQuestionnaire } from '@/src/actions/organizations';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { useLocalAgents } from '@/src/components/agents/use-local-agents';
 import { Button, Input, Modal, Textarea, useBusy } from '@/src/components/kit';

@@ -1,4 +1,4 @@
-import type { QuestionnaireAnswers } from '@/src/actions/organizations';
+import type { QuestionnaireAnswers } from '@/common/records/account';
 
 type AnswerKey = Exclude<keyof QuestionnaireAnswers, 'description'>;
 

@@ -2,7 +2,8 @@
 
 import { useCallback } from 'react';
 import { toast } from 'sonner';
-import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import type { DaemonRequest } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { problemOf } from './use-write';
 
@@ -16,10 +17,10 @@ export function useToldChange() {
   const call = useQuarnAction();
   return useCallback(
     async <T>(
-      request: ApiFetchRequest,
+      request: DaemonRequest<T>,
       { done, failed, isDone }: { done?: string; failed: string; isDone?: (data: T) => boolean },
     ): Promise<{ reply: ApiFetchResult<T>; problem: string | null }> => {
-      const reply = await call<T>(request);
+      const reply = await call(request);
       const problem =
         reply.ok && isDone && !isDone(reply.data) ? { reason: failed } : problemOf(reply, failed, RETRY_NOTE);
       if (!problem) {

@@ -1,7 +1,7 @@
 'use client';
 
 import { useRouter } from 'next/navigation';
-import type { AiRequest } from '@/common/cards/ai-request';
+import type { AiRequest } from '@/common/records/ai-request';
 import { getAiRequestsByProjectId } from '@/src/actions/ai-requests';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { aiTaskHref } from '@/src/components/common/page-links.pure';

@@ -5,6 +5,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { agentProductName } from '@/common/agents/agent-catalogue';
 import { prettyModelName } from '@/common/agents/model-names.pure';
+import { type ActivityEntry, ActivityPage } from '@/common/records/project-activity';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { activityAge } from '@/common/text/relative-time.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
@@ -15,30 +16,12 @@ import { type Log, useLog } from '@/src/quarn-client/use-log';
 const DAYS = 7;
 const PAGE = 6;
 
-interface ActivityEntry {
-  id: string;
-  role: string | null;
-  agentType: string | null;
-  agentModel: string | null;
-  agentEffort: string | null;
-  taskId?: string | null;
-  taskRef: string | null;
-  title?: string | null;
-  source?: string | null;
-  at: string;
-}
-
-interface ActivityPage {
-  rows: ActivityEntry[];
-  hasMore?: boolean;
-}
-
 /** The newest first, page by page. */
 function activityOf(projectId: string): Log<ActivityPage> {
   const read = async (offset = 0): Promise<ActivityPage> => {
     const query = { projectId, days: DAYS, limit: PAGE, offset };
-    const { rows = [], hasMore } = (await readDaemon<ActivityPage>('/project-activity', query)) ?? {};
-    return { rows, hasMore: hasMore ?? rows.length === PAGE };
+    const page = await readDaemon(ActivityPage, '/project-activity', query);
+    return { ...page, hasMore: page.hasMore ?? page.rows.length === PAGE };
   };
   // Work that ends meanwhile pushes rows onto the next page, where they come a second time.
   const joined = (newer: ActivityEntry[], older: ActivityEntry[]) => {

@@ -1,8 +1,8 @@
 'use client';
 
 import { useCallback } from 'react';
-import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/records/app';
+import type { AppFolder } from '@/common/records/app-folder';
 import { Conversation } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
@@ -72,8 +72,8 @@ export function useAppConversation({
       if (found) return found.id;
     }
     const body = { projectId, webAppId, title: app.name, scopeType: 'app' };
-    const reply = await call<{ id?: string }>({ path: '/conversations', method: 'POST', body });
-    if (!reply.data?.id) throw new Error(reply.error?.message || 'The conversation couldn’t be opened.');
+    const reply = await call({ reads: Conversation, path: '/conversations', method: 'POST', body });
+    if (!reply.ok) throw new Error(reply.error?.message || 'The conversation couldn’t be opened.');
     talks.reload();
     return reply.data.id;
   };

@@ -1,9 +1,9 @@
 'use client';
 
 import { useEffect, useState } from 'react';
-import type { AppFolder } from '@/common/apps/app-folder';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { AppRecord } from '@/common/records/app';
+import type { AppFolder } from '@/common/records/app-folder';
 import { track } from '@/src/analytics/analytics';
 import { usePublishing } from '@/src/quarn-client/use-publishing';
 import { type PublishState, readPublishState } from './publish-state.pure';

@@ -1,23 +1,23 @@
 'use client';
 
-import type { AppFolder } from '@/common/apps/app-folder';
 import { buildQuarnAppMentionValue, parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import type { AppRecord } from '@/common/records/app';
+import { AppFolder } from '@/common/records/app-folder';
 import type { MessageMention } from '@/common/records/mention';
+import { listOf, record } from '@/common/records/schema';
+import { VideoWorkspace } from '@/common/records/video-workspace';
 import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { SendTarget } from './send-target.pure';
 import { findWorkspaceRefs } from './workspace-refs.pure';
 
-interface Workspace {
-  name: string;
-  local_path: string;
-}
-
 /** Where on this computer the things lie that a message speaks of. */
 export function useMessageFolders(projectId: string) {
   const call = useQuarnAction();
-  const { data, reload } = useQuarnFetch<AppFolder[]>('/app-folders', { query: { project: projectId } });
+  const { data, reload } = useQuarnFetch('/app-folders', {
+    reads: listOf(AppFolder),
+    query: { project: projectId },
+  });
 
   /** An app without a folder gets one. */
   const folderOf = async ({ id, name }: AppRecord, latest?: AppFolder | null): Promise<string> => {
@@ -40,7 +40,8 @@ export function useMessageFolders(projectId: string) {
   const mentionWorkspaces = async (text: string): Promise<MessageMention[]> => {
     const replies = await Promise.all(
       findWorkspaceRefs(text).map(({ query: mention }) =>
-        call<{ workspace: Workspace }>({
+        call({
+          reads: record({ workspace: VideoWorkspace }),
           path: '/creative/workspaces/resolve',
           query: { project: projectId, mention },
         }),

@@ -3,8 +3,9 @@
 import { useCallback, useEffect, useState } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
+import { AppVariable } from '@/common/records/app-variable';
 import { AppVersion } from '@/common/records/app-version';
-import type { Deployment } from '@/common/records/deployment';
+import { AppAddresses, type Deployment } from '@/common/records/deployment';
 import { Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
 import { isLiveDomain } from '@/src/components/apps/domains.pure';
@@ -32,9 +33,9 @@ export function useReleaseReview({
     reads: listOf(AppVersion),
     query: { webAppId, limit: LISTED },
   });
-  const info = useQuarnFetch<{ production_url?: string | null }>(`${app}/web-info`);
+  const info = useQuarnFetch(`${app}/web-info`, { reads: AppAddresses });
   const domains = useQuarnFetch(`${app}/domains`, { reads: listOf(Domain) });
-  const variables = useQuarnFetch<unknown[]>(`${app}/envs`);
+  const variables = useQuarnFetch(`${app}/envs`, { reads: listOf(AppVariable) });
 
   const { deployments, progress, send } = publishing;
   const isReleased = ({ environment, status }: Deployment, where: string) =>

@@ -1,8 +1,8 @@
 'use client';
 
 import { useEffect, useMemo, useRef, useState } from 'react';
-import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/records/app';
+import type { AppFolder } from '@/common/records/app-folder';
 import { answerTo, type ComposedMessage } from '@/src/components/composer/send-target.pure';
 import type { ComposerHandle } from '@/src/components/composer/task-composer';
 import { keepUnsent } from '@/src/components/composer/unsent';

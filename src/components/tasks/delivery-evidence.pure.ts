@@ -2,6 +2,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { leafOf } from '@/common/files/extensions.pure';
 import { folderLabel } from '@/common/files/path-text.pure';
 import type { ProjectTask } from '@/common/records/project-task';
+import type { StepAttempt } from '@/common/records/step-attempt';
 import { hasBrokenOff, isFinished } from '@/common/tasks/task-status.pure';
 import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -155,13 +156,7 @@ const NOUNS: Readonly<Record<string, string>> = {
 
 export const artifactLabel = (kind: string, count: number) => plural(count, NOUNS[kind] ?? kind);
 
-export interface Attempt {
-  attempt: number;
-  status: string;
-  agent_type?: string | null;
-  started_at?: string | null;
-  ended_at?: string | null;
-}
+export type Attempt = Omit<StepAttempt, 'id' | 'subtask_id'>;
 
 const SETTLED = ['passed', 'completed', 'accepted', 'ready'];
 

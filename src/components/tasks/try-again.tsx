@@ -2,17 +2,11 @@
 
 import { useState } from 'react';
 import type { ConversationMessage } from '@/common/records/conversation';
+import { JobRuns } from '@/common/records/job-run';
 import { isNews } from '@/common/steps/talk.pure';
 import { Button, ErrorNote } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { useTurnWatch } from './use-turn-watch';
-
-interface Job {
-  id: string;
-  runKey: string;
-  status: string;
-  endedAt: string | null;
-}
 
 /** Below a turn that failed: the same request once more, as it was sent. */
 export function TryAgain({
@@ -28,7 +22,7 @@ export function TryAgain({
   const last = messages.at(-1);
   // How a run ended is the last that is said of it.
   const mayHaveFailed = !running && last !== undefined && last.role === 'system' && isNews(last);
-  const { data } = useQuarnFetch<{ jobs: Job[] }>(mayHaveFailed ? '/jobs' : null);
+  const { data } = useQuarnFetch(mayHaveFailed ? '/jobs' : null, { reads: JobRuns });
   const job = data?.jobs.find(({ runKey }) => runKey === conversationId);
   const failed =
     mayHaveFailed && job?.status === 'failed' && Date.parse(job.endedAt ?? '') >= Date.parse(last.created_at);
@@ -43,7 +37,7 @@ export function TryAgain({
 /** The same below an AI task that an agent on this computer failed at. */
 export function TryTaskAgain({ taskId, onBegun }: { taskId: string; onBegun: () => void }) {
   const call = useQuarnAction();
-  const { data } = useQuarnFetch<{ jobs: Job[] }>('/jobs');
+  const { data } = useQuarnFetch('/jobs', { reads: JobRuns });
   const job = data?.jobs.find(({ runKey }) => runKey === taskId);
   if (!job) return null;
   const retry = async () => {

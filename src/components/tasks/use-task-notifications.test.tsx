@@ -2,8 +2,8 @@
 
 import { renderHook } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
-import type { AiRequest } from '@/common/cards/ai-request';
 import type { TaskStep } from '@/common/records/ai-agent-task';
+import type { AiRequest } from '@/common/records/ai-request';
 import { useAiRequestNotifications, useTaskNotifications } from './use-task-notifications';
 
 const rung: string[] = [];

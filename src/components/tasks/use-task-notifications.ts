@@ -1,8 +1,8 @@
 'use client';
 
 import { useEffect, useEffectEvent, useRef } from 'react';
-import type { AiRequest } from '@/common/cards/ai-request';
 import type { TaskStep } from '@/common/records/ai-agent-task';
+import type { AiRequest } from '@/common/records/ai-request';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { plainText, recall, remember } from '@/src/quarn-client/remembered';

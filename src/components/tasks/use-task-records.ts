@@ -3,7 +3,8 @@
 import { useMemo } from 'react';
 import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import { ProjectTask } from '@/common/records/project-task';
-import { listOf, readAs } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
+import { StepAttempt } from '@/common/records/step-attempt';
 import { isResult } from '@/src/components/files/deliverables.pure';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -32,11 +33,9 @@ export function useTaskArtifacts(taskId: string | null | undefined) {
   return { ...state, artifacts: useMemo(() => data?.filter(isResult) ?? NONE, [data]) };
 }
 
-type StepAttempt = Attempt & { id: string; subtask_id: string };
-
 /** Every attempt at the steps of a task, by step. */
 export function useTaskAttempts(taskId: string | null | undefined): ReadonlyMap<string, readonly Attempt[]> {
-  const { data } = useQuarnFetch<StepAttempt[]>(part(taskId, 'runs'));
+  const { data } = useQuarnFetch(part(taskId, 'runs'), { reads: listOf(StepAttempt) });
   return useMemo(() => grouped(data ?? [], ({ subtask_id }) => subtask_id), [data]);
 }
 
@@ -70,10 +69,10 @@ export function useCheckSteps(conversationId: string | null | undefined, steps: 
 
 /** The project's tasks, newest first. */
 export function useBoardTasks(projectId: string | null | undefined, enabled = true) {
-  const { data, ...state } = useQuarnFetch<unknown[]>(projectId ? '/project-tasks' : null, {
+  const { data, ...state } = useQuarnFetch(projectId ? '/project-tasks' : null, {
+    reads: listOf(ProjectTask),
     query: { project: projectId },
     enabled,
   });
-  const tasks = useMemo(() => (data ?? []).flatMap((row) => readAs(ProjectTask, row) ?? []), [data]);
-  return { ...state, tasks };
+  return { ...state, tasks: data ?? NONE };
 }

@@ -200,7 +200,7 @@ function Apps({ member, projectId, onChange }: PartProps & { projectId: string }
     ) : null;
   }
   const slugs = data.flatMap(({ status, toolkit }) =>
-    status === 'ACTIVE' && toolkit ? toolkit.slug.toUpperCase() : [],
+    status === 'ACTIVE' && toolkit ? toolkit.toUpperCase() : [],
   );
   const connected = [...new Set([...slugs, ...(member.apps ?? [])])].sort();
   if (connected.length === 0) return null;

@@ -1,11 +1,11 @@
 'use client';
 
 import { useState } from 'react';
+import type { AiUsageLogRow } from '@/common/records/ai-usage';
 import { durationLabel } from '@/common/text/duration.pure';
 import { getAiUsageLogs } from '@/src/actions/usage';
 import { cn, SegmentedTabs } from '@/src/components/kit';
 import { FoldedPanel, ModelLabel, NUMBER, Pager, ReadState, TABLE, Unread } from './chart-pieces';
-import type { AiUsageLogRow } from './usage-records';
 import {
   ENDING_FILTERS,
   endingOf,
@@ -17,11 +17,6 @@ import {
   WINDOWS,
 } from './usage-words.pure';
 import { useUsageRead } from './use-usage-read';
-
-interface LogPage {
-  rows: AiUsageLogRow[];
-  nextCursor: string | null;
-}
 
 /** Stands for an empty value, which a choice can't have. */
 const EVERY = 'every';
@@ -40,12 +35,12 @@ export function AiCallLogPanel({ organizationId }: { organizationId: string }) {
   const cursor = cursors.at(-1);
   const { data, loading, failed, retry } = useUsageRead(
     open && organizationId ? `logs ${organizationId} ${window} ${filter} ${cursor}` : null,
-    async () =>
-      (await getAiUsageLogs(organizationId, {
+    () =>
+      getAiUsageLogs(organizationId, {
         ...rangeOf(window, 7),
         cursor,
         finish_reason: filter === EVERY ? undefined : filter,
-      })) as LogPage | null,
+      }),
   );
 
   const choose = (set: (value: string) => void) => (value: string) => {
@@ -143,7 +138,7 @@ function CallRow(row: AiUsageLogRow) {
       </td>
       <td>{productLabel(row.surface)}</td>
       <td className={NUMBER} title={callsHint(modelCalls)}>
-        {modelCalls === null ? '—' : formatCount(modelCalls)}
+        {formatCount(modelCalls)}
       </td>
       <td className={NUMBER}>{formatCredits(row.creditsSpent)}</td>
       <td className={cn(NUMBER, 'whitespace-nowrap')} title={tokensHint(row)}>

@@ -1,5 +1,4 @@
 import { ProjectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { unlessMissing } from '@/src/actions/cloud-error';
@@ -28,8 +27,8 @@ export async function readChargedTask(taskId: string): Promise<ChargedTask | nul
       href: aiTaskHref(inCloud.id),
     };
   }
-  const onBoard = await readDaemon(`/project-tasks/${encodeURIComponent(taskId)}`).catch(unlessMissing);
-  const task = readAs(ProjectTask, onBoard);
+  const path = `/project-tasks/${encodeURIComponent(taskId)}`;
+  const task = await readDaemon(ProjectTask, path).catch(unlessMissing);
   if (!task) return null;
   const agent = getLocalAgentInfo(task.agentType);
   return {

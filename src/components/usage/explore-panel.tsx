@@ -1,11 +1,11 @@
 'use client';
 
 import { useState } from 'react';
+import type { AiUsageExplore } from '@/common/records/ai-usage';
 import { getAiUsageExplore } from '@/src/actions/usage';
 import { cn, Select } from '@/src/components/kit';
 import { colourOf, FoldedPanel, ModelLabel, NUMBER, ReadState, TABLE, TrendLine } from './chart-pieces';
 import { linePoints } from './usage-charts.pure';
-import type { AiUsageExploreResult, ExploreRow } from './usage-records';
 import {
   DIMENSIONS,
   formatCount,
@@ -31,13 +31,7 @@ export function ExplorePanel({ organizationId }: { organizationId: string }) {
   const subgroup = split === NO_SPLIT ? undefined : split;
   const { data, loading, failed, retry } = useUsageRead(
     open && organizationId ? `explore ${organizationId} ${metric} ${group} ${split} ${window}` : null,
-    async () =>
-      (await getAiUsageExplore(organizationId, {
-        ...rangeOf(window, 30),
-        metric,
-        group,
-        subgroup,
-      })) as AiUsageExploreResult | null,
+    () => getAiUsageExplore(organizationId, { ...rangeOf(window, 30), metric, group, subgroup }),
   );
 
   const chooseGroup = (chosen: string) => {
@@ -93,15 +87,16 @@ function InlineSelect({
   );
 }
 
-function PivotTable({ metric, group, subgroup, window: { interval }, rows }: AiUsageExploreResult) {
+function PivotTable({ metric, group, subgroup, window: { interval }, rows }: AiUsageExplore) {
   const peak = Math.max(0, ...rows.flatMap(({ series }) => series.map(({ value }) => value)));
   const isCount = METRICS.find(({ value }) => value === metric)?.kind === 'count';
   const format = isCount ? formatCount : formatCredits;
   const groupLabel = labelOf(DIMENSIONS, group);
   const and = subgroup ? ` and ${labelOf(DIMENSIONS, subgroup).toLowerCase()}` : '';
-  const nameOf = ({ key, subKey }: ExploreRow) =>
+  const nameOf = ({ key, subKey }: AiUsageExplore['rows'][number]) =>
     keyLabel(key, group) + (subKey === undefined ? '' : ` · ${keyLabel(subKey, subgroup)}`);
-  const idOf = ({ key, subKey }: ExploreRow) => (subKey === undefined ? key : `${key} · ${subKey}`);
+  const idOf = ({ key, subKey }: AiUsageExplore['rows'][number]) =>
+    subKey === undefined ? key : `${key} · ${subKey}`;
   return (
     <div className="overflow-x-auto">
       <table className={cn(TABLE, 'min-w-180')}>

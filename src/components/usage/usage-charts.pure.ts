@@ -1,4 +1,4 @@
-import type { AiUsageSummary, ExploreRow, UsageBucket } from './usage-records';
+import type { AiUsageExplore, AiUsageSummary } from '@/common/records/ai-usage';
 
 /** What the charts of the usage page are drawn from. */
 
@@ -15,7 +15,9 @@ const OWN_SERIES = 6;
 export const OTHER = 'Other';
 
 /** One layer for each row, the largest first; past the sixth they are one. */
-export function buildStack(rows: readonly Pick<ExploreRow, 'key' | 'subKey' | 'series'>[]): Stack | null {
+export function buildStack(
+  rows: readonly Pick<AiUsageExplore['rows'][number], 'key' | 'subKey' | 'series'>[],
+): Stack | null {
   if (rows.length === 0) return null;
   const buckets = [...new Set(rows.flatMap(({ series }) => series.map(({ at }) => at)))].sort();
   const layers = new Map<string, number[]>();
@@ -54,9 +56,8 @@ export function linePoints(values: readonly number[], scale?: number): string {
 }
 
 /** Nothing when there was nothing to compare with. */
-export function changeSince(current: number, previous: number | undefined): number | null {
-  const change = previous === undefined ? Number.NaN : (current - previous) / previous;
-  return Number.isFinite(change) ? change : null;
+export function changeSince(current: number | null, previous: number | null | undefined): number | null {
+  return current === null || !previous ? null : (current - previous) / previous;
 }
 
 export function changeText(change: number): string {
@@ -81,11 +82,13 @@ export interface Tile {
   meaning: Meaning;
 }
 
-const tokensOf = ({ inputTokens, outputTokens }: Pick<UsageBucket, 'inputTokens' | 'outputTokens'>) =>
-  inputTokens + outputTokens;
+type Bucket = AiUsageSummary['series'][number];
+
+export const tokensOf = ({ inputTokens, outputTokens }: Pick<Bucket, 'inputTokens' | 'outputTokens'>) =>
+  inputTokens === null && outputTokens === null ? null : (inputTokens ?? 0) + (outputTokens ?? 0);
 
 export function tilesOf({ totals, previous, series }: AiUsageSummary): Tile[] {
-  const trend = (value: (bucket: UsageBucket) => number) => series.map(value);
+  const trend = (value: (bucket: Bucket) => number | null) => series.map((bucket) => value(bucket) ?? 0);
   return [
     {
       label: 'Credits spent',
@@ -115,7 +118,7 @@ export function tilesOf({ totals, previous, series }: AiUsageSummary): Tile[] {
       label: 'Cache hit rate',
       value: totals.cacheHitRate,
       kind: 'rate',
-      trend: trend(({ cachedInputTokens }) => cachedInputTokens ?? 0),
+      trend: trend(({ cachedInputTokens }) => cachedInputTokens),
       change: changeSince(totals.cachedInputTokens, previous?.cachedInputTokens),
       meaning: 'up-good',
     },
@@ -123,9 +126,10 @@ export function tilesOf({ totals, previous, series }: AiUsageSummary): Tile[] {
       label: 'Credits / 1M tokens',
       value: totals.blendedCreditsPerMillionTokens,
       kind: 'credits',
-      trend: trend((bucket) =>
-        tokensOf(bucket) > 0 ? (bucket.creditsSpent / tokensOf(bucket)) * 1_000_000 : 0,
-      ),
+      trend: trend((bucket) => {
+        const tokens = tokensOf(bucket);
+        return tokens && ((bucket.creditsSpent ?? 0) / tokens) * 1_000_000;
+      }),
       change: null,
       meaning: 'up-bad',
     },

@@ -2,6 +2,7 @@
 
 import { TrendingDown, TrendingUp } from 'lucide-react';
 import { useState } from 'react';
+import type { AiUsageSummary } from '@/common/records/ai-usage';
 import { getAiUsageExplore, getAiUsageSummary } from '@/src/actions/usage';
 import { cn, SegmentedTabs } from '@/src/components/kit';
 import {
@@ -23,9 +24,9 @@ import {
   type Stack,
   type Tile,
   tilesOf,
+  tokensOf,
   toneOf,
 } from './usage-charts.pure';
-import type { AiUsageExploreResult, AiUsageSummary } from './usage-records';
 import {
   DIMENSIONS,
   formatCount,
@@ -51,9 +52,7 @@ export function UsageStatsPanel({ organizationId }: { organizationId: string }) 
       // The page also does without it.
       getAiUsageExplore(organizationId, { ...range, metric: 'credits', group: grouping }).catch(() => null),
     ]);
-    if (!summary) return null;
-    const rows = (stacked as AiUsageExploreResult | null)?.rows ?? [];
-    return { summary: summary as unknown as AiUsageSummary, stack: buildStack(rows) };
+    return { summary, stack: buildStack(stacked?.rows ?? []) };
   });
 
   return (
@@ -133,8 +132,8 @@ function Stats({
           parts={[{ key: 'Credits', values: values('creditsSpent') }]}
           format={formatCredits}
           noteFor={(index) => {
-            const { requests, inputTokens, outputTokens } = summary.series[index]!;
-            return `${formatCount(requests)} requests · ${formatCount(inputTokens + outputTokens)} tokens`;
+            const bucket = summary.series[index]!;
+            return `${formatCount(bucket.requests)} requests · ${formatCount(tokensOf(bucket))} tokens`;
           }}
           height={160}
         />
@@ -179,7 +178,7 @@ function StatTile({ label, value, kind, trend, change, meaning }: Tile) {
       </dt>
       <dd>
         <span className="mt-0.5 block truncate font-semibold text-xl tabular-nums">
-          {value === null ? '—' : FORMATS[kind](value)}
+          {FORMATS[kind](value)}
         </span>
         <span className="mt-1.5 flex h-7 items-center gap-2.5 text-xs">
           <TrendLine points={linePoints(trend)} className={cn('h-7 min-w-0 max-w-13.5 flex-1', tone)} />
@@ -200,7 +199,7 @@ function StatTile({ label, value, kind, trend, change, meaning }: Tile) {
 
 function BreakdownTable({ groups, grouping }: { groups: AiUsageSummary['groups']; grouping: string }) {
   const label = labelOf(DIMENSIONS, grouping, 'Breakdown');
-  const sum = groups.reduce((total, { creditsSpent }) => total + (creditsSpent || 0), 0);
+  const sum = groups.reduce((total, { creditsSpent }) => total + (creditsSpent ?? 0), 0);
   return (
     <div className="overflow-x-auto">
       <table className={cn(TABLE, 'min-w-130')}>
@@ -216,7 +215,7 @@ function BreakdownTable({ groups, grouping }: { groups: AiUsageSummary['groups']
           </tr>
         </thead>
         <tbody>
-          {groups.map(({ key, creditsSpent, requests, inputTokens, outputTokens }, index) => (
+          {groups.map(({ key, creditsSpent, requests, ...tokens }, index) => (
             <tr key={key}>
               <td>
                 <span className="flex items-center gap-2">
@@ -225,9 +224,9 @@ function BreakdownTable({ groups, grouping }: { groups: AiUsageSummary['groups']
                 </span>
               </td>
               <td className={NUMBER}>{formatCredits(creditsSpent)}</td>
-              <td className={NUMBER}>{formatShare(sum > 0 ? (creditsSpent || 0) / sum : 0)}</td>
+              <td className={NUMBER}>{formatShare(creditsSpent && creditsSpent / sum)}</td>
               <td className={NUMBER}>{formatCount(requests)}</td>
-              <td className={NUMBER}>{formatCount(inputTokens + outputTokens)}</td>
+              <td className={NUMBER}>{formatCount(tokensOf(tokens))}</td>
             </tr>
           ))}
         </tbody>

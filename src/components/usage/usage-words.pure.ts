@@ -37,19 +37,25 @@ export function rangeOf(window: string, otherwise: number, now = Date.now()): { 
   return { from: new Date(now - days * DAY).toISOString(), to: new Date(now).toISOString() };
 }
 
+/** For what nobody knows. */
+const UNKNOWN = '—';
+
 /** Credits are cents, and one turn may cost a small part of one. */
-export function formatCredits(credits: number): string {
+export function formatCredits(credits: number | null): string {
+  if (credits === null) return UNKNOWN;
   if (credits > 0 && credits < 0.001) return '<0.001';
   const digits = credits >= 1000 ? 0 : credits >= 1 ? 2 : 3;
   return credits.toLocaleString(undefined, { maximumFractionDigits: digits });
 }
 
 const compact = new Intl.NumberFormat('en', { notation: 'compact', maximumFractionDigits: 1 });
-export const formatCount = (count: number): string => compact.format(count);
+export const formatCount = (count: number | null): string =>
+  count === null ? UNKNOWN : compact.format(count);
 
-export const formatShare = (fraction: number): string => `${(100 * fraction).toFixed(1)}%`;
+export const formatShare = (fraction: number | null): string =>
+  fraction === null ? UNKNOWN : `${(100 * fraction).toFixed(1)}%`;
 export const formatRate = (fraction: number | null): string =>
-  fraction === null ? '—' : `${Math.round(100 * fraction)}%`;
+  fraction === null ? UNKNOWN : `${Math.round(100 * fraction)}%`;
 
 /** Days are those of the backend, which counts them in universal time. */
 export function bucketLabel(at: string, interval: string): string {
@@ -83,8 +89,8 @@ const ENDINGS: Readonly<Record<string, Ending>> = {
   cancelled: { label: 'Stopped', hint: 'Somebody stopped the turn.', tone: 'text-muted-foreground' },
 };
 
-export function endingOf(reason: string | undefined): Ending {
-  if (!reason) return { label: '—', hint: "We didn't record how this call ended.", tone: 'text-faint' };
+export function endingOf(reason: string | null): Ending {
+  if (!reason) return { label: UNKNOWN, hint: "We didn't record how this call ended.", tone: 'text-faint' };
   return Object.hasOwn(ENDINGS, reason)
     ? ENDINGS[reason]!
     : { label: reason, hint: reason, tone: 'text-faint' };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import type { AiUsageLogRow, AiUsageSummary } from '@/common/records/ai-usage';
 import { tokensHint } from './call-log-panel';
 import { buildStack, changeSince, changeText, linePoints, tilesOf, toneOf } from './usage-charts.pure';
-import type { AiUsageLogRow, AiUsageSummary } from './usage-records';
 
 test('stacks the six largest series and joins the rest, over every bucket that any of them has', () => {
   const rows = [8, 7, 6, 5, 4, 3, 2, 1].map((value, index) => ({

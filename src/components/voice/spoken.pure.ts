@@ -1,6 +1,6 @@
-import type { AiRequest } from '@/common/cards/ai-request';
 import { isRecord } from '@/common/daemon/json.pure';
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
+import type { AiRequest } from '@/common/records/ai-request';
 
 /** Tasks, what came of them and questions of agents, in sentences that are heard and not read; and answers given by voice. */
 

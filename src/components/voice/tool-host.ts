@@ -1,5 +1,5 @@
-import type { AiRequest } from '@/common/cards/ai-request';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
+import type { AiRequest } from '@/common/records/ai-request';
 import type { AiTaskRequest } from '@/common/tasks/ai-task-record.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { RequestOutcome } from '@/src/components/conversation/questions/requests/request-routing';

@@ -1,12 +1,7 @@
 import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import { isRecord } from '@/common/daemon/json.pure';
-import {
-  addMemory,
-  type FoundDocument,
-  type FoundMemory,
-  searchDocuments,
-  searchMemories,
-} from '@/src/actions/memory';
+import type { FoundDocument, FoundNote } from '@/common/records/memory-note';
+import { addMemory, searchDocuments, searchMemories } from '@/src/actions/memory';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { orSay, type ToolParams, textOf, type VoiceHost } from './tool-host';
@@ -26,10 +21,10 @@ function readMetadata(text: string): Record<string, unknown> | undefined {
 }
 
 const limitOf = (limit: unknown) => Math.max(1, Math.round(Number(limit))) || 5;
-const part = (text: string | undefined, length: number) => text?.slice(0, length);
+const part = (text: string | null, length: number) => text?.slice(0, length);
 const block = (pieces: readonly unknown[]) => pieces.filter(Boolean).join(' ');
 
-const memoryText = ({ title, memory, chunk, summary, similarity }: FoundMemory, index: number) =>
+const memoryText = ({ title, memory, chunk, summary, similarity }: FoundNote, index: number) =>
   block([
     `${index + 1}.`,
     title && `"${title}"`,
@@ -43,7 +38,7 @@ const documentText = ({ title, summary, chunks }: FoundDocument, index: number) 
     `${index + 1}.`,
     title && `"${title}"`,
     part(summary, 200),
-    chunks?.length && `(${chunks.length} matching sections)`,
+    chunks.length > 0 && `(${chunks.length} matching sections)`,
   ]);
 
 export const knowledgeTools = (host: () => VoiceHost) =>

@@ -7,7 +7,7 @@ import { createPortal } from 'react-dom';
 import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { agentTextInBrief } from '@/common/cards/agent-text.pure';
-import type { AiRequest } from '@/common/cards/ai-request';
+import type { AiRequest } from '@/common/records/ai-request';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { getAiRequestsByProjectId } from '@/src/actions/ai-requests';

@@ -27,8 +27,7 @@ const FRESH_MS = 30_000;
 
 async function connections(projectId: string): Promise<Found[]> {
   if (!projectId) return [];
-  return (await getAllUserConnections(projectId)).flatMap(({ toolkit, appUniqueId, status }): Found[] => {
-    const slug = toolkit?.slug || appUniqueId || '';
+  return (await getAllUserConnections(projectId)).flatMap(({ toolkit: slug, status }): Found[] => {
     if (!slug || status !== 'ACTIVE') return [];
     const icon = getNodeIcon(`composio_${slug}`);
     return [

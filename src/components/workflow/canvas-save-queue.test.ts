@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type CanvasOperation, CanvasSaveQueue, type CanvasSaveReply } from './canvas-save-queue';
+import type { CanvasSave } from '@/common/records/workflow';
+import { type CanvasOperation, CanvasSaveQueue } from './canvas-save-queue';
 
 vi.mock('@/src/actions/workflow-service', () => ({ updateWorkflowCanvas: vi.fn() }));
 
@@ -12,7 +13,7 @@ const move = (node_id: string, position_x: number): CanvasOperation => ({
 const gone = (node_id: string): CanvasOperation => ({ type: 'DELETE_NODE', node_id });
 
 let sent: { client_version: string; operations: CanvasOperation[] }[];
-let answers: (CanvasSaveReply | null | Promise<CanvasSaveReply | null>)[];
+let answers: (CanvasSave | null | Promise<CanvasSave | null>)[];
 let queue: CanvasSaveQueue;
 
 beforeEach(() => {
@@ -58,7 +59,7 @@ test('a batch that failed goes first when it is tried again, without any new edi
 });
 
 test('whoever asks for everything to be saved also waits for what was added on the way', async () => {
-  let answer = (_: CanvasSaveReply) => {};
+  let answer = (_: CanvasSave) => {};
   answers = [
     new Promise((done) => {
       answer = done;

@@ -1,3 +1,4 @@
+import type { CanvasSave } from '@/common/records/workflow';
 import { updateWorkflowCanvas } from '@/src/actions/workflow-service';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 
@@ -22,17 +23,10 @@ export type CanvasOperation =
     }
   | { type: 'DELETE_CONNECTION'; connection_id: string };
 
-export interface CanvasSaveReply {
-  version: string;
-  /** The real ids of what the batch made, by the ids that the canvas gave. */
-  created_nodes?: Record<string, string>;
-  created_connections?: Record<string, string>;
-}
-
 type Send = (request: {
   workflowId: string;
   payload: { client_version: string; operations: CanvasOperation[] };
-}) => Promise<CanvasSaveReply | null>;
+}) => Promise<CanvasSave | null>;
 
 const QUIET_MS = 2_000;
 const FIRST_RETRY_MS = 5_000;
@@ -44,13 +38,13 @@ const LAST_RETRY_MS = 60_000;
  */
 export class CanvasSaveQueue {
   onSaveStart?: () => void;
-  onSaveComplete?: (reply: CanvasSaveReply) => void;
+  onSaveComplete?: (reply: CanvasSave) => void;
   onSaveError?: (error: unknown) => void;
   onIdReconciled?: (tempId: string, id: string, kind: 'node' | 'connection') => void;
 
   private pendingOps: CanvasOperation[] = [];
   private timer: ReturnType<typeof setTimeout> | undefined;
-  private flight: Promise<CanvasSaveReply | null> | undefined;
+  private flight: Promise<CanvasSave | null> | undefined;
   private retryMs = FIRST_RETRY_MS;
   private destroyed = false;
   private readonly tellUnsaved = unsavedHolder('workflow', () => this.flush());
@@ -58,7 +52,7 @@ export class CanvasSaveQueue {
   constructor(
     readonly workflowId: string,
     private clientVersion = new Date().toISOString(),
-    private readonly send: Send = updateWorkflowCanvas as unknown as Send,
+    private readonly send: Send = updateWorkflowCanvas,
   ) {}
 
   get hasPendingOps(): boolean {
@@ -88,7 +82,7 @@ export class CanvasSaveQueue {
   }
 
   /** Sends what waits, also what was added while a batch was under way. Null when nothing was sent or saved. */
-  async flush(): Promise<CanvasSaveReply | null> {
+  async flush(): Promise<CanvasSave | null> {
     clearTimeout(this.timer);
     if (this.flight) await this.flight;
     // Whoever waited first has sent it.
@@ -106,7 +100,7 @@ export class CanvasSaveQueue {
     this.tellUnsaved(false);
   }
 
-  private async sendPending(): Promise<CanvasSaveReply | null> {
+  private async sendPending(): Promise<CanvasSave | null> {
     const operations = this.pendingOps;
     this.pendingOps = [];
     this.onSaveStart?.();
@@ -114,7 +108,7 @@ export class CanvasSaveQueue {
       const payload = { client_version: this.clientVersion, operations };
       const reply = await this.send({ workflowId: this.workflowId, payload });
       if (!reply) throw new Error('Canvas save returned empty response');
-      this.clientVersion = reply.version;
+      this.clientVersion = reply.version ?? this.clientVersion;
       this.retryMs = FIRST_RETRY_MS;
       for (const [tempId, id] of Object.entries(reply.created_nodes ?? {}))
         this.onIdReconciled?.(tempId, id, 'node');

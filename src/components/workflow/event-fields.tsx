@@ -1,7 +1,7 @@
 'use client';
 
+import type { ToolkitEvent } from '@/common/records/connection';
 import { titleCase } from '@/common/text/title-case.pure';
-import type { ToolkitEvent } from '@/src/actions/composio';
 import { Checkbox, Field, Input, OptionalNumberInput, Select } from '@/src/components/kit';
 import type { EventValues } from './event-settings.pure';
 
@@ -20,7 +20,7 @@ export function EventFields({
   errors?: Record<string, string>;
   onChange: (values: EventValues) => void;
 }) {
-  const properties = Object.entries(event.config?.properties ?? {});
+  const properties = Object.entries(event.config.properties);
   if (properties.length === 0)
     return <p className="text-muted-foreground text-sm">This event needs no settings.</p>;
   return properties.map(([name, { type, description, enum: options, nullable }]) => {

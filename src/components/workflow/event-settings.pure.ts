@@ -1,15 +1,13 @@
-import type { ToolkitEvent } from '@/src/actions/composio';
+import type { ToolkitEvent } from '@/common/records/connection';
 
 /** What an app's event asks for before it can start a workflow. */
 
 export type EventValues = Record<string, unknown>;
 
-const propertiesOf = ({ config }: ToolkitEvent) => Object.entries(config?.properties ?? {});
-
 /** A property that may not be absent and was left out. "No" and nought are answers. */
 export function missingSettings(event: ToolkitEvent, values: EventValues): Record<string, string> {
   return Object.fromEntries(
-    propertiesOf(event).flatMap(([name, { nullable }]) => {
+    Object.entries(event.config.properties).flatMap(([name, { nullable }]) => {
       const value = values[name];
       const empty = value === undefined || value === null || value === '';
       return nullable === false && empty ? [[name, 'This field is required']] : [];

@@ -3,11 +3,8 @@
 import { ArrowLeft, Clock, Play, Plug } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { authConfigKey } from '@/common/connections/toolkits.pure';
-import {
-  checkComposioCredentialForToolkit,
-  getToolkitEvents,
-  type ToolkitEvent,
-} from '@/src/actions/composio';
+import type { ToolkitEvent } from '@/common/records/connection';
+import { checkComposioCredentialForToolkit, getToolkitEvents } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { AppPicker } from '@/src/components/connections/app-picker';
 import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialog';

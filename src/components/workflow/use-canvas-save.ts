@@ -1,8 +1,9 @@
 'use client';
 
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { CanvasSave } from '@/common/records/workflow';
 import { messageOf } from '@/common/text/error-message.pure';
-import { type CanvasOperation, CanvasSaveQueue, type CanvasSaveReply } from './canvas-save-queue';
+import { type CanvasOperation, CanvasSaveQueue } from './canvas-save-queue';
 import { keepSaving } from './unsaved-work';
 
 /** Why it failed stays until a later save has worked. */
@@ -101,7 +102,7 @@ export function useCanvasSave(
           target_input,
         }),
       deleteConnection: (connection_id: string) => add({ type: 'DELETE_CONNECTION', connection_id }),
-      flush: async (): Promise<CanvasSaveReply | null> =>
+      flush: async (): Promise<CanvasSave | null> =>
         (await (current.current ?? left.current)?.flush()) ?? null,
       /** Whether something still waits to be saved. */
       hasUnsaved: () => current.current?.hasPendingOps ?? false,

@@ -3,13 +3,9 @@
 import { Check, ChevronLeft, ChevronRight, ExternalLink, KeyRound } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { WorkspaceSkill } from '@/common/channels/workspace';
-import { isRecord } from '@/common/daemon/json.pure';
+import type { RegistrySkill } from '@/common/records/registry-skill';
 import { readInstallCommand } from '@/common/workspace/skill-source.pure';
-import {
-  getRegistryCategories,
-  type RegistrySkill,
-  searchRegistrySkills,
-} from '@/src/actions/skills-registry';
+import { getRegistryCategories, searchRegistrySkills } from '@/src/actions/skills-registry';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { SkillAvatar } from '@/src/components/agents/registry-skills';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -30,10 +26,6 @@ import { addVariables, installSkill, type SkillTarget } from './skill-target';
 const PAGE = 20;
 const TYPING_MS = 400;
 const EVERY = 'All';
-
-const text = (value: unknown) => (typeof value === 'string' ? value : '');
-const variablesOf = ({ env_vars }: RegistrySkill) =>
-  (isRecord(env_vars) ? env_vars : {}) as Record<string, string>;
 
 /** Skills that Brimlet's own team has looked at, to be installed for one agent. */
 export function SkillRegistryBrowser({
@@ -82,7 +74,7 @@ export function SkillRegistryBrowser({
   };
 
   const skills = data?.data ?? [];
-  const total = data?.total ?? 0;
+  const total = data?.total ?? skills.length;
   const pages = Math.ceil(total / PAGE);
   const has = new Set(installed.map(({ name }) => skillSlug(name)));
   return (
@@ -127,20 +119,20 @@ export function SkillRegistryBrowser({
             <div className="min-w-0 flex-1">
               <p className="flex items-center gap-2">
                 <span className="truncate font-medium">{skill.name}</span>
-                <span className="shrink-0 text-faint text-xs">{text(skill.provider)}</span>
-                <StatusPill label={text(skill.category)} />
-                {Object.keys(variablesOf(skill)).length > 0 ? (
+                <span className="shrink-0 text-faint text-xs">{skill.provider}</span>
+                <StatusPill label={skill.category} />
+                {Object.keys(skill.env_vars).length > 0 ? (
                   <KeyRound aria-label="Requires configuration" className="size-3.5 shrink-0 text-faint" />
                 ) : null}
               </p>
-              <p className="line-clamp-2 text-muted-foreground text-xs">{text(skill.description)}</p>
+              <p className="line-clamp-2 text-muted-foreground text-xs">{skill.description}</p>
             </div>
             {skill.reference_url ? (
               <IconButton
                 size="xs"
                 label={`Read about ${skill.name}`}
                 title="Read about it"
-                onClick={() => openExternalUrl(text(skill.reference_url))}
+                onClick={() => openExternalUrl(skill.reference_url)}
               >
                 <ExternalLink aria-hidden="true" />
               </IconButton>
@@ -157,7 +149,7 @@ export function SkillRegistryBrowser({
                 aria-label={`Install ${skill.name}`}
                 disabled={installing !== null}
                 onClick={() =>
-                  Object.keys(variablesOf(skill)).length > 0
+                  Object.keys(skill.env_vars).length > 0
                     ? setAsking({ skill, values: {} })
                     : void install(skill, {})
                 }
@@ -175,7 +167,7 @@ export function SkillRegistryBrowser({
       {asking ? (
         <SkillConfigurationDialog
           skill={asking.skill.name}
-          variables={variablesOf(asking.skill)}
+          variables={asking.skill.env_vars}
           values={asking.values}
           onChange={(values) => setAsking({ ...asking, values })}
           onCancel={() => setAsking(null)}
@@ -192,7 +184,7 @@ async function installFromRegistry(
   skill: RegistrySkill,
   values: Record<string, string>,
 ): Promise<string | null> {
-  const command = text(skill.command);
+  const { command } = skill;
   const source = readInstallCommand(command);
   if (!source)
     return `Cannot parse install command for "${skill.name}". Try installing from the Custom Skills tab using the command: ${command}`;

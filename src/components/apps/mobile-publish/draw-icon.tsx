@@ -2,7 +2,7 @@
 
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
-import type { GeneratedImage } from '@/src/components/common/image-generation.pure';
+import { type GeneratedImage, GeneratedImages } from '@/common/records/generated-images';
 import { Button, ErrorNote, Field, Modal, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -24,7 +24,8 @@ export function DrawIcon({
   const [open, setOpen] = useState(false);
   const [idea, setIdea] = useState('');
   const [busy, draw, error] = useTry(async () => {
-    const answer = await call<{ images: GeneratedImage[]; texts: string[] }>({
+    const answer = await call({
+      reads: GeneratedImages,
       path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
       method: 'POST',
       body: { prompt: iconPrompt(idea, name) },

@@ -1,8 +1,9 @@
 'use client';
 
+import { AppLog } from '@/common/records/deployment';
 import { ErrorNote, PanelCaption, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { type BuildLogLine, LogLines } from './build-status';
+import { LogLines } from './build-status';
 
 const LOOK_MS = 5_000;
 const LINES = 200;
@@ -11,7 +12,8 @@ const LINES = 200;
 export function AppLogs({ projectId, appId }: { projectId: string; appId: string }) {
   const path = `/projects/${encodeURIComponent(projectId)}/logs`;
   const query = { webAppId: appId, lines: LINES };
-  const { data, error, loading, reload } = useQuarnFetch<{ entries: BuildLogLine[] }>(path, {
+  const { data, error, loading, reload } = useQuarnFetch(path, {
+    reads: AppLog,
     query,
     refreshMs: LOOK_MS,
   });

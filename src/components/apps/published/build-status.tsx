@@ -4,6 +4,7 @@ import { CircleAlert, CircleCheck, Terminal } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { DEPLOY_STAGE_LABELS, type DeployStage } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
+import type { LogLine } from '@/common/records/deployment';
 import { useLogEnd } from '@/src/components/common/use-log-end';
 import { cn, FoldMark, Spinner } from '@/src/components/kit';
 
@@ -55,13 +56,6 @@ export function DeployStageBar({
   );
 }
 
-export interface BuildLogLine {
-  ts?: string | number;
-  /** "stderr" and "error" tell what went wrong. */
-  level?: string;
-  message?: string;
-}
-
 /** More than that is read in a file, not here. */
 const SHOWN_LINES = 200;
 
@@ -73,7 +67,7 @@ export function BuildLogPanel({
   stage,
   className,
 }: {
-  logs: readonly BuildLogLine[];
+  logs: readonly LogLine[];
   stage?: DeployStage | null;
   className?: string;
 }) {
@@ -114,7 +108,7 @@ export function LogLines({
   empty,
   className,
 }: {
-  logs: readonly BuildLogLine[];
+  logs: readonly LogLine[];
   label: string;
   empty?: string;
   className?: string;

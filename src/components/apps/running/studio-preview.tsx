@@ -3,11 +3,11 @@
 import { AppWindow, ExternalLink, Play, RotateCw, Square } from 'lucide-react';
 import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useState } from 'react';
-import type { AppFolder } from '@/common/apps/app-folder';
 import { appServesAPage, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import type { AppRecord } from '@/common/records/app';
+import type { AppFolder } from '@/common/records/app-folder';
 import type { Deployment } from '@/common/records/deployment';
 import { AgentTryOut } from '@/src/components/apps/agent-try-out';
 import type { AreaId } from '@/src/components/apps/lifecycle.pure';

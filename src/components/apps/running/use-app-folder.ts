@@ -1,8 +1,9 @@
 'use client';
 
 import { useEffect } from 'react';
-import type { AppFolder } from '@/common/apps/app-folder';
 import type { AppRecord } from '@/common/records/app';
+import { AppFolder } from '@/common/records/app-folder';
+import { listOf } from '@/common/records/schema';
 import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
 import { useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -12,7 +13,8 @@ const LOOK_MS = 5_000;
 
 /** Where an app's code lies on this computer, and whether there is any yet. */
 export function useAppFolder(projectId: string, appId: string | null) {
-  const { data, reload } = useQuarnFetch<AppFolder[]>(appId ? '/app-folders' : null, {
+  const { data, reload } = useQuarnFetch(appId ? '/app-folders' : null, {
+    reads: listOf(AppFolder),
     query: { project: projectId, webAppId: appId },
     refreshMs: (rows) => (rows?.some(({ has_source }) => has_source) ? undefined : LOOK_MS),
   });

@@ -7,7 +7,8 @@ import { CardFiles } from './card-files';
 test('a file that is chosen stands on the card', async () => {
   const rows: object[] = [];
   const fetch = async ({ method, body }: { method?: string; body?: { fileName: string } }) => {
-    if (method === 'POST') rows.push({ ...body, storagePath: `/files/${body?.fileName}`, sizeBytes: 2 });
+    if (method === 'POST')
+      rows.push({ id: 'f', ...body, storagePath: `/files/${body?.fileName}`, sizeBytes: 2 });
     return { ok: true, status: 200, data: [...rows] };
   };
   Object.assign(window, { quarnApi: { fetch } });

@@ -1,7 +1,8 @@
 import { Paperclip } from 'lucide-react';
 import { useRef } from 'react';
 import { toast } from 'sonner';
-import type { AttachmentRow } from '@/common/records/work-item';
+import { listOf } from '@/common/records/schema';
+import { AttachmentRow } from '@/common/records/work-item';
 import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
@@ -14,7 +15,7 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 export function CardFiles({ path }: { path: string }) {
   const call = useQuarnAction();
   const chooser = useRef<HTMLInputElement>(null);
-  const { data, error, reload } = useQuarnFetch<AttachmentRow[]>(`${path}/attachments`);
+  const { data, error, reload } = useQuarnFetch(`${path}/attachments`, { reads: listOf(AttachmentRow) });
   /** Why it failed; null when it is there. */
   const send = async (file: File): Promise<string | null> => {
     const dataBase64 = (await readAsDataUrl(file)).split(',')[1] ?? '';

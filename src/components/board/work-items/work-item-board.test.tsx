@@ -105,7 +105,7 @@ test('a card has its files, and tells what its own agent said', { timeout: 60_00
   const answers: Record<string, object> = {
     '/projects/r/work-items': [{ ...card, labels: [], priority: 'low' }],
     '/projects/r/work-items/c/attachments': [
-      { fileName: 'door.png', storagePath: '/f/1-door.png', sizeBytes: 9 },
+      { id: 'f', fileName: 'door.png', storagePath: '/f/1-door.png', sizeBytes: 9 },
     ],
     '/conversations': [talk('x', 'other'), talk('t', 'c')],
     '/conversations/t/messages': [

@@ -12,7 +12,8 @@ import {
 } from '@dnd-kit/core';
 import { Circle, CircleCheck, CircleDot, Eye, type LucideIcon, Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { WorkItemRow } from '@/common/records/work-item';
+import { listOf } from '@/common/records/schema';
+import { WorkItemRow } from '@/common/records/work-item';
 import {
   isStatus,
   STATUS_META,
@@ -68,7 +69,10 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
   const path = `/projects/${encodeURIComponent(projectId)}/work-items`;
   const call = useQuarnAction();
   const [trying, setTrying] = useState(() => isLocalBoardMode(projectId));
-  const { data, error, loading, reload } = useQuarnFetch<WorkItemRow[]>(path, { refreshMs: LOOK_MS });
+  const { data, error, loading, reload } = useQuarnFetch(path, {
+    reads: listOf(WorkItemRow),
+    refreshMs: LOOK_MS,
+  });
   /** Holds until the card is read as it was changed, by whomever. */
   const [moved, setMoved] = useState<ReadonlyMap<string, Pick<WorkItemRow, 'status' | 'updatedAt'>>>(
     new Map(),

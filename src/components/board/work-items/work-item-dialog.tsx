@@ -2,7 +2,7 @@
 
 import { type FormEvent, useId, useState } from 'react';
 import { withChanges } from '@/common/daemon/json-changes.pure';
-import type { WorkItemRow } from '@/common/records/work-item';
+import { WorkItemRow } from '@/common/records/work-item';
 import {
   PRIORITY_META,
   STATUS_META,
@@ -86,11 +86,11 @@ export function WorkItemDialog({
     const body = changesOf(known, written);
     if (body.labels) {
       // They are stored as one: those that others added or took away since stay so.
-      const now = await call<WorkItemRow>({ path: own ?? '' });
+      const now = await call({ reads: WorkItemRow, path: own ?? '' });
       if (!now.ok) return now;
       body.labels = withChanges(now.data.labels, known.labels, wordsOf(labels));
     }
-    return call<WorkItemRow>({ path: own ?? '', method: 'PATCH', body });
+    return call({ path: own ?? '', method: 'PATCH', body });
   };
   const [busy, save, error] = useTry(async (handsOver?: boolean) => {
     if (busy) return;

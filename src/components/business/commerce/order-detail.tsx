@@ -1,7 +1,7 @@
 'use client';
 
 import type { ReactNode } from 'react';
-import { Customer, type Order } from '@/common/records/commerce';
+import { Customer, Order } from '@/common/records/commerce';
 import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { BusinessActionRow, type RecordAction } from '@/src/components/records/action-row';
 import { formatCellValue } from '@/src/components/records/cell-format.pure';
@@ -29,7 +29,7 @@ export function OrderDetail({
 }) {
   const call = useQuarnAction();
   const path = businessPath(projectId, 'orders', orderId);
-  const { data: order, error, reload } = useQuarnFetch<Order>(path);
+  const { data: order, error, reload } = useQuarnFetch(path, { reads: Order });
   const step = (key: string, label: string, body: object): RecordAction => ({
     key,
     label,

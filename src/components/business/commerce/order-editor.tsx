@@ -2,7 +2,7 @@
 
 import { Plus, Trash2 } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useRef } from 'react';
-import { Customer, type Order, type OrderMode, Product } from '@/common/records/commerce';
+import { Customer, Order, type OrderMode, Product } from '@/common/records/commerce';
 import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
@@ -92,7 +92,7 @@ export function OrderEditor({
   const update = async (id: string) => {
     const path = businessPath(projectId, 'orders', id);
     // An address is stored as one: what others changed of it since stays.
-    const now = await call<Order>({ path });
+    const now = await call({ reads: Order, path });
     if (!now.ok) return now;
     const stored = orderForm(now.data, defaultCurrency);
     const body = changesTo(orderBody(stored, now.data), orderBody(withEdits(stored, edits), now.data));

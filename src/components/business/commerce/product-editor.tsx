@@ -3,7 +3,8 @@
 import { Plus, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { BusinessConfig } from '@/common/records/business';
-import type { Product, ProductVariant } from '@/common/records/commerce';
+import { type Product, ProductVariant } from '@/common/records/commerce';
+import { listOf } from '@/common/records/schema';
 import { ImageUploadField } from '@/src/components/business/image-upload-field';
 import { useChanges } from '@/src/components/common/use-changes';
 import { Button, ErrorNote, IconButton, Input, Spinner } from '@/src/components/kit';
@@ -178,7 +179,7 @@ function Variants({
     let gone = false;
     setRead(null);
     const path = businessPath(projectId, 'products', productId, 'variants');
-    void call<ProductVariant[] | null>({ path }).then((reply) => {
+    void call({ reads: listOf(ProductVariant), path }).then((reply) => {
       if (gone) return;
       setRead(reply.ok ? {} : { error: reply.error.message });
       // They come newest first, and are added at the end.

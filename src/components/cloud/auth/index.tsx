@@ -3,6 +3,7 @@
 import { Cloud, KeyRound, MonitorSmartphone, Plus, UserRound, Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { EndUser, EndUserSession, SignInOwner, SignIn as SignInState } from '@/common/records/end-user';
+import { OutsidePage } from '@/common/records/outside-page';
 import { listOf } from '@/common/records/schema';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
@@ -200,11 +201,14 @@ function Ownership({ projectId }: { projectId: string }) {
   const { data, reload } = useQuarnFetch(businessPath(projectId, 'auth', 'mode'), { reads: SignInOwner });
   const [busy, claim] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'auth', 'transfer-ownership'), method: 'POST' };
-    const { reply, problem } = await change<{ url?: string } | null>(request, {
-      isDone: (answer) => Boolean(answer?.url),
-      done: 'Opening Neon to finish claiming your auth provider…',
-      failed: 'Failed to start ownership transfer.',
-    });
+    const { reply, problem } = await change(
+      { reads: OutsidePage, ...request },
+      {
+        isDone: (answer) => Boolean(answer.url),
+        done: 'Opening Neon to finish claiming your auth provider…',
+        failed: 'Failed to start ownership transfer.',
+      },
+    );
     if (problem) return;
     openExternalUrl(reply.data?.url);
     reload();

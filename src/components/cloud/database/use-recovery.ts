@@ -1,6 +1,8 @@
 'use client';
 
 import { useState } from 'react';
+import { DatabaseRepair } from '@/common/records/database';
+import { maybe } from '@/common/records/schema';
 import { type Notice, refusalNotice } from '@/src/components/apps/notice-line';
 import { useBusyWith } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
@@ -39,9 +41,9 @@ export function useRecovery(projectId: string, onDone: () => void) {
     const { path, done } = RECOVERY[key];
     setNotice(null);
     const request = { path: businessPath(projectId, 'db', path), method: 'POST', body: {} };
-    const reply = await during(key, call<{ redeployed?: boolean } | null>(request));
+    const reply = await during(key, call({ reads: maybe(DatabaseRepair), ...request }));
     if (reply.ok) {
-      setNotice({ tone: 'success', text: done(reply.data?.redeployed === true) });
+      setNotice({ tone: 'success', text: done(reply.data?.redeployed ?? false) });
       onDone();
     } else {
       const awaiting = 'Approval requested — approve it in the conversation, then run the action again.';

@@ -2,9 +2,15 @@
 
 import { Check, ExternalLink, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import type { ApiFetchRequest } from '@/common/daemon/envelope';
-import { type PaymentEnvironment, type PaymentMode, PaymentOverview } from '@/common/records/payments';
-import { AnyRow, listOf } from '@/common/records/schema';
+import { OutsidePage } from '@/common/records/outside-page';
+import {
+  PaymentAccount,
+  type PaymentEnvironment,
+  type PaymentMode,
+  PaymentModeChange,
+  PaymentOverview,
+} from '@/common/records/payments';
+import { AnyRow, listOf, maybe } from '@/common/records/schema';
 import { type Notice, NoticeLine, refusalNotice } from '@/src/components/apps/notice-line';
 import { FilterDropdown } from '@/src/components/apps/published/filter-dropdown';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -21,6 +27,7 @@ import {
   useBusyWith,
 } from '@/src/components/kit';
 import { businessPath } from '@/src/components/records/use-records';
+import type { DaemonRequest } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PaymentResourceTable } from './payment-resource-table';
 import { PAYMENT_COLUMNS, type PaymentResource } from './payment-rows.pure';
@@ -39,7 +46,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
   const [isOnboarding, setOnboarding] = useState(false);
   const refreshMs = isOnboarding ? ONBOARDING_MS : undefined;
   const overview = useQuarnFetch(`${path}/overview`, { reads: PaymentOverview, refreshMs });
-  const account = useQuarnFetch<{ charges_enabled?: boolean }>(`${path}/status`, { refreshMs });
+  const account = useQuarnFetch(`${path}/status`, { reads: PaymentAccount, refreshMs });
   const [busy, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
   const reload = () => {
@@ -47,9 +54,9 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     account.reload();
   };
 
-  const send = async <T,>(key: string, request: ApiFetchRequest, awaiting: string, failed: string) => {
+  const send = async <T,>(key: string, request: DaemonRequest<T>, awaiting: string, failed: string) => {
     setNotice(null);
-    const reply = await during(key, call<T>(request));
+    const reply = await during(key, call(request));
     if (reply.ok) return reply;
     setNotice(refusalNotice(reply, awaiting, failed));
     return null;
@@ -67,15 +74,15 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     reload();
   };
   const switchMode = async (environment: string, mode: PaymentMode) => {
-    const done = await send<{ warnings?: string[] } | null>(
+    const done = await send(
       `${environment}:${mode}`,
-      { path: `${path}/mode`, method: 'PATCH', body: { environment, mode } },
+      { reads: maybe(PaymentModeChange), path: `${path}/mode`, method: 'PATCH', body: { environment, mode } },
       'Approval requested — approve live payments in the conversation, then switch again.',
       'Could not update payment mode.',
     );
     if (!done) return;
     setNotice(
-      done.data?.warnings?.includes('live_not_ready')
+      done.data?.warnings.includes('live_not_ready')
         ? {
             tone: 'error',
             text: `${environment} is set to live, but Stripe onboarding is incomplete. Charges remain blocked until the live account is ready.`,
@@ -85,9 +92,9 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     reload();
   };
   const onboard = async () => {
-    const done = await send<{ url?: string } | null>(
+    const done = await send(
       'onboard',
-      { path: `${path}/account-link`, method: 'POST', body: {} },
+      { reads: maybe(OutsidePage), path: `${path}/account-link`, method: 'POST', body: {} },
       'Approval requested — approve payment setup in the conversation, then try again.',
       'Stripe onboarding couldn’t be opened.',
     );

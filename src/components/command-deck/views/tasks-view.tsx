@@ -1,9 +1,9 @@
 'use client';
 
 import { ArrowLeft } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import { ProjectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
@@ -110,15 +110,17 @@ export function DeckTasksView({
 /** Others of the organization change tasks too, on their computers. */
 const REFRESH_MS = 10_000;
 
+const NONE: readonly ProjectTask[] = [];
+
 /** The newest tasks of the board. */
 function useTasks(projectId: string | null, limit: number) {
-  const { data, loading, error, reload } = useQuarnFetch<unknown[]>(projectId ? '/project-tasks' : null, {
+  const { data, loading, error, reload } = useQuarnFetch(projectId ? '/project-tasks' : null, {
+    reads: listOf(ProjectTask),
     query: { project: projectId, includeArchived: 'false', limit },
     refreshMs: REFRESH_MS,
     keepsLast: true,
   });
-  const tasks = useMemo(() => (data ?? []).flatMap((row) => readAs(ProjectTask, row) ?? []), [data]);
-  return { tasks, loading: loading && tasks.length === 0, error, reload };
+  return { tasks: data ?? NONE, loading: loading && !data?.length, error, reload };
 }
 
 function DeckTaskDetail({

@@ -4,10 +4,12 @@ import { type UseQueryResult, useQueries } from '@tanstack/react-query';
 import { useEffect, useMemo, useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isOldAfter } from '@/common/daemon/change.pure';
-import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
-import { anyRecord } from '@/common/records/schema';
+import { AppRecord } from '@/common/records/app';
+import { AppFolder } from '@/common/records/app-folder';
+import { anyRecord, listOf } from '@/common/records/schema';
+import { VideoWorkspaces } from '@/common/records/video-workspace';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
 import { isWorkflowsEnabled } from '@/src/constants/features';
@@ -34,12 +36,11 @@ export const isWebAddress = (url: string | undefined) => /^https?:\/\//.test(url
 
 async function readConnections(projectId: string | undefined): Promise<MentionItem[]> {
   if (!projectId) return [];
-  return (await getAllUserConnections(projectId)).flatMap((account): MentionItem[] => {
-    const slug = account.toolkit?.slug;
-    if (!slug || account.status !== 'ACTIVE') return [];
+  return (await getAllUserConnections(projectId)).flatMap(({ id, toolkit: slug, status }): MentionItem[] => {
+    if (!slug || status !== 'ACTIVE') return [];
     return [
       {
-        id: `sys-conn-${account.id}`,
+        id: `sys-conn-${id}`,
         type: 'connection',
         label: connectionName(slug),
         description: `Connected · ${slug}`,
@@ -133,45 +134,37 @@ async function readWorkflows(projectId: string | undefined): Promise<MentionItem
 async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
   const query = projectId ? { project: projectId } : undefined;
   const [apps, folders] = await Promise.all([
-    readDaemon('/apps', query),
-    readDaemon('/app-folders', query).catch(() => null),
+    readDaemon(listOf(AppRecord), '/apps', query),
+    readDaemon(listOf(AppFolder), '/app-folders', query).catch(() => null),
   ]);
-  if (!Array.isArray(apps)) return [];
-  const rows = Array.isArray(folders) ? folders.filter(isRecord) : [];
-  const folderOf = (appId: string) => {
-    const row = rows.find(({ web_app_id, local_path }) => web_app_id === appId && local_path);
-    return String(row?.local_path ?? '');
-  };
-  return apps.filter(isRecord).flatMap((app): MentionItem[] => {
-    const id = String(app.id ?? '');
-    if (!id) return [];
-    const folder = folderOf(id);
-    const [type, framework] = [String(app.type ?? ''), String(app.framework ?? '')];
-    const parts = [type || 'app', app.status, folder || (folders && 'no folder linked on this device')];
-    return [
-      {
-        id: `quarn-app-${id}`,
-        type: 'quarn_app',
-        label: String(app.name || 'Untitled app'),
-        description: parts.filter(Boolean).join(' · '),
-        value: buildQuarnAppMentionValue(id, folder, type, framework),
-        appType: type,
-        appFramework: framework,
-      },
-    ];
+  return apps.map(({ id, name, type, framework = '', status }): MentionItem => {
+    const folder = folders?.find((row) => row.web_app_id === id && row.local_path)?.local_path ?? '';
+    const parts = [type || 'app', status, folder || (folders && 'no folder linked on this device')];
+    return {
+      id: `quarn-app-${id}`,
+      type: 'quarn_app',
+      label: name,
+      description: parts.filter(Boolean).join(' · '),
+      value: buildQuarnAppMentionValue(id, folder, type, framework),
+      appType: type,
+      appFramework: framework,
+    };
   });
 }
 
 async function readWorkspaces(projectId: string | undefined): Promise<MentionItem[]> {
   if (!projectId) return [];
-  const { workspaces } = recordOf(
-    await readDaemon(`/projects/${encodeURIComponent(projectId)}/creative/workspaces`),
-  );
-  return (Array.isArray(workspaces) ? workspaces.map(recordOf) : []).flatMap((workspace): MentionItem[] => {
-    const [id, name, value] = [workspace.id, workspace.name, workspace.local_path].map(textOf);
-    if (!id || !name || !value || !workspace.onThisComputer) return [];
-    return [{ id: `workspace-${id}`, type: 'folder', label: name, description: 'Video workspace', value }];
-  });
+  const path = `/projects/${encodeURIComponent(projectId)}/creative/workspaces`;
+  const { workspaces } = await readDaemon(VideoWorkspaces, path);
+  return workspaces
+    .filter(({ id, name, onThisComputer }) => id && name && onThisComputer)
+    .map(({ id, name, local_path: value }) => ({
+      id: `workspace-${id}`,
+      type: 'folder',
+      label: name,
+      description: 'Video workspace',
+      value,
+    }));
 }
 
 export type MentionSource = keyof MentionSources;

@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
+import { OpenAsks } from '@/common/records/ai-request';
 import type { AskReply, ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import type { OpenQuestion } from '@/src/components/composer/composer-notices';
@@ -68,7 +69,8 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
   const onCreateApp = useCreateAskedApp(projectId);
   const { apps } = useProjectApps(projectId);
   const appId = named ?? (apps.length === 1 ? apps[0] : apps.find(({ isPrimary }) => isPrimary))?.id;
-  const { data, reload } = useQuarnFetch<{ asks: unknown }>(place ? '/asks' : null, {
+  const { data, reload } = useQuarnFetch(place ? '/asks' : null, {
+    reads: OpenAsks,
     query: { ...place },
     refreshMs: live ? LIVE_MS : undefined,
   });

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import type { ConversationArtifact } from '@/common/records/conversation';
-import type { Goal } from '@/common/records/goal';
+import { EvidenceByPart, type Goal } from '@/common/records/goal';
 import { NO_WORK } from '@/common/records/task-work';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -12,18 +12,21 @@ export interface DeliveredEvidence extends GoalEvidence {
 
 /** What was done and made for each part of a goal. */
 export function useGoalEvidence(projectId: string, goal: Pick<Goal, 'id'>) {
-  const { data } = useQuarnFetch<Record<string, DeliveredEvidence>>(
-    `/project-goals/${encodeURIComponent(goal.id)}/evidence`,
-  );
+  const { data } = useQuarnFetch(`/project-goals/${encodeURIComponent(goal.id)}/evidence`, {
+    reads: EvidenceByPart,
+  });
   const { tasks } = useBoardTasks(projectId);
   return useMemo(() => {
     // Without the tasks nobody knows who is at work.
     if (!data || tasks.length === 0) return null;
     const work = new Map(tasks.map((task) => [task.id, task.work]));
-    const parts = Object.entries(data).map(([name, part]) => [
-      name,
-      { ...part, tasks: part.tasks.map((task) => ({ ...task, work: work.get(task.id) ?? NO_WORK })) },
-    ]);
-    return Object.fromEntries(parts) as Record<string, DeliveredEvidence>;
+    const parts = Object.entries(data).map(([name, { tasks: own, artifacts }]) => {
+      const delivered: DeliveredEvidence = {
+        tasks: own.map((task) => ({ ...task, work: work.get(task.id) ?? NO_WORK })),
+        artifacts,
+      };
+      return [name, delivered] as const;
+    });
+    return Object.fromEntries(parts);
   }, [data, tasks]);
 }

@@ -1,12 +1,9 @@
 'use client';
 
 import { useId, useState } from 'react';
+import type { ToolkitAction } from '@/common/records/connection';
 import { titleCase } from '@/common/text/title-case.pure';
-import {
-  type ComposioTool,
-  checkComposioCredentialForToolkit,
-  getAllComposioToolsForToolkit,
-} from '@/src/actions/composio';
+import { checkComposioCredentialForToolkit, getAllComposioToolsForToolkit } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { getNodeTypeDisplayName } from '@/src/components/connections/node-types';
 import { Button, Field, FoldMark, Input } from '@/src/components/kit';
@@ -27,7 +24,7 @@ export function IntegrationNodePanel(props: NodePanelProps) {
   const { data: account } = useCloudRead(`composio/account ${projectId} ${toolkit}`, () =>
     checkComposioCredentialForToolkit({ projectId, toolkit }),
   );
-  const action = tools?.find(({ function: { name } }) => name === parameters.action);
+  const action = tools?.find(({ slug }) => slug === parameters.action);
   return (
     <div className="flex flex-col gap-4">
       <Suggested
@@ -35,8 +32,8 @@ export function IntegrationNodePanel(props: NodePanelProps) {
         name="action"
         label="Action"
         placeholder="e.g. GMAIL_SEND_EMAIL"
-        hint={action?.function.description}
-        options={tools?.map((tool) => [tool.function.name, tool.function.description ?? '']) ?? []}
+        hint={action?.description}
+        options={tools?.map(({ slug, description }) => [slug, description ?? '']) ?? []}
       />
       <Suggested
         {...props}
@@ -100,8 +97,8 @@ function Suggested({
 }
 
 /** Those that the node has, and those that its action takes. */
-function Arguments({ action, ...props }: NodePanelProps & { action: ComposioTool | undefined }) {
-  const { properties = {}, required = [] } = action?.function.parameters ?? {};
+function Arguments({ action, ...props }: NodePanelProps & { action: ToolkitAction | undefined }) {
+  const { properties = {}, required = [] } = action?.parameters ?? {};
   const keys = new Set([...Object.keys(props.parameters), ...Object.keys(properties)]);
   const fields = [...keys]
     .filter((key) => !OWN.includes(key))

@@ -2,7 +2,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { AiRequest } from '@/common/cards/ai-request';
+import type { AiRequest } from '@/common/records/ai-request';
 import { AiRequestCard } from './ai-request-card';
 
 vi.mock('@/src/actions/storage', () => ({ uploadFile: async () => ({ url: 'https://store.example/a' }) }));

@@ -14,7 +14,7 @@ import {
   Upload,
 } from 'lucide-react';
 import { type ComponentType, type ReactNode, useEffect, useRef, useState } from 'react';
-import type { AiRequest } from '@/common/cards/ai-request';
+import type { AiRequest } from '@/common/records/ai-request';
 import {
   CardId,
   CardPicture,

@@ -1,7 +1,7 @@
 'use client';
 
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { AiRequest } from '@/common/cards/ai-request';
+import type { AiRequest } from '@/common/records/ai-request';
 
 /** Delivers an answer and tells whether that is settled; a failure is reported on the way. */
 export type Respond = (id: string, answer: { response: unknown }) => Promise<boolean>;

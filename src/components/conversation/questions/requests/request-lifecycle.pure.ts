@@ -1,5 +1,5 @@
-import type { AiRequest } from '@/common/cards/ai-request';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { AiRequest } from '@/common/records/ai-request';
 import { readTime } from '@/common/text/relative-time.pure';
 import { RICH_TYPES } from './request-options.pure';
 

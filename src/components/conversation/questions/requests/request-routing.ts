@@ -1,4 +1,5 @@
-import { type AiRequest, isLocalAskId } from '@/common/cards/ai-request';
+import { isLocalAskId } from '@/common/cards/ai-request';
+import { type AiRequest, OpenAsks } from '@/common/records/ai-request';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
   cancelAiRequest,
@@ -60,7 +61,7 @@ export const cancelRequest = (call: SendCall, id: string) =>
 /** What is and was asked for an AI task, by the cloud's agents and by those on this computer. */
 export async function readTaskRequests(taskId: string): Promise<AiRequest[]> {
   // A plain browser has no agents of its own.
-  const here = quarnApi() && readDaemon<{ asks?: AiRequest[] }>('/asks', { taskId });
+  const here = quarnApi() && readDaemon(OpenAsks, '/asks', { taskId });
   const [inCloud, local] = await Promise.all([getAiRequestsByTaskId(taskId), here]);
   return [...inCloud, ...(local?.asks ?? [])];
 }

@@ -2,7 +2,8 @@
 
 import { Check, CircleCheck, Send, ShieldCheck, Upload, X } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
-import { type AiRequest, isLocalAskId } from '@/common/cards/ai-request';
+import { isLocalAskId } from '@/common/cards/ai-request';
+import type { AiRequest } from '@/common/records/ai-request';
 import { uploadFile } from '@/src/actions/storage';
 import { pathOnThisComputer, readAsDataUrl } from '@/src/components/common/file-upload';
 import { GenUIActions, useCardEntry, useCardState } from '@/src/components/conversation/cards/card-kit';

@@ -1,0 +1,29 @@
+import { anyRecord, anything, id, listIn, number, optional, type Read, record, textOr } from './schema';
+
+/**
+ * A question to the owner, as every page shows it: from the backend for AI tasks, or from the daemon's memory
+ * for agents on this computer. Its id tells which of them takes the answer.
+ */
+export const AiRequest = record({
+  id: id(),
+  /** What the card belongs to: a task, a conversation or a run. */
+  task_id: textOr(''),
+  /** One that this build doesn't know reads as a question. */
+  type: textOr('input'),
+  priority: textOr('normal'),
+  title: textOr(''),
+  message: textOr(''),
+  options: anything(),
+  /** "responded", "acted", "expired" or "cancelled" once nobody waits for an answer any more. */
+  status: textOr('pending'),
+  metadata: optional(anyRecord()),
+  response: anything(),
+  created_at: textOr(''),
+  updated_at: textOr(''),
+  timeout_seconds: optional(number()),
+});
+
+/** What agents of this computer wait with. */
+export const OpenAsks = record({ asks: listIn(AiRequest) });
+
+export type AiRequest = Read<typeof AiRequest>;

@@ -1,0 +1,14 @@
+import { count, id, optional, type Read, record, text, textOr } from './schema';
+
+/** One try at a step of a task's plan. */
+export const StepAttempt = record({
+  id: id(),
+  subtask_id: textOr(''),
+  attempt: count(),
+  status: textOr('unknown'),
+  agent_type: optional(text()),
+  started_at: optional(text()),
+  ended_at: optional(text()),
+});
+
+export type StepAttempt = Read<typeof StepAttempt>;
