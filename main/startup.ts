@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import * as approvals from '@/bridge/bridge-approval';
+import { BridgeApprovals } from '@/bridge/bridge-approvals';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
 import { initializeCapabilities } from '@/bridge/capabilities/availability';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
@@ -14,7 +14,6 @@ import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
-import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { askDaemon, endWorkOfOwner, partsOfApp, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
 import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
@@ -57,18 +56,17 @@ const NEWS = {
 } as const;
 
 /** The process's own channels. They are registered once for its life. */
-function registerOwnChannels(localhostUrl: string): void {
+function registerOwnChannels(localhostUrl: string, approvals: BridgeApprovals): void {
   registerDialogChannels();
   registerNativeServiceChannels(localhostUrl);
   registerPermissionChannels();
   registerScreenContextChannels();
   registerBrowserChannels();
-  registerVoiceDesktopChannels();
+  registerVoiceDesktopChannels(approvals);
   registerDesktopAuthChannels();
   registerVoiceHudChannels(localhostUrl);
   registerVoiceTalkChannels();
   registerApprovalHudChannels();
-  setApprovalPresenter(approvalPresenter(localhostUrl));
 }
 
 let daemonStart: Promise<void> | undefined;
@@ -78,10 +76,11 @@ let daemonStart: Promise<void> | undefined;
  * is logged, and the app still comes up.
  */
 export async function startServices(localhostUrl: string): Promise<void> {
-  const daemon = partsOfApp((reason) =>
+  const daemon = partsOfApp(approvalPresenter(localhostUrl), (reason) =>
     createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason),
   );
-  await step('Own channels', () => registerOwnChannels(localhostUrl));
+  const approvals = new BridgeApprovals(daemon.approvals);
+  await step('Own channels', () => registerOwnChannels(localhostUrl, approvals));
   await step('Configuration', () => configManager.loadConfig());
   await step('Cloud bridge', async () => {
     const settings = configManager.cached!.bridge;
@@ -109,7 +108,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
     startExtensionBridge(join(app.getPath('userData'), 'browser-extensions.json')),
   );
   await step('Daemon channels', () =>
-    registerQuarnIpc(({ kind, title = NEWS[kind], body, href }) => {
+    registerQuarnIpc(daemon.approvals, ({ kind, title = NEWS[kind], body, href }) => {
       // It shows over whatever application has the focus.
       if (!isQuitting()) void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
     }),

@@ -9,7 +9,7 @@ import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { getHealthWatchStatus } from '@/quarn/daemon/console/health-watch';
 import { findSource } from '@/quarn/daemon/design/source-position';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
+import type { Approvals } from '@/quarn/daemon/server/approvals';
 import type { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { getProgressStatus } from '@/quarn/daemon/shipping/deploy-poller';
 import { announceChange } from '@/system/changes';
@@ -35,7 +35,7 @@ const PREVIEW_REGISTER_PATHS = [
 ];
 
 /** Answers the pages' channels to the daemon. */
-export function registerChannels(current: CurrentDaemon, feed: ConsoleFeed): void {
+export function registerChannels(current: CurrentDaemon, approvals: Approvals, feed: ConsoleFeed): void {
   const channels = pageChannels();
 
   channels.handle('quarn:apiFetch', (_, request) => apiFetch(current(), request));
@@ -66,8 +66,8 @@ export function registerChannels(current: CurrentDaemon, feed: ConsoleFeed): voi
     }
   });
 
-  channels.handle('quarn:approval:respond', (_, { id, allow }) => resolveApproval(id, allow === true));
-  channels.handle('quarn:approval:pending', listPendingApprovals);
+  channels.handle('quarn:approval:respond', (_, { id, allow }) => approvals.answer(id, allow === true));
+  channels.handle('quarn:approval:pending', () => approvals.waiting());
 
   channels.handle('quarn:console:subscribe', ({ pageId }, options) => {
     feed.subscribe(pageId, options?.expanded === true);
@@ -103,7 +103,7 @@ export async function apiFetch(
   if (!daemon) return notConnected('Brimlet Code daemon not running.');
   const { path, query, body } = request;
   const project = pressedProductionDeploy(request);
-  const dropPress = project ? preApprove('deploy.prod', project) : undefined;
+  const dropPress = project ? daemon.parts.approvals.press('deploy.prod', project) : undefined;
   try {
     const method = request.method ?? (body === undefined ? 'GET' : 'POST');
     return readReply(await daemon.requestSelf({ path: requestTarget(path, query), method, body }));
@@ -156,7 +156,7 @@ function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
     endpoint: socketPath ?? daemon.getEndpoint(),
     startedAt: daemon.getStartedAt(),
     activeRuns: listActiveRuns(),
-    approvals: listPendingApprovals().map(({ id, action, summary, projectId, createdAt }) => ({
+    approvals: daemon.parts.approvals.waiting().map(({ id, action, summary, projectId, createdAt }) => ({
       id,
       action,
       summary,

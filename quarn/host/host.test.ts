@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
-import { consumePreApproval } from '@/quarn/daemon/server/approvals';
+import { Approvals } from '@/quarn/daemon/server/approvals';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
 const bridge = { authToken: '', coreApiUrl: 'http://localhost:1', projectId: 'p1' };
@@ -23,7 +23,8 @@ vi.mock('@/quarn/cli/agent-path', async (actual) => ({
 }));
 
 const { partsOfApp, startQuarn, stopQuarn, registerQuarnIpc } = await import('./index');
-const start = () => startQuarn(partsOfApp(vi.fn()));
+const newParts = () => partsOfApp({ show: vi.fn(), hide: vi.fn() }, vi.fn());
+const start = () => startQuarn(newParts());
 
 // biome-ignore lint/suspicious/noExplicitAny: channels of every shape.
 const answers = new Map<string, (...args: any[]) => any>();
@@ -49,7 +50,7 @@ beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
   setPageChannels(channels);
-  registerQuarnIpc(() => {});
+  registerQuarnIpc(new Approvals(), () => {});
   pushed.length = 0;
 });
 afterEach(() => {
@@ -100,7 +101,7 @@ test('a window that asked for the command center before the daemon was there get
   ask('quarn:setActiveProject', { projectId: 'p1' });
   ask('quarn:console:subscribe');
   expect(sendTo).not.toHaveBeenCalled();
-  await startQuarn();
+  await start();
   const refused = expect.objectContaining({
     projectId: 'p1',
     error: expect.objectContaining({ status: 401 }),
@@ -185,10 +186,11 @@ test('what an earlier app left open is closed and told of once the cloud can be 
 });
 
 test('a press of the production button ends with the call it was made for', async () => {
-  await start();
+  const parts = newParts();
+  await startQuarn(parts);
   // No route takes it here, so the press stays unused.
   await fetchAs({ path: 'projects/p1/deploy', body: { prod: true } });
-  expect(consumePreApproval('deploy.prod', 'p1')).toBe(false);
+  expect(parts.approvals.takePress('deploy.prod', 'p1')).toBe(false);
 });
 
 test('selecting a project tells every window and finds its folder; blank clears it', async () => {

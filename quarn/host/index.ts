@@ -11,7 +11,7 @@ import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
 import { forgetConversations } from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
-import { denyAllApprovals } from '@/quarn/daemon/server/approvals';
+import { type ApprovalPresenter, Approvals } from '@/quarn/daemon/server/approvals';
 import { localWork } from '@/quarn/daemon/server/local-work';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
@@ -34,11 +34,12 @@ let consoleFeed: ConsoleFeed | undefined;
 let outbox: Outbox | undefined;
 
 /** What the daemon of this process works with. `onRefused` hears why the cloud will never take some work. */
-export function partsOfApp(onRefused: (reason: string) => void): DaemonParts {
+export function partsOfApp(presenter: ApprovalPresenter, onRefused: (reason: string) => void): DaemonParts {
   const host = buildHostContext();
   const upstream = new UpstreamClient(host);
   const outbox = new Outbox(upstream, onRefused);
-  return daemonParts(host, { upstream, outbox, ...desktopParts(), equipFolder });
+  const approvals = new Approvals(presenter);
+  return daemonParts(host, { upstream, outbox, approvals, ...desktopParts(), equipFolder });
 }
 
 /** Starts the daemon of this process. Null when it can't run; the app comes up without it. */
@@ -96,8 +97,8 @@ async function untilNothingRuns(patienceMs: number): Promise<void> {
  * Ends what agents of this computer do, and what they ask, before another owner signs in: from then on all that they
  * call would go out in that one's name. Steps of plans stay stopped until their owner is back.
  */
-export async function endWorkOfOwner({ outbox }: DaemonParts): Promise<void> {
-  denyAllApprovals();
+export async function endWorkOfOwner({ approvals, outbox }: DaemonParts): Promise<void> {
+  approvals.denyAll();
   stopTurnsToCome();
   await stopRuns(outbox, listActiveRuns());
   await untilNothingRuns(OWNER_CHANGE_MS);
@@ -111,10 +112,10 @@ export const askDaemon = (request: ApiFetchRequest) => apiFetch(daemon, request)
  * Answers the pages' channels. They read the daemon at every call, so they may be there before it. `announce` is told what
  * begins to wait for the owner.
  */
-export function registerQuarnIpc(announce: (notice: AttentionNotice) => void): void {
+export function registerQuarnIpc(approvals: Approvals, announce: (notice: AttentionNotice) => void): void {
   if (consoleFeed) return;
   consoleFeed = new ConsoleFeed((path) => daemon?.requestSelf({ path }), announce);
-  registerChannels(() => daemon, consoleFeed);
+  registerChannels(() => daemon, approvals, consoleFeed);
   localWork.on('made', grantFileForRead);
 }
 

@@ -3,6 +3,8 @@ import type { CapabilityParams, ToolDefinition, ToolResolution } from '@/common/
 import type { RouteTable } from '@/common/router.pure';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { CloudAccess, Upstream } from '@/quarn/daemon/cloud/upstream';
+import type { Autonomy } from './approval-rules.pure';
+import type { Approvals } from './approvals';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
 export interface QuarnHostContext extends CloudAccess {
@@ -10,8 +12,6 @@ export interface QuarnHostContext extends CloudAccess {
   getWorkspaceId(): string | undefined;
   getDefaultProjectId(): string | undefined;
 }
-
-export type Autonomy = 'auto' | 'ask' | 'plan';
 
 /** The live agent run a request comes from. */
 export interface RouteRunContext {
@@ -50,6 +50,8 @@ export interface DaemonParts {
   upstream: Upstream;
   /** What must reach the cloud, however long that takes. */
   outbox: Outbox;
+  /** What waits for the owner's yes. */
+  approvals: Approvals;
   /** Where it keeps what no other computer has. */
   dataFolder: string;
   desktop: Desktop;
