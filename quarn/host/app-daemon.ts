@@ -70,6 +70,8 @@ export class AppDaemon {
     const port = await guarded('start the daemon', () => server.start());
     if (port !== undefined) {
       this.server = server;
+      // Windows may have been waiting for it.
+      this.feed.refresh();
       await publish(server);
       await followUp();
     }
