@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BridgeActivityEntry, BridgeConfig, CapabilityRequest } from '@/common/bridge/bridge-types';
 import { brimletBinPath } from '@/quarn/cli/brimlet-path';
-import { listPendingApprovals, requestApproval, resolveApproval } from '@/quarn/daemon/server/approvals';
+import { Approvals } from '@/quarn/daemon/server/approvals';
+import { withHandsOff } from '@/system/hands-off';
+import { BridgeApprovals } from './bridge-approvals';
 import { BridgeClient } from './bridge-client';
 import { getDefaultBridgeConfig } from './bridge-config';
 import { CapabilityRouter } from './capabilities/capability-router';
@@ -51,6 +53,7 @@ const FakeSocket = await vi.hoisted(async () => {
 });
 
 vi.mock('ws', () => ({ default: FakeSocket }));
+vi.mock('./capabilities/platform/desktop-services', () => ({ showBox: vi.fn() }));
 
 const signIn = { authToken: 'bridge-token-1', userId: 'u1', projectId: 'p1', projectName: 'Shop' };
 let config: BridgeConfig;
@@ -62,7 +65,7 @@ const nobody: ApprovalPort = {
   clearAlwaysAllowRules: () => {},
   isAlwaysAllowed: () => false,
   isAsking: () => false,
-  requestApproval: async () => 'deny',
+  ask: async () => 'deny',
 };
 
 function start(
@@ -259,7 +262,7 @@ test('checks paths, command text and approval before a capability runs', async (
       filesystem: { moveFile: ran },
       browser: { uploadFile: ran, fill: failing },
     },
-    { requestApproval: async (request) => decisions[asked.push(request) - 1]! },
+    { ask: async (request) => decisions[asked.push(request) - 1]! },
   );
   const documents = '~/Documents/a.txt';
   const { answers, entries } = await run(
@@ -384,15 +387,18 @@ test('a local agent needs no leave for a plain call of the brimlet tool, and for
 
 test('no agent moves the mouse while the owner is being asked', async () => {
   vi.useRealTimers();
-  let boxOpen = true;
-  start({}, { 'input-control': { mouseClick: echo, getCursorInfo: echo } }, { isAsking: () => boxOpen });
+  const ofDaemon = new Approvals();
+  const approvals = new BridgeApprovals(ofDaemon);
+  const table = { 'input-control': { mouseClick: echo, getCursorInfo: echo } };
+  start({}, table, { isAsking: () => approvals.isAsking() });
   const click = () => client.executeCapability('input-control', 'mouseClick', { x: 1 });
+  await withHandsOff(async () => {
+    await expect(click()).rejects.toThrow('The owner is being asked');
+    expect(await client.executeCapability('input-control', 'getCursorInfo', {})).toEqual({ ran: {} });
+  });
+  const question = ofDaemon.ask({ action: 'deploy.prod', summary: 'Deploy' });
   await expect(click()).rejects.toThrow('The owner is being asked');
-  expect(await client.executeCapability('input-control', 'getCursorInfo', {})).toEqual({ ran: {} });
-  boxOpen = false;
-  const question = requestApproval({ action: 'deploy.prod', summary: 'Deploy' });
-  await expect(click()).rejects.toThrow('The owner is being asked');
-  resolveApproval(listPendingApprovals()[0]!.id, false);
+  ofDaemon.answer(ofDaemon.waiting()[0]!.id, false);
   await question;
   expect(await click()).toEqual({ ran: { x: 1 } });
 });

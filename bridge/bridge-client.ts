@@ -11,7 +11,7 @@ import type {
   ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
-import { getActiveScope } from '@/quarn/daemon/server/project-scope';
+import type { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { BridgeAuth } from './bridge-auth';
 import { BridgeLogger } from './bridge-logger';
@@ -57,6 +57,7 @@ export interface BridgeServices {
   keepFocus?: Workshop['keepFocus'];
   /** What the owner set for single projects. */
   configurations?: Pick<ConfigurationStore, 'of'>;
+  openProject?: OpenProject;
   /** Ends what still works for an owner, before another one signs in. */
   endWorkOfOwner?(): Promise<unknown>;
   /** Hears of everything that the cloud's agents have done here. */
@@ -295,7 +296,7 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   /** The project of the call, else the one this computer is signed in to, else the one that is open. */
   private settingsOf(wanted?: string): ProjectSettings {
     const { userId } = this.config;
-    const projectId = wanted ?? this.config.projectId ?? getActiveScope().projectId;
+    const projectId = wanted ?? this.config.projectId ?? this.services.openProject?.scope.projectId;
     return { ...this.services.configurations?.of({ userId, projectId }), projectId };
   }
 

@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { BridgeConfig, BridgeStatus } from '@/common/bridge/bridge-types';
+import { Approvals } from '@/quarn/daemon/server/approvals';
 import { startCloud } from '@/stand-ins/cloud';
 import { sender, signUp } from '@/stand-ins/cloud/test-account';
 import { type PageAnswer, type PageChannels, setPageChannels } from '@/system/page-channels';
-import * as approvals from './bridge-approval';
+import { BridgeApprovals } from './bridge-approvals';
 import { getDefaultBridgeConfig } from './bridge-config';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from './bridge-ipc';
 import { CapabilityRouter } from './capabilities/capability-router';
@@ -62,7 +63,7 @@ test('a page signs this computer in, the cloud reaches it, and losing the sign-i
       shell: { runCommand: async ({ command }) => ({ ran: command }) },
       clipboard: { readText: async () => ({ text: 'copied' }) },
     }),
-    approvals,
+    approvals: new BridgeApprovals(new Approvals()),
     endWorkOfOwner,
   });
   expect(answered.size).toBe(11);

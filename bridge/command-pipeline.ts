@@ -11,8 +11,7 @@ import { commandLineOf } from '@/common/bridge/command-line.pure';
 import { operationRecord } from '@/common/bridge/operations.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import { brimletBinPath } from '@/quarn/cli/brimlet-path';
-import { listPendingApprovals } from '@/quarn/daemon/server/approvals';
-import type * as approvalBox from './bridge-approval';
+import type { BridgeApprovals } from './bridge-approvals';
 import { type BridgeSecurity, resolvePath } from './bridge-security';
 import type { CapabilityRouter } from './capabilities/capability-router';
 import { namesCommand } from './capabilities/command-names';
@@ -25,8 +24,8 @@ import { trustedToolLine } from './trusted-tool.pure';
 
 /** How the owner is asked before a command of the cloud runs. A question that can't be put is a "deny". */
 export type ApprovalPort = Pick<
-  typeof approvalBox,
-  'loadAlwaysAllowRules' | 'clearAlwaysAllowRules' | 'isAlwaysAllowed' | 'requestApproval' | 'isAsking'
+  BridgeApprovals,
+  'loadAlwaysAllowRules' | 'clearAlwaysAllowRules' | 'isAlwaysAllowed' | 'ask' | 'isAsking'
 >;
 
 /** What this computer can do for an agent, and who decides whether it does. Cloud and local agents share it. */
@@ -126,7 +125,7 @@ export async function runCommand(
     let focus: FocusReturn;
     if (needsQuestion(request, workshop)) {
       const everyTime = asksEachTime(workshop.settingsOf(), request.capability);
-      const ask = () => approvals.requestApproval(request, everyTime);
+      const ask = () => approvals.ask(request, everyTime);
       const [decision, giveBack] = await askAbout(request, workshop, ask);
       focus = giveBack;
       outcome.approvalAction = APPROVAL_ACTIONS[decision];
@@ -203,8 +202,7 @@ export async function executeCapability(
   giveFocusBack?: FocusReturn,
 ): Promise<unknown> {
   // An agent that moves the mouse now could press "Allow" itself.
-  const isAsking = approvals.isAsking() || listPendingApprovals().length > 0;
-  if (isAsking && movesOrTypes({ capability, method })) {
+  if (approvals.isAsking() && movesOrTypes({ capability, method })) {
     throw new Error(
       'The owner is being asked to allow something, so mouse and keyboard are theirs. Try again once that is answered.',
     );

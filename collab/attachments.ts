@@ -2,6 +2,7 @@ import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import type { AttachmentDescription } from '@/common/channels/shell';
 import { app } from '@/main/desktop';
+import { localWork } from '@/quarn/daemon/server/local-work';
 import { pageChannels } from '@/system/page-channels';
 import { shortName } from '@/system/safe-path';
 import { validateReadPath } from './access-roots';
@@ -94,6 +95,7 @@ export async function pastedAttachmentsDir(): Promise<string> {
 export function registerAttachmentIpc(): void {
   const { handle } = pageChannels();
   handle('files:handed-over', (_page, path) => grantFileForRead(path));
+  localWork.on('made', grantFileForRead);
   handle('files:attach-paths', (_page, paths) => attachExistingPaths(paths));
   handle('files:attach-bytes', async (_page, items) =>
     saveAttachmentBytes(items, await pastedAttachmentsDir()),

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import * as approvals from '@/bridge/bridge-approval';
+import { BridgeApprovals } from '@/bridge/bridge-approvals';
 import { cleanupBridgeIPC, getBridgeClient, setupBridgeIPC } from '@/bridge/bridge-ipc';
 import { initializeCapabilities } from '@/bridge/capabilities/availability';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
@@ -14,8 +14,8 @@ import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
-import { setApprovalPresenter } from '@/quarn/daemon/server/approvals';
-import { askDaemon, endWorkOfOwner, partsOfApp, registerQuarnIpc, startQuarn, stopQuarn } from '@/quarn/host';
+import { AppDaemon } from '@/quarn/host/app-daemon';
+import { registerChannels } from '@/quarn/host/channels';
 import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
@@ -44,7 +44,7 @@ import { createNotificationWindow } from './notification-window';
 import { isQuitting, type QuitStep } from './quit';
 import { createTray, destroyTray } from './tray';
 import { registerVoiceHudChannels } from './voice-hud';
-import { endHeldTalks, registerVoiceTalkChannels } from './voice-talks';
+import { HeldTalks } from './voice-talks';
 
 const DECK_SHORTCUT = 'CommandOrControl+Shift+W';
 const VOICE_SHORTCUT = 'CommandOrControl+Alt+T';
@@ -57,31 +57,41 @@ const NEWS = {
 } as const;
 
 /** The process's own channels. They are registered once for its life. */
-function registerOwnChannels(localhostUrl: string): void {
+function registerOwnChannels(localhostUrl: string, approvals: BridgeApprovals): void {
   registerDialogChannels();
   registerNativeServiceChannels(localhostUrl);
   registerPermissionChannels();
   registerScreenContextChannels();
   registerBrowserChannels();
-  registerVoiceDesktopChannels();
+  registerVoiceDesktopChannels(approvals);
   registerDesktopAuthChannels();
   registerVoiceHudChannels(localhostUrl);
-  registerVoiceTalkChannels();
   registerApprovalHudChannels();
-  setApprovalPresenter(approvalPresenter(localhostUrl));
 }
 
-let daemonStart: Promise<void> | undefined;
+let daemon: AppDaemon | undefined;
+let talks: HeldTalks | undefined;
 
 /**
  * Brings up what stands behind the pages, and answers as soon as they can ask it. Each step stands alone: one that fails
  * is logged, and the app still comes up.
  */
 export async function startServices(localhostUrl: string): Promise<void> {
-  const daemon = partsOfApp((reason) =>
-    createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason),
-  );
-  await step('Own channels', () => registerOwnChannels(localhostUrl));
+  const own = new AppDaemon({
+    approvals: approvalPresenter(localhostUrl),
+    announce({ kind, title = NEWS[kind], body, href }) {
+      // It shows over whatever application has the focus.
+      if (!isQuitting()) void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
+    },
+    refused: (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason),
+  });
+  daemon = own;
+  const { outbox, openProject } = own.parts;
+  const approvals = new BridgeApprovals(own.parts.approvals);
+  await step('Own channels', () => registerOwnChannels(localhostUrl, approvals));
+  await step('Talks with the voice agent', () => {
+    talks = new HeldTalks(own.ask);
+  });
   await step('Configuration', () => configManager.loadConfig());
   await step('Cloud bridge', async () => {
     const settings = configManager.cached!.bridge;
@@ -97,9 +107,10 @@ export async function startServices(localhostUrl: string): Promise<void> {
       keepFocus,
       endWorkOfOwner() {
         forgetRestartConsent();
-        return Promise.allSettled([forgetExtensions(), endWorkOfOwner(daemon)]);
+        return Promise.allSettled([forgetExtensions(), own.endWorkOfOwner()]);
       },
-      onWork: (entry) => recordBridgeActivity(daemon.outbox, entry),
+      onWork: (entry) => recordBridgeActivity(outbox, entry),
+      openProject,
     });
     registerConfigurationChannels(configurations, () => bridge.getSecurity());
     if (settings.enabled && settings.autoConnect) bridge.connect();
@@ -108,15 +119,10 @@ export async function startServices(localhostUrl: string): Promise<void> {
   void step('Browser extension', () =>
     startExtensionBridge(join(app.getPath('userData'), 'browser-extensions.json')),
   );
-  await step('Daemon channels', () =>
-    registerQuarnIpc(({ kind, title = NEWS[kind], body, href }) => {
-      // It shows over whatever application has the focus.
-      if (!isQuitting()) void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
-    }),
-  );
+  await step('Daemon channels', () => registerChannels(own));
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
-  await step('Terminal channels', () => setupTerminalIPC(daemon.outbox));
+  await step('Terminal channels', () => setupTerminalIPC(outbox));
   let daemonIsUp = () => {};
   const daemonUp = new Promise<void>((done) => {
     daemonIsUp = done;
@@ -126,7 +132,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
       signIn: async () => (await configManager.getConfig()).bridge,
       daemon: async (request) => {
         await daemonUp;
-        return askDaemon(request);
+        return own.ask(request);
       },
     }),
   );
@@ -139,7 +145,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
       },
       start: async (due) => {
         await daemonUp;
-        await startOnSchedule(daemon.outbox, due);
+        await startOnSchedule(outbox, due);
       },
     }),
   );
@@ -150,8 +156,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
     window.once('closed', destroyTray);
   });
   if (isQuitting()) return;
-  daemonStart = step('Daemon', () => startQuarn(daemon));
-  void daemonStart.then(() => {
+  void step('Daemon', () => own.start()).then(() => {
     daemonIsUp();
     // It only tells the log what agents can use here.
     void step('Capabilities', initializeCapabilities);
@@ -176,10 +181,10 @@ export function quitSteps(): QuitStep[] {
     { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
     { name: 'Quick Panel', run: closeCommandDeck },
     { name: 'Previews of workspaces', run: stopAllPreviews },
-    { name: 'Talks with the voice agent', run: endHeldTalks },
+    { name: 'Talks with the voice agent', run: () => talks?.end() },
     // One that is still starting would come up behind our back.
-    { name: 'Start of the daemon', run: () => daemonStart },
-    { name: 'Daemon', run: stopQuarn },
+    { name: 'Start of the daemon', run: () => daemon?.started },
+    { name: 'Daemon', run: () => daemon?.stop() },
     { name: 'Browser extension', run: stopExtensionBridge },
     { name: 'Cloud bridge', run: () => getBridgeClient()?.destroy() },
     { name: 'Updater', run: cleanupAutoUpdater },

@@ -8,7 +8,7 @@ export interface Installation {
   resourcesPath?: string;
 }
 
-/** The files for agents tell by themselves whose resources these are. */
+/** Only an installed app has files for agents among its resources. */
 export function installation(): Installation {
   const { resourcesPath } = process as { resourcesPath?: string };
   return { isPackaged: Boolean(resourcesPath && existsSync(join(resourcesPath, 'quarn'))), resourcesPath };

@@ -10,20 +10,20 @@ export interface TtlCache<K, V> {
  * Answers for `ttlMs` from memory and loads at most once at a time per key.
  * A failed load is not remembered.
  */
-export function ttlCache<K, V>(ttlMs: number, load: (key: K) => Promise<V>, now = Date.now): TtlCache<K, V> {
+export function ttlCache<K, V>(ttlMs: number, load: (key: K) => Promise<V>): TtlCache<K, V> {
   const kept = new Map<K, { value: V; until: number }>();
   const loading = new Map<K, Promise<V>>();
   return {
     get(key) {
       const hit = kept.get(key);
-      if (hit && hit.until > now()) return Promise.resolve(hit.value);
+      if (hit && hit.until > Date.now()) return Promise.resolve(hit.value);
       const running = loading.get(key);
       if (running) return running;
       const started: Promise<V> = load(key).then(
         (value) => {
           if (loading.get(key) === started) {
             loading.delete(key);
-            kept.set(key, { value, until: now() + ttlMs });
+            kept.set(key, { value, until: Date.now() + ttlMs });
           }
           return value;
         },

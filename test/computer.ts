@@ -2,7 +2,6 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, vi } from 'vitest';
-import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { activeRuns, getActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { type CloudOptions, startCloud } from '@/stand-ins/cloud';
 import { signUp } from '@/stand-ins/cloud/test-account';
@@ -29,7 +28,6 @@ export async function startComputer({
     desktop,
     hooks: { getActiveRun },
   });
-  initUpstream(daemon.daemon.parts.upstream);
   afterAll(async () => {
     activeRuns.clear();
     daemon.stop();

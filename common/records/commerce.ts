@@ -41,7 +41,7 @@ export const Customer = openRecord({
   company_name: text(),
 });
 
-const LineItem = record({
+export const LineItem = record({
   name: textOr(''),
   product_id: optional(text()),
   sku: optional(text()),

@@ -44,10 +44,10 @@ const TaskAttachment = record({
 const TaskRunner = record({ agentType: text(), model: text(), effort: text() });
 
 /**
- * What is said of a task when it is filed, and may be changed. The cloud takes each of these, a card of the board draws it
- * and `brimlet task` words it, or expressly doesn't: the type check names the place that a new one lacks.
+ * What is said of a task when it is filed, and may be changed: all that the cloud takes. A card of the board draws each of
+ * these and `brimlet task` words it, or expressly doesn't: the type check names the place that a new one lacks.
  */
-const brief = {
+export const taskBrief = {
   title: textOr('Untitled'),
   summary: text(),
   category: text(),
@@ -66,12 +66,12 @@ const brief = {
   channelId: text(),
 };
 
-export type TaskBrief = keyof typeof brief;
+export type TaskBrief = keyof typeof taskBrief;
 
 /** A task as it arrives: the parent of a step may be called its task, and what was chosen for it stands in three fields. */
-const TaskRow = record(
+export const TaskRow = record(
   {
-    ...brief,
+    ...taskBrief,
     id: id(),
     /** Short and fixed, for people: "ABC-12". */
     key: text(),
@@ -124,6 +124,7 @@ export const ProjectTask = shaped(
 export type TaskTarget = Read<typeof TaskTarget>;
 export type TaskAttachment = Read<typeof TaskAttachment>;
 export type TaskRunner = Read<typeof TaskRunner>;
+export type TaskRow = Read<typeof TaskRow>;
 export type ProjectTask = Read<typeof ProjectTask>;
 export type TaskDetail = ProjectTask & { subtasks: ProjectTask[]; detailVersion: string | null };
 

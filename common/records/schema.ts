@@ -97,13 +97,13 @@ export function listOf<T>(schema: Schema<T>): Schema<T[]> {
   return all;
 }
 
-const entriesOf = <T>(schema: Schema<T>): Schema<T[]> =>
-  v.pipe(
+const entriesOf = <T>(schema: Schema<T>): Schema<T[]> => {
+  const entries = v.pipe(
     v.custom<unknown[]>(Array.isArray),
-    v.transform((entries) =>
-      entries.map((entry) => readAs(schema, entry)).filter((entry) => entry !== undefined),
-    ),
+    v.transform((all) => all.map((entry) => readAs(schema, entry)).filter((entry) => entry !== undefined)),
   );
+  return Object.assign(entries, { item: schema });
+};
 
 /** Entries under names of their own; those that aren't what they should be are left out. */
 export const dictionary = <T>(schema: Schema<T>): Schema<Record<string, T>> =>
@@ -163,7 +163,8 @@ export function record<const F extends Fields>(
 export const openRecord = <const F extends Fields>(fields: F) =>
   record(fields) as Schema<Values<F> & Record<string, unknown>>;
 
-const otherSpelling = (name: string) =>
+/** A name in snake_case for one in camelCase, and the other way round. */
+export const otherSpelling = (name: string) =>
   name.includes('_')
     ? name.replace(/_([a-z0-9])/g, (_, letter: string) => letter.toUpperCase())
     : name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);

@@ -1,7 +1,7 @@
 import { AiAgentTask } from './ai-agent-task';
 import { anyRecord, id, listIn, type Read, record, textOr, wordOf } from './schema';
 
-const VoiceMessage = record({
+export const VoiceMessage = record({
   role: wordOf('system', 'user', 'agent'),
   content: textOr(''),
   timestamp: textOr(''),

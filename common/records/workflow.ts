@@ -31,7 +31,7 @@ export const WorkflowNode = record({
   notes: optional(text()),
 });
 
-const WorkflowConnection = record({
+export const WorkflowConnection = record({
   id: id(),
   /** A node, or a trigger. */
   source_node_id: textOr(''),
@@ -147,6 +147,7 @@ export const CanvasSave = record({
 
 export type CanvasSave = Read<typeof CanvasSave>;
 export type WorkflowNode = Read<typeof WorkflowNode>;
+export type WorkflowConnection = Read<typeof WorkflowConnection>;
 export type WorkflowTrigger = Read<typeof WorkflowTrigger>;
 export type Workflow = Read<typeof Workflow>;
 export type WorkflowExecution = Read<typeof WorkflowExecution>;

@@ -1,5 +1,5 @@
 import { arch, cpus, freemem, hostname, platform, release, totalmem, uptime } from 'node:os';
-import { isAlwaysAllowed, requestApproval } from '@/bridge/bridge-approval';
+import type { BridgeApprovals } from '@/bridge/bridge-approvals';
 import { getBridgeClient } from '@/bridge/bridge-ipc';
 import { filesystem } from '@/bridge/capabilities/filesystem';
 import { windowContext } from '@/bridge/capabilities/window-context';
@@ -11,18 +11,20 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 
 /** What the voice assistant does on this computer, and who lets it. */
-export function registerVoiceDesktopChannels(): void {
+export function registerVoiceDesktopChannels(approvals: BridgeApprovals): void {
   const { handle } = pageChannels();
-  handle('voice:permit', (_page, tool, params) => done(() => permit(tool, isRecord(params) ? params : {})));
+  handle('voice:permit', (_page, tool, params) =>
+    done(() => permit(approvals, tool, isRecord(params) ? params : {})),
+  );
   handle('voice:read-file', (_page, path) =>
     answerWith(async () => {
-      await permitPlace('readFile', path);
+      await permitPlace(approvals, 'readFile', path);
       return { content: (await filesystem.readFile({ path })).content.slice(0, MOST_READ) };
     }),
   );
   handle('voice:list-folder', (_page, path) =>
     answerWith(async () => {
-      await permitPlace('listDirectory', path);
+      await permitPlace(approvals, 'listDirectory', path);
       return { entries: (await filesystem.listDirectory({ path })).items };
     }),
   );
@@ -47,9 +49,13 @@ async function answerWith<T extends object>(
 }
 
 /** Voice agents guess at names: nobody is asked about a place that isn't there. */
-async function permitPlace(tool: 'readFile' | 'listDirectory', path: string): Promise<void> {
+async function permitPlace(
+  approvals: BridgeApprovals,
+  tool: 'readFile' | 'listDirectory',
+  path: string,
+): Promise<void> {
   await filesystem.fileInfo({ path });
-  await permit(tool, { path });
+  await permit(approvals, tool, { path });
 }
 
 function textOr(value: unknown, problem: string): string {
@@ -58,7 +64,7 @@ function textOr(value: unknown, problem: string): string {
 }
 
 /** The voice agent is one of the cloud: the owner's rules hold for it, and the owner is asked what they are always asked. */
-async function permit(tool: string, given: CapabilityParams): Promise<void> {
+async function permit(approvals: BridgeApprovals, tool: string, given: CapabilityParams): Promise<void> {
   const timestamp = Date.now();
   const bridge = getBridgeClient();
   if (!bridge) throw new Error('Brimlet isn’t ready for this yet. Try again in a moment.');
@@ -81,9 +87,9 @@ async function permit(tool: string, given: CapabilityParams): Promise<void> {
   }
   const { capability, method, params } = call;
   const request = { id: null, capability, method, params };
-  if (!call.requiresApproval || (!call.everyTime && isAlwaysAllowed(request)))
+  if (!call.requiresApproval || (!call.everyTime && approvals.isAlwaysAllowed(request)))
     return log({ result: 'success' });
-  const decision = await requestApproval(request, call.everyTime);
+  const decision = await approvals.ask(request, call.everyTime);
   if (decision === 'deny') {
     log({ result: 'denied', approvalAction: 'denied' });
     throw new Error('The user did not allow this.');

@@ -2,14 +2,13 @@ import { homedir } from 'node:os';
 import type { SetProjectInput, SetProjectReply } from '@/common/channels/quarn';
 import type { ActiveScope } from '@/common/daemon/session';
 import { findProjectFolder, prepareProjectFolder } from '@/quarn/daemon/apps/app-workspace';
-import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
-import { resetOrgIndex } from '@/quarn/daemon/server/org-index';
-import { getActiveScope, setActiveScope } from '@/quarn/daemon/server/project-scope';
+import type { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { pageChannels } from '@/system/page-channels';
+import type { AppDaemon } from './app-daemon';
 
 /** The project the user has open, as windows read it. */
-export function activeScope(): ActiveScope {
-  const { projectId = null, orgId = null, projectName = null } = getActiveScope();
+export function activeScope({ scope }: OpenProject): ActiveScope {
+  const { projectId = null, orgId = null, projectName = null } = scope;
   return { projectId, orgId, projectName };
 }
 
@@ -17,15 +16,18 @@ export function activeScope(): ActiveScope {
  * Points the daemon at the project the user selected, or at none. It never waits: of two calls the later
  * one's project stands.
  */
-export function setActiveProject(feed: ConsoleFeed, input: SetProjectInput): SetProjectReply {
+export function setActiveProject(
+  { parts: { openProject }, server, feed }: AppDaemon,
+  input: SetProjectInput,
+): SetProjectReply {
   // Another project can be another organization, and none can be a sign-out: what was known of either ends.
-  resetOrgIndex();
-  const before = getActiveScope().projectId;
-  setActiveScope(input);
-  const scope = activeScope();
+  server?.orgs.forget();
+  const before = openProject.scope.projectId;
+  openProject.open(input);
+  const scope = activeScope(openProject);
   pageChannels().broadcast('quarn:scope:changed', scope);
   // Pages also say again which one is open. What has just come up in it stays news then.
-  if (getActiveScope().projectId !== before) feed.reset();
+  if (openProject.scope.projectId !== before) feed.reset();
   if (!scope.projectId) return { ok: true, scoped: false };
   return { ok: true, scoped: true, projectFolder: refreshFolder(scope.projectId, scope) };
 }

@@ -1,6 +1,5 @@
 import type { ConnectResult } from '@/common/agents/detection';
 import type { CaptureRect, CaptureReply, DaemonDiagnostics } from '@/common/channels/quarn';
-import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { messageOf } from '@/common/text/error-message.pure';
 import { BrowserWindow } from '@/main/desktop';
 import { detectAgent, detectAgentsAnew } from '@/quarn/cli/agent-detector';
@@ -9,19 +8,16 @@ import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { getHealthWatchStatus } from '@/quarn/daemon/console/health-watch';
 import { findSource } from '@/quarn/daemon/design/source-position';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
 import type { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { getProgressStatus } from '@/quarn/daemon/shipping/deploy-poller';
 import { announceChange } from '@/system/changes';
 import { pageChannels } from '@/system/page-channels';
 import { activeScope, setActiveProject } from './active-project';
-import { pressedProductionDeploy, readReply, requestTarget } from './api-fetch.pure';
+import type { AppDaemon } from './app-daemon';
 import { ensureCliInstalled } from './cli-refresh';
 import { ensurePreviewReachable, registerQuarnPreviewUrl } from './preview-headers';
 import { inspectPreview } from './preview-inspector';
 import { injectRolesIntoMainAgent } from './roles-injection';
-
-type CurrentDaemon = () => QuarnDaemon | undefined;
 
 /** The pages that frame previews: the studio, projects with their apps, dashboard, home and workspace. */
 const PREVIEW_REGISTER_PATHS = [
@@ -35,39 +31,41 @@ const PREVIEW_REGISTER_PATHS = [
 ];
 
 /** Answers the pages' channels to the daemon. */
-export function registerChannels(current: CurrentDaemon, feed: ConsoleFeed): void {
+export function registerChannels(daemon: AppDaemon): void {
   const channels = pageChannels();
+  const { feed, parts } = daemon;
+  const { approvals, openProject } = parts;
 
-  channels.handle('quarn:apiFetch', (_, request) => apiFetch(current(), request));
+  channels.handle('quarn:apiFetch', (_, request) => daemon.ask(request));
   channels.handle('quarn:getStatus', () => {
-    const daemon = current();
-    return daemon
-      ? { running: true, endpoint: daemon.getEndpoint(), port: daemon.getPort() }
+    const { server } = daemon;
+    return server
+      ? { running: true, endpoint: server.getEndpoint(), port: server.getPort() }
       : { running: false };
   });
-  channels.handle('quarn:getDiagnostics', () => diagnostics(current()));
+  channels.handle('quarn:getDiagnostics', () => diagnostics(daemon.server));
   channels.handle('quarn:getSession', () => {
-    const { token: _kept, ...session } = current()?.getSession() ?? {};
-    return current() && session;
+    const { token: _kept, ...session } = daemon.server?.getSession() ?? {};
+    return daemon.server && session;
   });
 
-  channels.handle('quarn:getActiveScope', activeScope);
-  channels.handle('quarn:setActiveProject', (_, input) => setActiveProject(feed, input ?? {}));
+  channels.handle('quarn:getActiveScope', () => activeScope(openProject));
+  channels.handle('quarn:setActiveProject', (_, input) => setActiveProject(daemon, input ?? {}));
 
   channels.handle('quarn:detectAgents', detectAgentsAnew);
-  channels.handle('quarn:connectAgent', (_, input) => connect(current(), input));
+  channels.handle('quarn:connectAgent', (_, input) => connect(daemon.server, input));
   channels.handle('quarn:agentInstallStatus', agentInstallStatus);
   channels.handle('quarn:ensureCli', (_, input) => ensureCliInstalled({ force: input?.force === true }));
   channels.handle('quarn:injectRoles', async (_, input) => {
     try {
-      return await injectRolesIntoMainAgent(current(), { projectDir: input?.projectDir });
+      return await injectRolesIntoMainAgent(daemon.server, { projectDir: input?.projectDir });
     } catch (error) {
       return { ok: false, reason: messageOf(error) };
     }
   });
 
-  channels.handle('quarn:approval:respond', (_, { id, allow }) => resolveApproval(id, allow === true));
-  channels.handle('quarn:approval:pending', listPendingApprovals);
+  channels.handle('quarn:approval:respond', (_, { id, allow }) => approvals.answer(id, allow === true));
+  channels.handle('quarn:approval:pending', () => approvals.waiting());
 
   channels.handle('quarn:console:subscribe', ({ pageId }, options) => {
     feed.subscribe(pageId, options?.expanded === true);
@@ -94,31 +92,6 @@ export function registerChannels(current: CurrentDaemon, feed: ConsoleFeed): voi
   channels.handle('quarn:findSource', (_, { url, built }) => findSource(url, built));
   channels.handle('quarn:design:captureRect', ({ pageId }, rect) => captureRect(pageId, rect));
 }
-
-/** The pages' one road to the daemon. It carries the app's own key, so that they never hold one. */
-export async function apiFetch(
-  daemon: QuarnDaemon | undefined,
-  request: ApiFetchRequest,
-): Promise<ApiFetchResult> {
-  if (!daemon) return notConnected('Brimlet Code daemon not running.');
-  const { path, query, body } = request;
-  const project = pressedProductionDeploy(request);
-  const dropPress = project ? preApprove('deploy.prod', project) : undefined;
-  try {
-    const method = request.method ?? (body === undefined ? 'GET' : 'POST');
-    return readReply(await daemon.requestSelf({ path: requestTarget(path, query), method, body }));
-  } catch (error) {
-    return notConnected(messageOf(error));
-  } finally {
-    dropPress?.();
-  }
-}
-
-const notConnected = (message: string): ApiFetchResult => ({
-  ok: false,
-  status: 0,
-  error: { code: 'not_connected', message },
-});
 
 /** Gives an agent the `brimlet` tool, its teaching, the way to the daemon, and the team it leads. */
 async function connect(
@@ -156,7 +129,7 @@ function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
     endpoint: socketPath ?? daemon.getEndpoint(),
     startedAt: daemon.getStartedAt(),
     activeRuns: listActiveRuns(),
-    approvals: listPendingApprovals().map(({ id, action, summary, projectId, createdAt }) => ({
+    approvals: daemon.parts.approvals.waiting().map(({ id, action, summary, projectId, createdAt }) => ({
       id,
       action,
       summary,

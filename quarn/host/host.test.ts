@@ -7,11 +7,10 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
-import { consumePreApproval } from '@/quarn/daemon/server/approvals';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
 const bridge = { authToken: '', coreApiUrl: 'http://localhost:1', projectId: 'p1' };
-const window = { isDestroyed: () => false, webContents: { id: 7, capturePage: vi.fn() } };
+const window = { isDestroyed: () => false, once: () => {}, webContents: { id: 7, capturePage: vi.fn() } };
 vi.mock('@/main/config-manager', () => ({ configManager: { cached: { bridge } } }));
 vi.mock('@/main/desktop', () => ({
   app: { isPackaged: false, getPath: () => tmpdir() },
@@ -22,25 +21,27 @@ vi.mock('@/quarn/cli/agent-path', async (actual) => ({
   warmAgentPath: () => {},
 }));
 
-const { partsOfApp, startQuarn, stopQuarn, registerQuarnIpc } = await import('./index');
-const start = () => startQuarn(partsOfApp(vi.fn()));
+const { AppDaemon } = await import('./app-daemon');
+const { registerChannels } = await import('./channels');
 
 // biome-ignore lint/suspicious/noExplicitAny: channels of every shape.
 const answers = new Map<string, (...args: any[]) => any>();
 const pushed: unknown[] = [];
+const sendTo = vi.fn();
 const channels: PageChannels = {
   handle: (channel, answer) => {
     answers.set(channel, answer);
     return () => {};
   },
   broadcast: (channel, payload) => pushed.push([channel, payload]),
-  sendTo: () => {},
+  sendTo,
 };
 const caller = { pageId: 7, url: 'http://localhost:51733/projects/p1/home' };
 const ask = (channel: string, ...args: unknown[]) => answers.get(channel)!(caller, ...args);
 const fetchAs = (request: ApiFetchRequest) => ask('quarn:apiFetch', request);
 
 let home: string;
+let app: InstanceType<typeof AppDaemon>;
 const session = () => join(home, '.brimlet/session.json');
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'host-'));
@@ -48,11 +49,12 @@ beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
   setPageChannels(channels);
-  registerQuarnIpc(() => {});
+  app = new AppDaemon({ approvals: { show: vi.fn(), hide: vi.fn() }, announce: vi.fn(), refused: vi.fn() });
+  registerChannels(app);
   pushed.length = 0;
 });
 afterEach(() => {
-  stopQuarn();
+  void app.stop();
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
   rmSync(home, { recursive: true, force: true });
@@ -66,7 +68,8 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
   });
   expect([ask('quarn:getStatus'), ask('quarn:getSession')]).toEqual([{ running: false }, undefined]);
 
-  expect(await start()).not.toBeNull();
+  await app.start();
+  expect(app.server).toBeDefined();
   const socketPath = join(home, '.brimlet/quarn.sock');
   expect(JSON.parse(readFileSync(session(), 'utf8'))).toEqual({
     workspaceId: 'p1',
@@ -90,9 +93,22 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
   bridge.authToken = '';
   // Nothing was installed for somebody who never signed in.
   expect(existsSync(join(home, '.brimlet/bin'))).toBe(false);
-  stopQuarn();
+  void app.stop();
   expect(existsSync(session())).toBe(false);
   expect(ask('quarn:getDiagnostics')).toMatchObject({ running: false, healthWatch: { running: false } });
+});
+
+test('a window that asked for the command center before the daemon was there gets it at once then', async () => {
+  ask('quarn:setActiveProject', { projectId: 'p1' });
+  ask('quarn:console:subscribe');
+  expect(sendTo).not.toHaveBeenCalled();
+  await app.start();
+  const refused = expect.objectContaining({
+    projectId: 'p1',
+    error: expect.objectContaining({ status: 401 }),
+  });
+  await vi.waitFor(() => expect(sendTo).toHaveBeenCalledWith(7, 'quarn:console:feed', refused), 5_000);
+  ask('quarn:setActiveProject', {});
 });
 
 test('an app beside this one keeps its session file, and gets it back', async () => {
@@ -102,15 +118,15 @@ test('an app beside this one keeps its session file, and gets it back', async ()
   const text = JSON.stringify({ socketPath: other }, null, 2);
   mkdirSync(join(home, '.brimlet'));
   writeFileSync(session(), text);
-  stopQuarn();
+  void app.stop();
   await new Promise((later) => setTimeout(later, 50));
   expect(readFileSync(session(), 'utf8')).toBe(text);
-  await start();
+  await app.start();
   expect(readFileSync(session(), 'utf8')).toContain('quarn.sock');
-  stopQuarn();
+  void app.stop();
   expect(readFileSync(session(), 'utf8')).toBe(text);
   await new Promise((closed) => daemon.close(closed));
-  stopQuarn();
+  void app.stop();
   await vi.waitFor(() => expect(existsSync(session())).toBe(false));
 });
 
@@ -132,13 +148,13 @@ test('work that an earlier app left open is closed, but not while another one ru
   mkdirSync(join(home, '.brimlet'));
   writeFileSync(session(), JSON.stringify({ socketPath: other }));
 
-  await start();
+  await app.start();
   expect(asked).toEqual([]);
   await new Promise((closed) => daemon.close(closed));
   // The file goes back to the other app, and away with it.
-  stopQuarn();
+  void app.stop();
   await vi.waitFor(() => expect(existsSync(session())).toBe(false));
-  await start();
+  await app.start();
   expect(asked).toEqual(['/quarn/job-runs/reconcile', '/quarn/project-subtasks/runs/reconcile']);
   Object.assign(bridge, { authToken: '', coreApiUrl: 'http://localhost:1' });
   cloud.close();
@@ -159,7 +175,7 @@ test('what an earlier app left open is closed and told of once the cloud can be 
   const url = `http://localhost:${(cloud.address() as AddressInfo).port}`;
   vi.stubEnv('BRIMLET_CORE_API_SERVICE_BASE_URL', url);
   Object.assign(bridge, { authToken: 'jwt', coreApiUrl: '' });
-  await start();
+  await app.start();
   const jobs = () => asked.filter((path) => path === '/quarn/job-runs/reconcile').length;
   expect(jobs()).toBe(1);
   vi.advanceTimersByTime(60_000);
@@ -171,10 +187,10 @@ test('what an earlier app left open is closed and told of once the cloud can be 
 });
 
 test('a press of the production button ends with the call it was made for', async () => {
-  await start();
+  await app.start();
   // No route takes it here, so the press stays unused.
   await fetchAs({ path: 'projects/p1/deploy', body: { prod: true } });
-  expect(consumePreApproval('deploy.prod', 'p1')).toBe(false);
+  expect(app.parts.approvals.takePress('deploy.prod', 'p1')).toBe(false);
 });
 
 test('selecting a project tells every window and finds its folder; blank clears it', async () => {

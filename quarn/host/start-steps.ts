@@ -45,7 +45,7 @@ export async function runStepsBeforeDaemon(daemon: DaemonParts): Promise<() => P
     // Their agents start in the background: the app is there already. Steps that have ended are not done again.
     if (closing && isSignedIn(daemon))
       void guarded('go on with interrupted plans', () => closing.then(() => resumeLivePlans(daemon)));
-    await guarded('send work that the cloud lacks', keepSending);
+    await guarded('send work that the cloud lacks', () => keepSending(daemon.upstream));
   };
 }
 

@@ -7,7 +7,6 @@ import { delimiter, join, resolve } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
-import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { controls } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { daemonParts } from '@/quarn/daemon/server/parts';
@@ -58,11 +57,12 @@ export async function measureTurns(): Promise<Figure[]> {
     getWorkspaceId: () => undefined,
     getDefaultProjectId: () => undefined,
   });
-  initUpstream(daemon.upstream);
   await daemon.outbox.open(join(home, 'outbox'), { isAlone: true });
   try {
-    const turn = (key: string) =>
-      runStructuredTurn(daemon, { conversationId: key, agentType: 'claude_code', prompt: 'Work', cwd: home });
+    const turn = (conversationId: string) => {
+      const work = { conversationId, agentType: 'claude_code', prompt: 'Work', cwd: home };
+      return runStructuredTurn(daemon, work, {});
+    };
     const starts: number[] = [];
     for (let i = 0; i < 10; i++) {
       starts.push(await timeToStart(() => void turn('start'), 'start'));

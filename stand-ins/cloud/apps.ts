@@ -5,7 +5,7 @@ import { badRequest } from './failure';
 import type { App, Project } from './rows';
 import { writeDefaults } from './variables';
 
-export interface NewApp {
+interface NewApp {
   type: string;
   framework: string | null;
   manifest_id: string | null;

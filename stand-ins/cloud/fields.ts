@@ -1,110 +1,117 @@
+import { date, nullable } from 'valibot';
+import { type InSnakeCase, otherSpelling, type Schema } from '@/common/records/schema';
 import { badRequest } from './failure';
+import type { InRow, NamesOf } from './rows/row';
+import { choice, defaultOf, entriesOf, kindOf, type Part } from './strict';
 
 /**
- * The rules by which a request body becomes fields of a record. A body may spell its keys in camelCase or in
- * snake_case; an absent key leaves a field alone, null clears it, and unknown keys are ignored.
+ * How a request body becomes fields of a record. What a field is called and what it takes say the schemas of
+ * `common/records`, or one of the same making beside the route. Keys may be spelled in camelCase or in snake_case; an
+ * absent key leaves a field alone, null clears it, and unknown keys are ignored.
  */
-export interface Field {
-  read: (value: unknown, name: string) => unknown;
+export type Field<T = unknown> = Schema<T> & Rules;
+export type Fields = Record<string, Field>;
+export type Body = Record<string, unknown>;
+
+/** What the cloud itself decides about a field. */
+interface Rules {
   required?: boolean;
-  /** The value of a new record that doesn't name the field, and of one whose field is cleared. */
-  initial?: unknown;
-  /** Other names the field may arrive under. */
-  from?: string[];
+  /** In place of the schema's default: for a new record that doesn't name the field, and where it is cleared. */
+  initial?: NonNullable<unknown>;
+  /** The only words that it takes. */
+  oneOf?: readonly string[];
+  /** How many characters or entries it may hold. */
+  max?: number;
+  /** Another name it may arrive under. */
+  from?: string;
   /** Set when the record is created and never afterwards. */
   fixed?: boolean;
 }
 
-export type Fields = Record<string, Field>;
-export type Body = Record<string, unknown>;
-type Options = Omit<Field, 'read'>;
+export const required = <T>(schema: Schema<T>, rules: Rules = {}) =>
+  ({ ...schema, ...rules, required: true }) as Field<NonNullable<T>>;
 
-const spelled = (name: string) => [
-  name,
-  name.replace(/_([a-z0-9])/g, (_, letter: string) => letter.toUpperCase()),
-  name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`),
-];
+export const initially = <T>(schema: Schema<T | null>, initial: T) => ({ ...schema, initial }) as Field<T>;
+
+/** A date in any form, kept as ISO text. */
+export const time = () => nullable(date()) as Schema<unknown> as Schema<string | null>;
+
+/** These the cloud writes in every row. */
+const STAMPS = ['id', 'project_id', 'created_at', 'updated_at'] as const;
+type Stamp = (typeof STAMPS)[number];
+
+type Decided<T> = { readonly [Name in NamesOf<T>]?: Rules | 'ours' };
+type OursIn<D> = { [Name in keyof D]: D[Name] extends 'ours' ? Name : never }[keyof D];
+
+type Word<T, Rule> = Rule extends { oneOf: readonly (infer Word)[] } ? Word | Extract<T, null> : T;
+type Taken<T, Rule> = Rule extends { required: true } | { initial: unknown }
+  ? NonNullable<Word<T, Rule>>
+  : Word<T, Rule>;
+type Sent<T, D> = {
+  [Name in Exclude<NamesOf<T>, OursIn<D>> as Exclude<InSnakeCase<Name>, Stamp>]: Field<
+    Taken<InRow<T[Name]>, Name extends keyof D ? D[Name] : Rules>
+  >;
+};
+
+/** The fields of a record that may be sent, named as in its row: all but those that are "ours", which the cloud writes. */
+export function fieldsOf<T, const D extends Decided<T>>(
+  schema: Schema<T | null>,
+  decided = {} as D,
+): Sent<T, D> {
+  const rules = decided as Record<string, Rules | 'ours' | undefined>;
+  const fields = Object.entries(entriesOf(schema as Part) ?? {}).flatMap(([name, field]) => {
+    const [rule, inRow] = [rules[name], name.includes('_') ? name : otherSpelling(name)];
+    return rule === 'ours' || STAMPS.includes(inRow as Stamp) ? [] : [[inRow, { ...field, ...rule }]];
+  });
+  return Object.fromEntries(fields);
+}
+
+/** Some fields of a record. */
+export const only = <F, Name extends keyof F>(fields: F, ...names: Name[]) =>
+  Object.fromEntries(names.map((name) => [name, fields[name]])) as Pick<F, Name>;
+
+type Values<F> = { -readonly [Name in keyof F]: F[Name] extends Schema<infer T> ? T : never };
 
 /** The value of the first of these names that the body holds, in either spelling. */
 export function pick(body: Body, ...names: string[]): unknown {
-  for (const key of names.flatMap(spelled)) if (Object.hasOwn(body, key)) return body[key];
-  return undefined;
+  const key = names.flatMap((name) => [name, otherSpelling(name)]).find((each) => Object.hasOwn(body, each));
+  return key && body[key];
 }
 
-const field =
-  (what: string, fits: (value: unknown) => boolean) =>
-  (options: Options & { max?: number } = {}) => ({
-    ...options,
-    read: (value: unknown, name: string) => {
-      if (!fits(value)) throw badRequest(`"${name}" must be ${what}.`);
-      const { max } = options;
-      if (max !== undefined && (value as string | unknown[]).length > max)
-        throw badRequest(
-          `"${name}" may hold ${max} ${typeof value === 'string' ? 'characters' : 'entries'} at most.`,
-        );
-      return value;
-    },
-  });
-
-const isRecord = (value: unknown): value is Body =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-const isTexts = (value: unknown) => Array.isArray(value) && value.every((entry) => typeof entry === 'string');
-
-export const text = field('text', (value) => typeof value === 'string');
-export const flag = field('true or false', (value) => typeof value === 'boolean');
-export const record = field('an object', isRecord);
-export const list = field('a list', Array.isArray);
-export const texts = field('a list of texts', isTexts);
-export const anything = field('a value', () => true);
-
-/** A number, also when it arrives as text. */
-export const number = (options: Options = {}): Field => ({
-  ...options,
-  read: (value, name) => {
-    const found = typeof value === 'string' && value.trim() ? Number(value) : value;
-    if (typeof found !== 'number' || !Number.isFinite(found)) throw badRequest(`"${name}" must be a number.`);
-    return found;
-  },
-});
-
-export const time = (options: Options = {}): Field => ({
-  ...options,
-  read: (value, name) => {
-    const moment = new Date(typeof value === 'string' || typeof value === 'number' ? value : Number.NaN);
-    if (Number.isNaN(moment.getTime())) throw badRequest(`"${name}" must be a date.`);
-    return moment.toISOString();
-  },
-});
-
-export const oneOf = (words: readonly string[], options: Options = {}): Field => ({
-  ...options,
-  read: (value, name) => {
-    if (!words.includes(value as string)) throw badRequest(`"${name}" must be one of ${words.join(', ')}.`);
-    return value;
-  },
-});
+/** What was sent for a field, as it is kept. */
+function keep(field: Field, name: string, sent: unknown): unknown {
+  const part = field as Part;
+  const { oneOf, max = Number.POSITIVE_INFINITY, initial = defaultOf(part) } = field;
+  const kind = oneOf ? choice(oneOf) : kindOf(part);
+  const value = sent === null ? null : kind.read(sent);
+  if (value === undefined) throw badRequest(`"${name}" must be ${kind.name}.`);
+  const parts = typeof value === 'string' ? 'characters' : 'entries';
+  if (value && (value as string | unknown[]).length > max)
+    throw badRequest(`"${name}" may hold ${max} ${parts} at most.`);
+  return value ?? initial;
+}
 
 const isBlank = (value: unknown) => value === undefined || value === null || value === '';
 
+const sentIn = (body: Body, name: string, { from }: Field) => pick(body, name, ...(from ? [from] : []));
+
 /** The fields of a new record: every one of them, with its initial value where the body names none. */
-export function readNew(fields: Fields, body: Body): Body {
-  const row: Body = {};
-  for (const [name, rule] of Object.entries(fields)) {
-    const value = pick(body, name, ...(rule.from ?? []));
-    if (rule.required && isBlank(value)) throw badRequest(`"${name}" is missing.`);
-    row[name] = value === undefined || value === null ? (rule.initial ?? null) : rule.read(value, name);
-  }
-  return row;
+export function readNew<const F extends Fields>(fields: F, body: Body): Values<F> {
+  const row = Object.entries(fields).map(([name, field]) => {
+    const value = sentIn(body, name, field);
+    if (field.required && isBlank(value)) throw badRequest(`"${name}" is missing.`);
+    return [name, keep(field, name, value ?? null)];
+  });
+  return Object.fromEntries(row);
 }
 
 /** The fields that a change names. */
-export function readChanges(fields: Fields, body: Body): Body {
-  const row: Body = {};
-  for (const [name, rule] of Object.entries(fields)) {
-    const value = pick(body, name, ...(rule.from ?? []));
-    if (value === undefined || rule.fixed) continue;
-    if (rule.required && isBlank(value)) throw badRequest(`"${name}" can't be empty.`);
-    row[name] = value === null ? (rule.initial ?? null) : rule.read(value, name);
-  }
-  return row;
+export function readChanges<const F extends Fields>(fields: F, body: Body): Partial<Values<F>> {
+  const row = Object.entries(fields).flatMap(([name, field]) => {
+    const value = sentIn(body, name, field);
+    if (value === undefined || field.fixed) return [];
+    if (field.required && isBlank(value)) throw badRequest(`"${name}" can't be empty.`);
+    return [[name, keep(field, name, value)]];
+  });
+  return Object.fromEntries(row);
 }

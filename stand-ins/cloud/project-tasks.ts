@@ -35,10 +35,7 @@ export function findTask(call: Call, name: string): ProjectTask {
   throw notFound('task');
 }
 
-type Target = StoredTarget &
-  Partial<Record<'appName' | 'appType' | 'appFramework', string | null>> & { inherited: boolean };
-
-function shown(store: Store, target: StoredTarget, inherited: boolean): Target {
+function shown(store: Store, target: StoredTarget, inherited: boolean): StoredTarget {
   const app: App | undefined = target.appId ? store.get('app', target.appId) : undefined;
   return {
     ...target,
@@ -51,7 +48,7 @@ function shown(store: Store, target: StoredTarget, inherited: boolean): Target {
 const nameOf = (target: StoredTarget) => `${target.kind}:${target.appId ?? target.ref}`;
 
 /** A task works on its own targets and on those of its steps. */
-function targetsOf(store: Store, task: ProjectTask, steps: ProjectTask[]): Target[] {
+function targetsOf(store: Store, task: ProjectTask, steps: ProjectTask[]): StoredTarget[] {
   const own = task.targets.map((target) => shown(store, target, false));
   const seen = new Set(own.map(nameOf));
   const inherited = steps

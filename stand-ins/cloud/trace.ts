@@ -1,5 +1,7 @@
+import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
+import { anything, flag, text, wordOf } from '@/common/records/schema';
 import type { Call } from './call';
-import { anything, type Body, type Fields, flag, number, oneOf, readChanges, readNew, text } from './fields';
+import { fieldsOf, only, readChanges, readNew } from './fields';
 import type { Artifact, Step } from './rows';
 import type { Condition, Query } from './store';
 
@@ -10,29 +12,30 @@ import type { Condition, Query } from './store';
 
 export const FINAL = ['completed', 'failed', 'cancelled', 'skipped'];
 
-const STEP: Fields = {
-  type: text({ required: true }),
-  title: text(),
-  status: text({ initial: 'in_progress' }),
-  agent: text(),
-  message_id: text(),
-  ref_type: text(),
-  ref_id: text(),
+const STEP = {
+  ...fieldsOf(ConversationStep, {
+    type: { required: true },
+    status: { initial: 'in_progress' },
+    subtask_id: 'ours',
+    started_at: 'ours',
+    ended_at: 'ours',
+  }),
+  /** These come in any form. */
   input: anything(),
   output: anything(),
   error: anything(),
 };
 
-const ARTIFACT: Fields = {
-  kind: text({ required: true }),
-  title: text(),
-  description: text(),
-  location: oneOf(['local', 'cloud'], { initial: 'local' }),
-  mime_type: text(),
-  size_bytes: number(),
-  local_path: text(),
-  cloud_url: text({ from: ['url'] }),
-  ref_type: text(),
+const ARTIFACT = {
+  ...fieldsOf(ConversationArtifact, {
+    kind: { required: true },
+    cloud_url: { from: 'url' },
+    subtask_id: 'ours',
+    subtask_title: 'ours',
+    promoted_at: 'ours',
+    promoted_note: 'ours',
+  }),
+  location: wordOf('local', 'cloud'),
   ref_id: text(),
   data: anything(),
 };
@@ -41,7 +44,7 @@ type Origin = Pick<Step, 'conversation_id' | 'run_id' | 'subtask_id'>;
 
 export function addStep(call: Call, parent: string, origin: Origin, more: Partial<Step> = {}): Step {
   const { store } = call;
-  const fields = readNew(STEP, call.body) as Partial<Step>;
+  const fields = readNew(STEP, call.body);
   const started_at = store.now();
   const series = store.place(parent)?.project ?? parent;
   return store.insert('step', parent, {
@@ -50,25 +53,24 @@ export function addStep(call: Call, parent: string, origin: Origin, more: Partia
     ...fields,
     ...more,
     started_at,
-    ended_at: FINAL.includes(fields.status ?? '') ? started_at : null,
+    ended_at: FINAL.includes(fields.status) ? started_at : null,
   });
 }
 
 /** Takes a step's outcome; a final status ends it. */
 export function settleStep(call: Call, step: Step): Step {
-  const { status, output, error } = STEP as Record<'status' | 'output' | 'error', Fields[string]>;
-  const changes = readChanges({ status, output, error }, call.body) as Partial<Step>;
+  const changes = readChanges(only(STEP, 'status', 'output', 'error'), call.body);
   const ends = FINAL.includes(changes.status ?? '') && !step.ended_at;
   return call.store.change('step', step.id, { ...changes, ...(ends && { ended_at: call.store.now() }) });
 }
 
 export function addArtifact(call: Call, parent: string, origin: Origin): Artifact {
-  const more: Body = readNew({ promote: flag(), promote_note: text() }, call.body);
+  const { promote, promote_note } = readNew({ promote: flag(), promote_note: text() }, call.body);
   return call.store.insert('artifact', parent, {
     ...origin,
-    ...(readNew(ARTIFACT, call.body) as Partial<Artifact>),
-    promoted_at: more.promote ? call.store.now() : null,
-    promoted_note: (more.promote_note as string | null) ?? null,
+    ...readNew(ARTIFACT, call.body),
+    promoted_at: promote ? call.store.now() : null,
+    promoted_note: promote_note,
   });
 }
 

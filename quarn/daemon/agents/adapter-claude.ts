@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ToolStepType } from '@/common/steps/run-records';
 import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
 import { planSettings } from '@/quarn/cli/role-spawn.pure';
-import type { Autonomy } from '@/quarn/daemon/server/types';
+import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 import {
   asErrorText,
   asText,

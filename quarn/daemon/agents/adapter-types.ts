@@ -1,6 +1,6 @@
 import type { AgentFix } from '@/common/agents/detection';
 import type { ToolStepType } from '@/common/steps/run-records';
-import type { Autonomy } from '@/quarn/daemon/server/types';
+import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 
 /**
  * The one shape in which the daemon knows an agent tool. Each tool has its own command line,

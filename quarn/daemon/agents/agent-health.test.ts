@@ -2,11 +2,14 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { type FakeAgents, type FakeTool, fakeAgents, hang, say, stderr } from '@/test/fake-agents';
-import { checkAgentHealth, classify, meaningfulError } from './agent-health';
-import { refusalIn } from './agent-health.pure';
+import { checkAgentHealth } from './agent-health';
+import { classify, meaningfulError, refusalIn } from './agent-health.pure';
 
 const home = mkdtempSync(join(tmpdir(), 'health-'));
+/** These tools need none. */
+const noCloud = {} as UpstreamLike;
 beforeAll(() => {
   vi.stubEnv('HOME', home);
 });
@@ -62,7 +65,7 @@ describe('a test turn', () => {
   it('names a signed-out, a limited, a silent, a missing and a broken tool apart, each with its fix', async () => {
     for (const { tool, steps, exitCode } of Object.values(turns)) agents.script(tool, steps, { exitCode });
     const ids = ['claude', 'codex', 'copilot', 'opencode', 'cursor'];
-    const reports = await Promise.all(ids.map((id) => checkAgentHealth(id)));
+    const reports = await Promise.all(ids.map((id) => checkAgentHealth(noCloud, id)));
     expect(reports.map(({ code, summary, fix }) => [code, summary, fix?.command])).toEqual([
       ['not_signed_in', "Claude Code isn't signed in.", 'claude auth login'],
       ['rate_limited', 'Codex hit its rate limit.', undefined],
@@ -84,7 +87,7 @@ describe('a test turn', () => {
 
   it('asks read-only, in a folder of its own, and believes only an answer', async () => {
     agents.turn('codex', [say('ok')], { when: 'one word' });
-    const { ok, reply } = await checkAgentHealth('codex');
+    const { ok, reply } = await checkAgentHealth(noCloud, 'codex');
     const call = agents.calls('codex').findLast(({ args }) => args[0] === 'exec');
     expect(call?.args).toContain('default_permissions="look"');
     expect(call?.cwd).toBe(join(home, '.brimlet/agent-health'));
@@ -93,7 +96,7 @@ describe('a test turn', () => {
 
   it('gives up on a tool that says nothing', async () => {
     agents.script('copilot', [hang()]);
-    const report = await checkAgentHealth('copilot', { timeoutMs: 1_500 });
+    const report = await checkAgentHealth(noCloud, 'copilot', { timeoutMs: 1_500 });
     expect(report).toMatchObject({ code: 'timed_out', fix: { command: 'copilot' } });
   });
 });
@@ -102,7 +105,7 @@ it('tells a broken installation from none', async () => {
   const agents = fakeAgents({ only: ['cursor-agent'] });
   const broken = { '--version': { exitCode: 1, stderr: 'Error: native binary not installed.' } };
   agents.answers('cursor-agent', broken);
-  expect(await checkAgentHealth('cursor')).toMatchObject({
+  expect(await checkAgentHealth(noCloud, 'cursor')).toMatchObject({
     code: 'broken_install',
     detail: 'Error: native binary not installed.',
     fix: { label: 'Reinstall the CLI, then test again.' },

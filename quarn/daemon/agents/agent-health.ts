@@ -9,6 +9,7 @@ import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
 import { runAgentTool, startAgentTool } from '@/quarn/cli/run-agent-tool';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { agentGitEnv, gitEnv, gitPath } from '@/quarn/daemon/shipping/git-bin';
 import { brimletFile } from '@/system/home-paths';
 import { killTree, runProcess } from '@/system/run-process';
@@ -35,8 +36,6 @@ import {
 } from './gateway-credential';
 import { findOpencode, NO_OPENCODE_MESSAGE } from './opencode-bin';
 
-export * from './agent-health.pure';
-
 /**
  * Whether an agent can do its work here and now, found out by letting it: it is started as a turn starts
  * it, with a one-word task. Detection can't tell, because a tool can answer its version and be signed in,
@@ -51,6 +50,7 @@ const REFUSALS_THAT_COUNT = 2;
 
 /** Never rejects: every failure is a report. */
 export async function checkAgentHealth(
+  upstream: UpstreamLike,
   id: string,
   { timeoutMs = TIMEOUT_MS }: { timeoutMs?: number } = {},
 ): Promise<AgentHealth> {
@@ -60,7 +60,7 @@ export async function checkAgentHealth(
   const reached: Reached = (stage, ok) => stages.push({ stage, ok });
   const missing = detected?.installed ? undefined : await missingOrBroken(id);
   reached('installed', missing === undefined);
-  const outcome = await (missing ? Promise.resolve(missing) : check(id, timeoutMs, reached)).catch(
+  const outcome = await (missing ? Promise.resolve(missing) : check(upstream, id, timeoutMs, reached)).catch(
     (error: Error): Outcome => ({
       code: 'failed',
       summary: `${label(id)} couldn't be tested.`,
@@ -91,7 +91,12 @@ async function programOf({ findProgram, binary }: AgentAdapter): Promise<string>
   return (await findProgram?.())?.path ?? binary;
 }
 
-async function check(id: string, timeoutMs: number, reached: Reached): Promise<Outcome> {
+async function check(
+  upstream: UpstreamLike,
+  id: string,
+  timeoutMs: number,
+  reached: Reached,
+): Promise<Outcome> {
   const name = label(id);
   const adapter = adapterOf(id);
   if (!adapter) {
@@ -104,7 +109,7 @@ async function check(id: string, timeoutMs: number, reached: Reached): Promise<O
       ),
     };
   }
-  const model = adapter.requiresModel ? (await listAgentModels(id))?.[0]?.value : undefined;
+  const model = adapter.requiresModel ? (await listAgentModels(upstream, id)).models?.[0]?.value : undefined;
   if (adapter.requiresModel && !model) {
     reached('starts', false);
     return {
@@ -116,7 +121,7 @@ async function check(id: string, timeoutMs: number, reached: Reached): Promise<O
       ),
     };
   }
-  const lent = isManagedAgent(id) && model ? await fetchGatewayCredential(model) : undefined;
+  const lent = isManagedAgent(id) && model ? await fetchGatewayCredential(upstream, model) : undefined;
   if (lent && !lent.ok) {
     reached('starts', false);
     const code = lent.code === 'not_connected' ? 'network_error' : 'not_entitled';
@@ -128,7 +133,10 @@ async function check(id: string, timeoutMs: number, reached: Reached): Promise<O
   await ensureCliFlags(program, env);
 
   const ping = await pingAgent(adapter, program, { env, model, timeoutMs });
-  if (lent && model) void settleGatewayTurn(model, ping.costUsd, undefined, randomUUID(), {}, lent.owner);
+  if (lent && model) {
+    const { costUsd } = ping;
+    void settleGatewayTurn(upstream, { model, costUsd, turnId: randomUUID(), owner: lent.owner });
+  }
   return report(id, ping, timeoutMs, reached);
 }
 

@@ -2,17 +2,12 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { stripAnsi } from '@/common/text/terminal-text.pure';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
-import {
-  listAgentModels,
-  modelListDiagnostic,
-  observedModels,
-  parseCodexCatalog,
-  parseLabeledLines,
-  parseTokenLines,
-  rememberObservedModels,
-  stripAnsi,
-} from './agent-models';
+import { listAgentModels } from './agent-models';
+import { parseCodexCatalog, parseLabeledLines, parseTokenLines } from './agent-models.pure';
+import { observedModels, rememberObservedModels } from './observed-models';
 import {
   bundledOpencodePath,
   findOpencode,
@@ -23,6 +18,9 @@ import {
 
 const home = mkdtempSync(join(tmpdir(), 'agent-models-'));
 let agents: FakeAgents;
+/** These tools know their models without a cloud. */
+const list = (agent: string, options?: { force: boolean }) =>
+  listAgentModels({} as UpstreamLike, agent, options);
 beforeAll(() => {
   vi.stubEnv('HOME', home);
   agents = fakeAgents({ only: ['codex', 'opencode', 'cursor-agent'] });
@@ -79,10 +77,10 @@ describe('what the tools print', () => {
 
 it('asks a tool once in a while, and says why there is no list', async () => {
   const asked = () => agents.calls('codex').filter(({ args }) => args[0] === 'debug').length;
-  expect((await listAgentModels('codex'))?.length).toBeGreaterThan(0);
-  await listAgentModels('codex');
+  expect((await list('codex')).models?.length).toBeGreaterThan(0);
+  await list('codex');
   expect(asked()).toBe(1);
-  await listAgentModels('codex', { force: true });
+  await list('codex', { force: true });
   expect(asked()).toBe(2);
 
   const warning = vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -93,22 +91,22 @@ it('asks a tool once in a while, and says why there is no list', async () => {
   ] as const;
   for (const [models, why] of answers) {
     agents.answers('cursor-agent', { models });
-    expect([await listAgentModels('cursor'), modelListDiagnostic('cursor')]).toEqual([null, why]);
+    expect(await list('cursor')).toEqual({ models: null, diagnostic: why });
   }
   expect(warning.mock.lastCall?.[0]).toContain('Please log in');
   warning.mockRestore();
 });
 
 it('offers what runs have shown, for a tool without a list', async () => {
-  expect([await listAgentModels('copilot'), modelListDiagnostic('copilot')]).toEqual([
-    null,
-    'no lister: this CLI publishes no model list',
-  ]);
+  expect(await list('copilot')).toEqual({
+    models: null,
+    diagnostic: 'no lister: this CLI publishes no model list',
+  });
   expect(await rememberObservedModels('copilot', [' b ', 'auto', 'b', '', 7])).toBe(true);
   expect(await rememberObservedModels('copilot', ['b', 'auto'])).toBe(false);
   expect(await rememberObservedModels('copilot', ['', null])).toBe(false);
   expect((await observedModels('copilot'))?.models).toEqual(['b', 'auto']);
-  expect((await listAgentModels('copilot'))?.map(({ value }) => value)).toEqual(['auto', 'b']);
+  expect((await list('copilot')).models?.map(({ value }) => value)).toEqual(['auto', 'b']);
 
   writeFileSync(join(home, '.brimlet/observed-models.json'), 'not json');
   expect(await observedModels('copilot')).toBeNull();

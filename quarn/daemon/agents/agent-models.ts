@@ -5,14 +5,11 @@ import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { PLAIN_OUTPUT_ENV } from '@/quarn/cli/plain-output.pure';
 import { runAgentTool } from '@/quarn/cli/run-agent-tool';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { parseCodexCatalog, parseLabeledLines, parseTokenLines } from './agent-models.pure';
-import { ensureGatewayModelsFresh, gatewayModels } from './gateway-model';
+import { gatewayModels } from './gateway-model';
 import { observedModels } from './observed-models';
 import { findOpencode, opencodePath } from './opencode-bin';
-
-export { parseCodexCatalog, parseLabeledLines, parseTokenLines } from './agent-models.pure';
-export { observedModels, rememberObservedModels } from './observed-models';
-export { stripAnsi };
 
 /** How a tool is asked for the models it can run for this user, on this computer. */
 interface ModelLister {
@@ -38,36 +35,37 @@ const LIST_TIMEOUT_MS = 15_000;
 const MAX_LIST_CHARS = 1024 ** 2;
 
 const cache = new Map<string, { at: number; models: AgentModelOption[] }>();
-const diagnostics = new Map<string, string>();
 
-/** Why there is no list, so that a failed command and a tool without one can be told apart. */
-export const modelListDiagnostic = (agentId: string): string | null => diagnostics.get(agentId) ?? null;
+interface ModelList {
+  /** Null: then the picker shows its own catalogue. */
+  models: AgentModelOption[] | null;
+  /** Why there is no list, so that a failed command and a tool without one can be told apart. */
+  diagnostic: string | null;
+}
 
-/** What the agent can run, or null: then the picker shows its own catalogue. Never rejects. */
+const found = (models: AgentModelOption[]): ModelList => ({ models, diagnostic: null });
+const without = (diagnostic: string): ModelList => ({ models: null, diagnostic });
+
+/** What the agent can run. Never rejects. */
 export async function listAgentModels(
+  upstream: UpstreamLike,
   agentId: string,
   { force = false }: { force?: boolean } = {},
-): Promise<AgentModelOption[] | null> {
-  if (isManagedAgent(agentId)) return managedModels();
+): Promise<ModelList> {
+  if (isManagedAgent(agentId)) return managedModels(upstream);
   const lister = LISTERS[agentId as DetectorId];
   const program = agentTool(agentId)?.bin;
   if (!lister || !program) return modelsSeen(agentId);
   const known = cache.get(agentId);
-  if (!force && known && Date.now() - known.at < TTL_MS) return known.models;
+  if (!force && known && Date.now() - known.at < TTL_MS) return found(known.models);
 
   const command = [program, ...lister.args].join(' ');
   const output = await run(program, lister);
-  if (output === undefined) return without(agentId, `${command} failed to run`);
+  if (output === undefined) return without(`${command} failed to run`);
   const models = lister.parse(output);
-  if (models.length === 0) return without(agentId, unreadable(output));
-  diagnostics.delete(agentId);
+  if (models.length === 0) return without(unreadable(output));
   cache.set(agentId, { at: Date.now(), models });
-  return models;
-}
-
-function without(agentId: string, why: string): null {
-  diagnostics.set(agentId, why);
-  return null;
+  return found(models);
 }
 
 function unreadable(output: string): string {
@@ -75,9 +73,8 @@ function unreadable(output: string): string {
   return start === '' ? NO_MODELS : `parsed 0 models from ${output.length} bytes; starts: ${start}`;
 }
 
-async function managedModels(): Promise<AgentModelOption[] | null> {
-  await ensureGatewayModelsFresh();
-  const models = gatewayModels().map(({ value, label, tier, isFree, priceNote }) => {
+async function managedModels(upstream: UpstreamLike): Promise<ModelList> {
+  const models = (await gatewayModels(upstream)).map(({ value, label, tier, isFree, priceNote }) => {
     const description = isFree === true ? 'Free' : priceNote;
     return {
       value,
@@ -86,21 +83,20 @@ async function managedModels(): Promise<AgentModelOption[] | null> {
       ...(description && { description }),
     };
   });
-  return models.length > 0 ? models : null;
+  return { models: models.length > 0 ? models : null, diagnostic: null };
 }
 
-async function modelsSeen(agentId: string): Promise<AgentModelOption[] | null> {
+async function modelsSeen(agentId: string): Promise<ModelList> {
   const seen = (await observedModels(agentId))?.models ?? [];
-  if (seen.length === 0) return without(agentId, 'no lister: this CLI publishes no model list');
-  diagnostics.delete(agentId);
+  if (seen.length === 0) return without('no lister: this CLI publishes no model list');
   // Choices it takes though they name no model, so that no run ever reports them.
   const always = agentTool(agentId)?.models ?? [];
-  return [
+  return found([
     ...always.map(({ value, label, hint }) => ({ value, label, ...(hint && { description: hint }) })),
     ...seen
       .filter((model) => !always.some(({ value }) => value === model))
       .map((model) => ({ value: model, label: model, description: 'seen on a recent run' })),
-  ];
+  ]);
 }
 
 async function run(

@@ -1,12 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isRecord } from '@/common/daemon/json.pure';
+import { recordOf } from '@/common/daemon/json.pure';
 import { timeLimit } from '@/common/time-limit';
-import { getUpstream, type UpstreamRequest, type UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
 import {
   drainPendingSettlements,
   enqueuePendingSettlement,
-  type GatewayCallStats,
   type PendingSettlement,
   removePendingSettlement,
   type SettlementOwner,
@@ -40,8 +39,6 @@ export interface CheckpointVerdict {
   message?: string;
 }
 
-export type { GatewayCallStats } from './pending-settlements';
-
 /** Where the agent program publishes the schema of its configuration. */
 export const OPENCODE_CONFIG_SCHEMA = 'https://opencode.ai/config.json';
 
@@ -49,34 +46,24 @@ export const OPENCODE_CONFIG_SCHEMA = 'https://opencode.ai/config.json';
 const CREDENTIAL_LIMIT_MS = 30_000;
 const SETTLE_RETRY_DELAYS_MS = [0, 2_000, 8_000];
 
-/** Before anybody signed in there is no client; that is an ordinary "not now". */
-async function call(request: UpstreamRequest): Promise<UpstreamResult | undefined> {
-  try {
-    return await getUpstream().call(request);
-  } catch {
-    return undefined;
-  }
-}
-
 const nonEmpty = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 /** Asks for one turn's key, until `stop`. A refusal is read only from inside a successful answer. */
 export async function fetchGatewayCredential(
+  upstream: UpstreamLike,
   model: string,
   stop?: AbortSignal,
 ): Promise<GatewayCredential | GatewayDenial> {
   const signal = timeLimit(CREDENTIAL_LIMIT_MS, stop);
   const [result, owner] = await Promise.all([
-    call({ path: '/agent-gateway/credential', method: 'POST', body: { model }, signal }),
-    signedIn(signal),
+    upstream.call({ path: '/agent-gateway/credential', body: { model }, signal }),
+    signedIn(upstream, signal),
   ]);
-  if (!result?.ok) return { ok: false, code: 'not_connected' };
-  const answer = isRecord(result.data) ? result.data : {};
-  const { apiKey, provider, tier, code, message } = answer;
-  if (answer.ok === true && nonEmpty(apiKey) && nonEmpty(provider) && nonEmpty(tier)) {
+  if (!result.ok) return { ok: false, code: 'not_connected' };
+  const { ok, apiKey, provider, tier, unlimited, code, message } = recordOf(result.data);
+  if (ok === true && nonEmpty(apiKey) && nonEmpty(provider) && nonEmpty(tier)) {
     registerSecret(apiKey);
-    const unlimited = answer.unlimited as boolean;
-    return { ok: true, apiKey, provider, tier, unlimited, ...(owner && { owner }) };
+    return { ok, apiKey, provider, tier, unlimited: unlimited as boolean, ...(owner && { owner }) };
   }
   return {
     ok: false,
@@ -86,54 +73,46 @@ export async function fetchGatewayCredential(
 }
 
 /** Whether the credit still covers the turn. Only a clear no stops it. */
-export async function checkpointGatewayTurn(model: string, costUsd: number): Promise<CheckpointVerdict> {
-  const result = await call({ path: '/agent-gateway/checkpoint', method: 'POST', body: { model, costUsd } });
-  const answer = result?.ok && isRecord(result.data) ? result.data : {};
-  if (answer.continue !== false) return { continue: true };
-  return { continue: false, ...(typeof answer.message === 'string' && { message: answer.message }) };
+export async function checkpointGatewayTurn(
+  upstream: UpstreamLike,
+  model: string,
+  costUsd: number,
+): Promise<CheckpointVerdict> {
+  const { data } = await upstream.call({ path: '/agent-gateway/checkpoint', body: { model, costUsd } });
+  const { continue: covered, message } = recordOf(data);
+  if (covered !== false) return { continue: true };
+  return { continue: false, ...(typeof message === 'string' && { message }) };
 }
 
-async function signedIn(signal?: AbortSignal): Promise<SettlementOwner | undefined> {
-  const result = await call({ path: '/whoami', signal });
-  const answer = result?.ok && isRecord(result.data) ? result.data : {};
-  const userId = isRecord(answer.user) ? answer.user.id : undefined;
-  const organizationId = isRecord(answer.organization) ? answer.organization.id : undefined;
+async function signedIn(upstream: UpstreamLike, signal?: AbortSignal): Promise<SettlementOwner | undefined> {
+  const { data } = await upstream.call({ path: '/whoami', signal });
+  const { user, organization } = recordOf(data);
+  const userId = recordOf(user).id;
+  const organizationId = recordOf(organization).id;
   return nonEmpty(userId) && nonEmpty(organizationId) ? { userId, organizationId } : undefined;
 }
 
 /** What a turn has cost, and whose credit pays it. */
-export type GatewayCharge = [
-  model: string,
-  costUsd: number,
-  taskId: string | undefined,
-  turnId: string,
-  stats?: GatewayCallStats,
-  owner?: SettlementOwner,
-];
-
-function settlementOf(...[model, costUsd, taskId, turnId, stats, owner]: GatewayCharge): PendingSettlement {
-  const known = { ...(taskId && { taskId }), ...(owner && { owner }) };
-  return { model, costUsd, turnId, ...stats, ...known, at: Date.now(), attempts: 0 };
-}
+export type GatewayCharge = Omit<PendingSettlement, 'spendingIn' | 'at' | 'attempts'>;
 
 /** Writes down what a turn has spent that goes on: it is charged that much if this process doesn't live to its end. */
-export async function noteGatewaySpend(...charge: GatewayCharge): Promise<void> {
-  await enqueuePendingSettlement({ ...settlementOf(...charge), spendingIn: process.pid }).catch(() => {});
+export async function noteGatewaySpend(charge: GatewayCharge): Promise<void> {
+  await enqueuePendingSettlement({ ...charge, spendingIn: process.pid }).catch(() => {});
 }
 
 /**
  * Charges a finished turn: once, with the sum of all its attempts. Resolves when the cloud has taken the
  * settlement or it waits in the queue; a failure here never becomes the turn's.
  */
-export async function settleGatewayTurn(...charge: GatewayCharge): Promise<void> {
-  const item = settlementOf(...charge);
-  if (!(Number.isFinite(item.costUsd) && item.costUsd > 0)) return;
+export async function settleGatewayTurn(upstream: UpstreamLike, charge: GatewayCharge): Promise<void> {
+  if (!(Number.isFinite(charge.costUsd) && charge.costUsd > 0)) return;
+  const item = { ...charge, at: Date.now(), attempts: 0 };
   // In the queue first: whoever quits now loses nothing.
   await enqueuePendingSettlement(item).catch(() => {});
   for (const delay of SETTLE_RETRY_DELAYS_MS) {
     if (delay > 0) await sleep(delay, undefined, { ref: false });
     item.attempts++;
-    if (await deliverSettle(item)) {
+    if (await deliverSettle(upstream, item)) {
       await removePendingSettlement(item.turnId).catch(() => {});
       return;
     }
@@ -142,19 +121,19 @@ export async function settleGatewayTurn(...charge: GatewayCharge): Promise<void>
 }
 
 /** The answer's body doesn't matter: charged, known already or refused, the cloud has dealt with it. */
-async function deliverSettle(item: PendingSettlement): Promise<boolean> {
+async function deliverSettle(upstream: UpstreamLike, item: PendingSettlement): Promise<boolean> {
   const { owner, spendingIn, at, attempts, ...body } = item;
   if (owner) {
-    const now = await signedIn();
+    const now = await signedIn(upstream);
     if (now?.userId !== owner.userId || now.organizationId !== owner.organizationId) return false;
   }
-  const result = await call({ path: '/agent-gateway/settle', method: 'POST', body });
-  return result?.ok === true;
+  const result = await upstream.call({ path: '/agent-gateway/settle', body });
+  return result.ok;
 }
 
 /** Delivers what earlier turns still owe. Costs one look into a file when there is nothing. */
-export function flushPendingSettlements(): Promise<{ sent: number; kept: number }> {
-  return drainPendingSettlements(deliverSettle).catch(() => ({ sent: 0, kept: 0 }));
+export function flushPendingSettlements(upstream: UpstreamLike): Promise<{ sent: number; kept: number }> {
+  return drainPendingSettlements((item) => deliverSettle(upstream, item)).catch(() => ({ sent: 0, kept: 0 }));
 }
 
 /**

@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { getUpstream } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { ttlCache } from '@/system/ttl-cache';
 
 /**
  * The managed models on offer. The cloud curates the list; here it is kept for a few minutes, with a list
@@ -16,9 +17,6 @@ export interface GatewayModel {
   priceNote?: string;
 }
 
-/** Every managed model runs on this tool, which can address any provider's. */
-export const GATEWAY_MODEL_AGENT = 'opencode';
-
 const REFRESH_INTERVAL_MS = 5 * 60_000;
 /** Rows of other gateways stay in the list unseen. */
 const ALLOWED_GATEWAY_PROVIDERS: ReadonlySet<unknown> = new Set(['openrouter']);
@@ -30,7 +28,7 @@ const row = (value: string, label: string, tier: GatewayModel['tier']): GatewayM
   provider: value.slice(0, value.indexOf('/')),
 });
 
-export const FALLBACK_MODELS: readonly GatewayModel[] = [
+const FALLBACK_MODELS: readonly GatewayModel[] = [
   row('vercel/deepseek/deepseek-v3.2', 'DeepSeek V3.2', 'standard'),
   row('vercel/deepseek/deepseek-v4-flash', 'DeepSeek V4 Flash', 'standard'),
   row('vercel/moonshotai/kimi-k2.7-code', 'Kimi K2.7 Code', 'smart'),
@@ -41,47 +39,24 @@ export const FALLBACK_MODELS: readonly GatewayModel[] = [
   row('openrouter/z-ai/glm-5.2:free', 'GLM-5.2 (Free)', 'standard'),
 ];
 
-let models: readonly GatewayModel[] = FALLBACK_MODELS;
-let fetchedAt = 0;
-let refreshing: Promise<void> | undefined;
+const offers = ttlCache(REFRESH_INTERVAL_MS, async (upstream: UpstreamLike) => {
+  const { data } = await upstream.call({ path: '/agent-gateway/models' });
+  const list: unknown = isRecord(data) ? data.models : data;
+  // An empty one is an answer.
+  if (!Array.isArray(list)) throw new Error('The cloud named no models.');
+  return list as readonly GatewayModel[];
+});
 
-/** What is known now; never waits. */
-export const gatewayModels = (): GatewayModel[] =>
-  models.filter((model) => ALLOWED_GATEWAY_PROVIDERS.has(model?.provider));
-
-/** Await it before a decision about a model. */
-export async function ensureGatewayModelsFresh(): Promise<void> {
-  if (fetchedAt === 0 || Date.now() - fetchedAt >= REFRESH_INTERVAL_MS) await refreshGatewayModels();
+/** Never fails: while the cloud doesn't answer, what it said last counts. */
+export async function gatewayModels(upstream: UpstreamLike): Promise<GatewayModel[]> {
+  const models = await offers.get(upstream).catch(() => offers.peek(upstream) ?? FALLBACK_MODELS);
+  return models.filter((model) => ALLOWED_GATEWAY_PROVIDERS.has(model?.provider));
 }
 
-/** Asks the cloud now. What doesn't answer with a list changes nothing; an empty list is an answer. */
-export function refreshGatewayModels(): Promise<void> {
-  refreshing ??= refresh().finally(() => {
-    refreshing = undefined;
-  });
-  return refreshing;
-}
+/** Whether a turn may run on it. */
+export const isGatewayModel = (offered: readonly GatewayModel[], value: string): boolean =>
+  offered.some((model) => model.value === value && model.tier);
 
-async function refresh(): Promise<void> {
-  try {
-    const result = await getUpstream().call({ path: '/agent-gateway/models', method: 'GET' });
-    const list = result.ok && isRecord(result.data) ? result.data.models : result.data;
-    if (!result.ok || !Array.isArray(list)) return;
-    models = list;
-    fetchedAt = Date.now();
-  } catch {
-    // Not signed in yet.
-  }
-}
-
-export const tierForGatewayModel = (value: string | null | undefined): GatewayModel['tier'] | null =>
-  (value && gatewayModels().find((model) => model.value === value)?.tier) || null;
-
-export const isGatewayModel = (value: string | null | undefined): boolean =>
-  tierForGatewayModel(value) !== null;
-
-/** For a turn that names no model; null when there is nothing to run. */
-export function defaultGatewayModel(): string | null {
-  const offered = gatewayModels();
-  return (offered.find(({ tier }) => tier === 'standard') ?? offered[0])?.value ?? null;
-}
+/** For a turn that names no model; nothing when there is none to run. */
+export const defaultGatewayModel = (offered: readonly GatewayModel[]): string | undefined =>
+  (offered.find(({ tier }) => tier === 'standard') ?? offered[0])?.value;

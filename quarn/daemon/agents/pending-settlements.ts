@@ -1,7 +1,6 @@
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
 import { processAlive } from '@/system/child-registry';
+import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 
 /**
@@ -30,7 +29,7 @@ export interface SettlementOwner {
 }
 
 /** Measurements of a turn, for the usage record and never for the charge. What wasn't measured is absent. */
-export interface GatewayCallStats {
+interface GatewayCallStats {
   inputTokens?: number;
   outputTokens?: number;
   cachedInputTokens?: number;
@@ -47,12 +46,10 @@ export type SendSettlement = (item: PendingSettlement) => Promise<boolean>;
 
 const MAX_PENDING = 500;
 
-const pendingSettlementsPath = (home = homedir()): string =>
-  join(home, '.brimlet', 'pending-settlements.json');
+const file = () => brimletFile('pending-settlements.json');
 
-export async function readPendingSettlements(file = pendingSettlementsPath()): Promise<PendingSettlement[]> {
-  return validItems(await readJsonFile(file));
-}
+export const readPendingSettlements = async (): Promise<PendingSettlement[]> =>
+  validItems(await readJsonFile(file()));
 
 function validItems(list: unknown): PendingSettlement[] {
   return (Array.isArray(list) ? list : []).filter(
@@ -69,20 +66,16 @@ function validItems(list: unknown): PendingSettlement[] {
 /** Adds a settlement or replaces the one of the same turn. Rejects when the file can't be written. */
 export async function enqueuePendingSettlement(
   item: Omit<PendingSettlement, 'at' | 'attempts'> & Partial<PendingSettlement>,
-  file = pendingSettlementsPath(),
 ): Promise<void> {
   if (!(item.costUsd > 0)) return;
   const entry: PendingSettlement = { ...item, at: item.at ?? Date.now(), attempts: item.attempts ?? 0 };
-  await updateJsonFile(file, (list) =>
+  await updateJsonFile(file(), (list) =>
     [...validItems(list).filter(({ turnId }) => turnId !== item.turnId), entry].slice(-MAX_PENDING),
   );
 }
 
-export async function removePendingSettlement(
-  turnId: string,
-  file = pendingSettlementsPath(),
-): Promise<void> {
-  await updateJsonFile(file, (list) => validItems(list).filter((item) => item.turnId !== turnId));
+export async function removePendingSettlement(turnId: string): Promise<void> {
+  await updateJsonFile(file(), (list) => validItems(list).filter((item) => item.turnId !== turnId));
 }
 
 /** A number is used again: an entry from before this process began is not of its own turns. */
@@ -93,23 +86,20 @@ const isOver = ({ spendingIn, at }: PendingSettlement): boolean =>
 let draining: Promise<{ sent: number; kept: number }> | undefined;
 
 /** Delivers what is waiting, the oldest first. Whoever asks while that goes on gets the same answer. */
-export function drainPendingSettlements(
-  send: SendSettlement,
-  file = pendingSettlementsPath(),
-): Promise<{ sent: number; kept: number }> {
-  draining ??= drain(send, file).finally(() => {
+export function drainPendingSettlements(send: SendSettlement): Promise<{ sent: number; kept: number }> {
+  draining ??= drain(send).finally(() => {
     draining = undefined;
   });
   return draining;
 }
 
-async function drain(send: SendSettlement, file: string): Promise<{ sent: number; kept: number }> {
-  const waiting = (await readPendingSettlements(file)).filter(isOver);
+async function drain(send: SendSettlement): Promise<{ sent: number; kept: number }> {
+  const waiting = (await readPendingSettlements()).filter(isOver);
   if (waiting.length === 0) return { sent: 0, kept: 0 };
   const delivered = new Map<string, boolean>();
   for (const item of waiting) delivered.set(item.turnId, await send(item).catch(() => false));
   // The file is read again: a turn may have ended, and added its own, while these were on their way.
-  await updateJsonFile(file, (list) =>
+  await updateJsonFile(file(), (list) =>
     validItems(list)
       .filter(({ turnId }) => delivered.get(turnId) !== true)
       .map((item) => (delivered.has(item.turnId) ? { ...item, attempts: item.attempts + 1 } : item)),

@@ -30,12 +30,12 @@ type Refused = { ok: false; message: string; adoptable?: boolean };
 
 /** Where the app's folder would be made, and whether it could be. Makes nothing. */
 export async function proposeAppFolder(
-  context: WithUpstream,
+  daemon: FolderMaker,
   app: NewAppFolder,
 ): Promise<{ ok: true; target: FolderTargetState } | Refused> {
-  const project = await projectTarget(context, app.projectId, app.projectName);
+  const project = await projectTarget(daemon, app.projectId, app.projectName);
   if (!project.ok) return project;
-  const names = await appNames(context, app, project.names);
+  const names = await appNames(daemon, app, project.names);
   return { ok: true, target: appFolderState(defaultAppFolder({ home: homedir() }, names)) };
 }
 

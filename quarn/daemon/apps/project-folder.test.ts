@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { partsWith } from '@/test/daemon-parts';
 import { prepareProjectFolder } from './app-workspace';
 import { ensureProjectFolder } from './project-folder';
 
@@ -9,7 +10,7 @@ it('makes a project one folder and finds it again, but none while nobody knows w
   const home = mkdtempSync(join(tmpdir(), 'brimlet-home-'));
   const call = vi.fn(async () => ({ ok: false }) as object);
   const equipFolder = vi.fn();
-  const daemon = { upstream: { call } as never, equipFolder };
+  const daemon = partsWith({ call } as never, { equipFolder });
   const ensure = (id = 'p1') => ensureProjectFolder(daemon, id, '', home);
   const nowhere = { ok: false, message: expect.stringContaining('nowhere to put its folder') };
   expect(await ensure()).toEqual(nowhere);

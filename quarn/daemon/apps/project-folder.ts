@@ -2,7 +2,6 @@ import { homedir } from 'node:os';
 import { basename, dirname } from 'node:path';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { PROJECT_MARKER, readMarker, UNKNOWN_ORG } from '@/quarn/daemon/server/folder-markers';
-import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
@@ -12,12 +11,12 @@ import {
   findProjectFolder,
   prepareProjectFolder,
 } from './app-workspace';
-import type { WithUpstream } from './resolve-app';
 
 export type ProjectFolder = { ok: true; path: string; created: boolean } | { ok: false; message: string };
 
+type FolderFinder = Pick<DaemonParts, 'upstream' | 'openProject'>;
 /** Whoever makes a project's folder also has it equipped. */
-export type FolderMaker = Pick<DaemonParts, 'upstream' | 'equipFolder'>;
+export type FolderMaker = Pick<DaemonParts, 'upstream' | 'openProject' | 'equipFolder'>;
 
 /**
  * The folder for work on a whole project, made when there is none yet. A folder that is marked as the project's counts
@@ -43,7 +42,7 @@ export type ProjectTarget = { ok: true; path: string; names: FolderNames } | { o
 
 /** Where the project's folder is or would be. Makes nothing. */
 export async function projectTarget(
-  context: WithUpstream,
+  daemon: FolderFinder,
   projectId: string,
   projectName = '',
   home = homedir(),
@@ -55,7 +54,7 @@ export async function projectTarget(
   const names: FolderNames =
     found && orgId && !hasNoOrg(found)
       ? { projectId, projectName: name, orgId }
-      : await lookupProject(context, projectId, name);
+      : await lookupProject(daemon, projectId, name);
   const target = found ?? defaultProjectFolder({ home }, names);
   if (!names.orgId && hasNoOrg(target)) {
     const message =
@@ -69,11 +68,11 @@ const hasNoOrg = (folder: string) => basename(dirname(folder)) === UNKNOWN_ORG;
 
 /** The names that make up the path of a new folder. The project that is open in the app is known already. */
 async function lookupProject(
-  { upstream }: WithUpstream,
+  { upstream, openProject }: FolderFinder,
   projectId: string,
   projectName: string | undefined,
 ): Promise<FolderNames> {
-  const open = getActiveScope();
+  const open = openProject.scope;
   if (open.projectId === projectId && open.orgId && (projectName || open.projectName)) {
     return { projectId, projectName: projectName || open.projectName, orgId: open.orgId };
   }

@@ -192,21 +192,6 @@ export class UpstreamClient {
   }
 }
 
-let client: UpstreamLike | undefined;
-
-/** Sets the client of the whole process, for stores that work far from any route. */
-export function initUpstream(source: CloudAccess | UpstreamLike): void {
-  client = 'call' in source ? source : new UpstreamClient(source);
-}
-
-/** Throws before `initUpstream`: callers take that as "not available right now". */
-export function getUpstream(): UpstreamLike {
-  if (!client) {
-    throw new Error('[Brimlet Code] Upstream client is not available (initUpstream() has not run).');
-  }
-  return client;
-}
-
 /** The same client, whose calls are all given up when the signal ends. */
 export function upstreamUntil(signal: AbortSignal, upstream: UpstreamLike): UpstreamLike {
   return {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { localWork } from '@/quarn/daemon/server/local-work';
-import { resetActiveScope, setActiveScope } from '@/quarn/daemon/server/project-scope';
+import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import type { SelfAnswer } from '@/quarn/daemon/server/server';
 import { setPageChannels } from '@/system/page-channels';
 import type { AttentionNotice } from './attention-news';
@@ -13,6 +13,7 @@ const reads: { path: string; answer: (text: string, status?: number) => Promise<
 let events: [number, ConsoleFeedEvent][] = [];
 const announce = vi.fn<(notice: AttentionNotice) => void>();
 let feed: ConsoleFeed;
+let open: OpenProject;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -29,13 +30,13 @@ beforeEach(() => {
       };
       reads.push({ path, answer });
     });
-  feed = new ConsoleFeed(ask, announce);
-  setActiveScope({ projectId: 'p/1' });
+  open = new OpenProject();
+  open.open({ projectId: 'p/1' });
+  feed = new ConsoleFeed(open, ask, announce);
 });
 afterEach(() => {
   feed.stop();
   setPageChannels(undefined);
-  resetActiveScope();
   announce.mockReset();
   reads.length = 0;
   events = [];
@@ -92,7 +93,7 @@ it('makes one read of however many are asked for during another', async () => {
 
 it('never shows a project under the name of another, nor a failed read as an empty project', async () => {
   feed.subscribe(1);
-  setActiveScope({ projectId: 'p2' });
+  open.open({ projectId: 'p2' });
   feed.reset();
   await reads[0]?.answer(snapshot({ attention: [{ id: 'old' }] }));
   expect(shown()).toEqual([]);
@@ -102,7 +103,7 @@ it('never shows a project under the name of another, nor a failed read as an emp
   await reads[2]?.answer('<html>');
   expect(shown()).toEqual([[1, 'p2', null, { message: 'Console returned something unreadable.' }]]);
 
-  setActiveScope({});
+  open.open({});
   feed.reset();
   expect(shown()).toEqual([[1, null, null, null]]);
 });

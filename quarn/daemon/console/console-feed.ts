@@ -3,7 +3,7 @@ import type { ConsolePayload } from '@/common/daemon/console';
 import { isRecord } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { type AgentRequest, localWork } from '@/quarn/daemon/server/local-work';
-import { getActiveScope } from '@/quarn/daemon/server/project-scope';
+import type { OpenProject } from '@/quarn/daemon/server/project-scope';
 import type { SelfAnswer } from '@/quarn/daemon/server/server';
 import { pageChannels } from '@/system/page-channels';
 import { AttentionNews, type AttentionNotice } from './attention-news';
@@ -46,6 +46,7 @@ export class ConsoleFeed {
   private forceQueued = false;
 
   constructor(
+    private readonly openProject: OpenProject,
     /** Reads a path of the daemon's own API as the app itself; nothing while there is no daemon. */
     private readonly ask: (path: string) => Promise<SelfAnswer> | undefined,
     private readonly announce: (notice: AttentionNotice) => void,
@@ -57,7 +58,7 @@ export class ConsoleFeed {
   subscribe(pageId: number, expanded = false): void {
     this.windows.set(pageId, expanded);
     this.armTimer();
-    const { projectId } = getActiveScope();
+    const { projectId } = this.openProject.scope;
     const data = projectId && consoleNow(projectId);
     if (data) this.send({ projectId, data, error: this.shown.problem }, [pageId]);
     void this.readOnce(true);
@@ -109,7 +110,7 @@ export class ConsoleFeed {
 
   /** Shows what this process knows to have changed. */
   private tellNow(): void {
-    const { projectId } = getActiveScope();
+    const { projectId } = this.openProject.scope;
     const data = projectId && consoleNow(projectId);
     if (!data) return;
     this.tellings++;
@@ -126,7 +127,7 @@ export class ConsoleFeed {
       this.forceQueued ||= forced;
       return;
     }
-    const { projectId } = getActiveScope();
+    const { projectId } = this.openProject.scope;
     if (!projectId) {
       if (this.shown.projectId || forced) this.send({ projectId: null, data: null });
       this.shown.projectId = undefined;
@@ -150,7 +151,7 @@ export class ConsoleFeed {
 
   private async read(asked: Promise<SelfAnswer>, projectId: string, forced: boolean): Promise<void> {
     // What one project's agents do is never shown under another one's name.
-    const isStale = () => getActiveScope().projectId !== projectId;
+    const isStale = () => this.openProject.scope.projectId !== projectId;
     const told = this.tellings;
     try {
       const { ok, status, text } = await asked;
@@ -222,7 +223,7 @@ export class ConsoleFeed {
   /** What an agent asks is news at once, without waiting for any read. */
   private readonly tellRequest = ({ projectId, title, body, href }: AgentRequest): void =>
     this.tellOwner({
-      projectId: projectId?.trim() || getActiveScope().projectId || '',
+      projectId: projectId?.trim() || this.openProject.scope.projectId || '',
       fresh: [`agent-request:${++this.requests}`],
       total: 1,
       kind: 'ask',

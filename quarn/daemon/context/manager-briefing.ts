@@ -5,7 +5,7 @@ import { PLAN_AGENT_BUILD_RULES } from '@/common/tasks/planning-rules.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { readAgentUsage } from '@/quarn/cli/agent-usage';
 import { agentAvailability } from '@/quarn/daemon/agents/agent-availability';
-import { getUpstream } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { matchmakingBlock } from './agent-matchmaking.pure';
 import { appTypePlaybook } from './app-type-playbook.pure';
 import { fetchProjectAppTypes } from './project-app-types';
@@ -21,11 +21,11 @@ interface ManagedTurn {
 }
 
 /** What a manager is told before it plans: who can do the work here, and what finishes it for each kind of app. */
-export async function managerBriefing({ projectId, roles = [], projectChannelId }: ManagedTurn) {
-  const [detected, appTypes] = await Promise.all([
-    detectAgents(),
-    fetchProjectAppTypes(getUpstream(), projectId),
-  ]);
+export async function managerBriefing(
+  upstream: UpstreamLike,
+  { projectId, roles = [], projectChannelId }: ManagedTurn,
+) {
+  const [detected, appTypes] = await Promise.all([detectAgents(), fetchProjectAppTypes(upstream, projectId)]);
   const here = new Set(detected.filter(({ installed }) => installed).map(({ id }) => id));
   const installed = ROLE_AGENTS.filter((agent) => here.has(toDetectorId(agent)));
   return {

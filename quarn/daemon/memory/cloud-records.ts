@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { RecordPage } from '@/common/records/project-memory';
 import { listOf, readAs, type Schema } from '@/common/records/schema';
-import { CloudRefusal, getUpstream, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
+import { CloudRefusal, type UpstreamLike, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 
 /**
  * How the stores of this folder speak with the cloud, which keeps the records. A record that isn't there is an answer;
@@ -18,25 +18,37 @@ export type ListFilters = {
 
 const MAX_ROWS = 200;
 
-/** `task` completes the sentence "Could not …". Gives nothing on 404 when the record `mayBeGone`. */
+/** `task` completes the sentence "Could not …". */
 export async function askCloud(
+  upstream: UpstreamLike,
   task: string,
   request: UpstreamRequest,
-  { mayBeGone = false } = {},
+): Promise<unknown> {
+  const result = await upstream.call(request);
+  if (!result.ok) throw new CloudRefusal(result, failed(task, result.status));
+  return result.data;
+}
+
+/** The same about a record that may be gone. Then it gives nothing. */
+export async function askIfThere(
+  upstream: UpstreamLike,
+  task: string,
+  request: UpstreamRequest,
 ): Promise<{ data: unknown } | undefined> {
-  const result = await getUpstream().call(request);
-  if (result.ok) return { data: result.data };
-  if (mayBeGone && result.status === 404) return undefined;
+  const result = await upstream.call(request);
+  if (result.ok) return result;
+  if (result.status === 404) return undefined;
   throw new CloudRefusal(result, failed(task, result.status));
 }
 
 /** For what must answer with a record. */
 export async function createInCloud<Row>(
+  upstream: UpstreamLike,
   task: string,
   reads: Schema<Row>,
   request: UpstreamRequest,
 ): Promise<Row> {
-  const result = await getUpstream().call({ method: 'POST', ...request });
+  const result = await upstream.call(request);
   if (!result.ok) throw new CloudRefusal(result, failed(task, result.status));
   const row = readAs(reads, result.data);
   if (row === undefined) throw new Error(failed(task, result.status));

@@ -4,10 +4,12 @@ import { normalizeDocKind } from '@/common/memory/doc-kinds';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
 import { DocumentRow, type RecordPage } from '@/common/records/project-memory';
 import { readAs } from '@/common/records/schema';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { serialQueue } from '@/system/serial-queue';
 import {
   askCloud,
+  askIfThere,
   createInCloud,
   given,
   type ListFilters,
@@ -57,80 +59,89 @@ export class DocumentMovedOn extends Error {
   }
 }
 
-export async function createDocument(document: NewDocument): Promise<DocumentRow> {
+export async function createDocument(upstream: UpstreamLike, document: NewDocument): Promise<DocumentRow> {
   const { projectId, workItemId, title, contentJson, markdown, cwd } = document;
   const blocks = readBlocks(contentJson) ?? markdownToBlocks(markdown ?? '');
-  const query = { project: projectId };
   const body = { workItemId, title, contentJson: blocks, ...metaOf(document) };
-  const row = await createInCloud('create document', DocumentRow, { path: '/documents', query, body });
-  return withFile(row, markdown, cwd);
+  const request = { path: '/documents', query: { project: projectId }, body };
+  const row = await createInCloud(upstream, 'create document', DocumentRow, request);
+  return withFile(upstream, row, markdown, cwd);
 }
 
 /** Writes the document's file, where it has one. Only now: agents read it, and it says what the document says. */
 async function withFile(
+  upstream: UpstreamLike,
   row: DocumentRow,
   markdown: string | undefined,
   cwd: string | undefined,
 ): Promise<DocumentRow> {
   const filePath = markdown === undefined ? undefined : await writeMirror(cwd, DOCS, row.id, markdown);
   if (!filePath || filePath === row.filePath) return row;
-  const named = await askCloud(`update document ${row.id}`, {
+  const named = await askCloud(upstream, `update document ${row.id}`, {
     path: at(row.id),
     method: 'PATCH',
     body: { filePath },
   }).catch(() => undefined);
-  return readAs(DocumentRow, named?.data) ?? { ...row, filePath };
+  return readAs(DocumentRow, named) ?? { ...row, filePath };
 }
 
 /** Latest change first. */
 export async function listDocuments(
+  upstream: UpstreamLike,
   projectId: string,
   filters: DocumentFilters = {},
 ): Promise<DocumentRow[]> {
   const query = listQuery(projectId, filters);
-  const answer = await askCloud('list documents', { path: '/documents', query });
-  return readRows(DocumentRow, answer?.data);
+  const answer = await askCloud(upstream, 'list documents', { path: '/documents', query });
+  return readRows(DocumentRow, answer);
 }
 
 /** For lists that say how many there are in all. */
 export async function listDocumentsPage(
+  upstream: UpstreamLike,
   projectId: string,
   filters: DocumentFilters = {},
 ): Promise<RecordPage<DocumentRow>> {
   const query = { ...listQuery(projectId, filters), withTotal: 1 };
-  const answer = await askCloud('list documents', { path: '/documents', query });
-  return readPage(DocumentRow, answer?.data, filters);
+  const answer = await askCloud(upstream, 'list documents', { path: '/documents', query });
+  return readPage(DocumentRow, answer, filters);
 }
 
-export async function getDocument(id: string): Promise<DocumentRow | undefined> {
-  const answer = await askCloud(`get document ${id}`, { path: at(id) }, { mayBeGone: true });
+export async function getDocument(upstream: UpstreamLike, id: string): Promise<DocumentRow | undefined> {
+  const answer = await askIfThere(upstream, `get document ${id}`, { path: at(id) });
   return readAs(DocumentRow, answer?.data);
 }
 
 /** A card of the board has at most one document. */
 export async function getDocumentForWorkItem(
+  upstream: UpstreamLike,
   projectId: string,
   workItemId: string,
 ): Promise<DocumentRow | undefined> {
   const query = { project: projectId, workItemId, limit: 1 };
   const task = `resolve the document for work item ${workItemId}`;
-  const answer = await askCloud(task, { path: '/documents', query });
-  return readRows(DocumentRow, answer?.data)[0];
+  const answer = await askCloud(upstream, task, { path: '/documents', query });
+  return readRows(DocumentRow, answer)[0];
 }
 
 /**
  * Changes what is given and nothing else. A caller that names the state it started from, by its `updatedAt`, never
  * writes over a newer one.
  */
-export const updateDocument = (id: string, changes: DocumentFields, basedOn?: string) =>
-  writes(id, () => change(id, changes, basedOn));
+export const updateDocument = (
+  upstream: UpstreamLike,
+  id: string,
+  changes: DocumentFields,
+  basedOn?: string,
+) => writes(id, () => change(upstream, id, changes, basedOn));
 
 async function change(
+  upstream: UpstreamLike,
   id: string,
   changes: DocumentFields,
   basedOn: string | undefined,
 ): Promise<DocumentRow | undefined> {
-  const document = await getDocument(id);
+  const document = await getDocument(upstream, id);
   if (!document) return undefined;
   if (basedOn !== undefined && basedOn !== document.updatedAt) throw new DocumentMovedOn(document);
   const { title, contentJson, markdown, cwd } = changes;
@@ -138,16 +149,20 @@ async function change(
   const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : revised(markdown));
   const body = given({ title, contentJson: blocks, ...metaOf(changes) });
   if (Object.keys(body).length === 0) return document;
-  const answer = await askCloud(`update document ${id}`, { path: at(id), method: 'PATCH', body });
-  return withFile(readAs(DocumentRow, answer?.data) ?? document, markdown, cwd);
+  const answer = await askCloud(upstream, `update document ${id}`, { path: at(id), method: 'PATCH', body });
+  return withFile(upstream, readAs(DocumentRow, answer) ?? document, markdown, cwd);
 }
 
 /** Gives false when there was none. */
-export async function deleteDocument(id: string, projectDir: string | undefined): Promise<boolean> {
-  const document = await getDocument(id);
+export async function deleteDocument(
+  upstream: UpstreamLike,
+  id: string,
+  projectDir: string | undefined,
+): Promise<boolean> {
+  const document = await getDocument(upstream, id);
   if (!document) return false;
   const request = { path: at(id), method: 'DELETE' };
-  if (!(await askCloud(`delete document ${id}`, request, { mayBeGone: true }))) return false;
+  if (!(await askIfThere(upstream, `delete document ${id}`, request))) return false;
   // Only now: nothing would write the file again if the document stayed.
   if (document.filePath && projectDir) await removeMirror(projectDir, document.filePath, id).catch(() => {});
   return true;

@@ -1,8 +1,10 @@
 import { ArchitectureDecisionRow, type RecordPage, RequirementRow } from '@/common/records/project-memory';
 import { readAs, type Schema } from '@/common/records/schema';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import {
   askCloud,
+  askIfThere,
   createInCloud,
   given,
   type ListFilters,
@@ -57,29 +59,31 @@ export interface RequirementFields {
 }
 
 export function createRequirement(
+  upstream: UpstreamLike,
   projectId: string,
   { title, body, status = 'draft', cwd }: RequirementFields & { title: string },
 ): Promise<RequirementRow> {
-  return create(REQUIREMENTS, projectId, { title, body, status }, cwd);
+  return create(upstream, REQUIREMENTS, projectId, { title, body, status }, cwd);
 }
 
 /** Newest first. */
-export const listRequirements = (projectId: string, cwd?: string): Promise<RequirementRow[]> =>
-  list(REQUIREMENTS, projectId, {}, cwd);
+export const listRequirements = (upstream: UpstreamLike, projectId: string, cwd?: string) =>
+  list(upstream, REQUIREMENTS, projectId, {}, cwd);
 
-export const getRequirement = (id: string, cwd?: string): Promise<RequirementRow | undefined> =>
-  get(REQUIREMENTS, id, cwd);
+export const getRequirement = (upstream: UpstreamLike, id: string, cwd?: string) =>
+  get(upstream, REQUIREMENTS, id, cwd);
 
 export async function updateRequirement(
+  upstream: UpstreamLike,
   id: string,
   { cwd, title, body, status }: RequirementFields,
 ): Promise<RequirementRow | undefined> {
-  const present = await getRequirement(id);
+  const present = await getRequirement(upstream, id);
   const changes = given({ title, body, status });
   if (!present || Object.keys(changes).length === 0) return present;
-  const answer = await change(REQUIREMENTS, id, changes);
+  const answer = await change(upstream, REQUIREMENTS, id, changes);
   if (!answer) return undefined;
-  return withMirror(REQUIREMENTS, answer.row ?? { ...present, ...changes }, cwd);
+  return withMirror(upstream, REQUIREMENTS, answer.row ?? { ...present, ...changes }, cwd);
 }
 
 // Decisions
@@ -105,50 +109,56 @@ export interface NewDecision extends DecisionMeta {
 export type DecisionFilters = ListFilters & { status?: string };
 
 export function createArchitectureDecision(
+  upstream: UpstreamLike,
   projectId: string,
   { cwd, status = 'accepted', ...fields }: NewDecision,
 ): Promise<ArchitectureDecisionRow> {
-  return create(DECISIONS, projectId, { ...fields, status }, cwd);
+  return create(upstream, DECISIONS, projectId, { ...fields, status }, cwd);
 }
 
 /** Newest first. */
 export const listArchitectureDecisions = (
+  upstream: UpstreamLike,
   projectId: string,
   cwd?: string,
   filters: DecisionFilters = {},
-): Promise<ArchitectureDecisionRow[]> => list(DECISIONS, projectId, filters, cwd);
+) => list(upstream, DECISIONS, projectId, filters, cwd);
 
 /** For lists that say how many there are in all. Leaves the files alone: paging would write fifty at a time. */
 export async function listArchitectureDecisionsPage(
+  upstream: UpstreamLike,
   projectId: string,
   filters: DecisionFilters = {},
 ): Promise<RecordPage<ArchitectureDecisionRow>> {
   const query = { ...listQuery(projectId, filters), withTotal: 1 };
-  const answer = await askCloud(`list ${DECISIONS.many}`, { path: DECISIONS.path, query });
-  return readPage(DECISIONS.reads, answer?.data, filters);
+  const answer = await askCloud(upstream, `list ${DECISIONS.many}`, { path: DECISIONS.path, query });
+  return readPage(DECISIONS.reads, answer, filters);
 }
 
-export const getArchitectureDecision = (
-  id: string,
-  cwd?: string,
-): Promise<ArchitectureDecisionRow | undefined> => get(DECISIONS, id, cwd);
+export const getArchitectureDecision = (upstream: UpstreamLike, id: string, cwd?: string) =>
+  get(upstream, DECISIONS, id, cwd);
 
 /** How a decision is filed. Its file holds its text, and stays as it is. */
 export async function updateArchitectureDecisionMeta(
+  upstream: UpstreamLike,
   id: string,
   { status, labels, webAppId, infraRefs }: DecisionMeta,
 ): Promise<ArchitectureDecisionRow | undefined> {
   const changes = given({ status, labels, webAppId, infraRefs });
-  if (Object.keys(changes).length === 0) return getArchitectureDecision(id);
-  return (await change(DECISIONS, id, changes))?.row;
+  if (Object.keys(changes).length === 0) return getArchitectureDecision(upstream, id);
+  return (await change(upstream, DECISIONS, id, changes))?.row;
 }
 
 /** For a record that should never have been made. Gives false when there was none. */
-export async function deleteArchitectureDecision(id: string, cwd?: string): Promise<boolean> {
-  const decision = await getArchitectureDecision(id);
+export async function deleteArchitectureDecision(
+  upstream: UpstreamLike,
+  id: string,
+  cwd?: string,
+): Promise<boolean> {
+  const decision = await getArchitectureDecision(upstream, id);
   if (!decision) return false;
   const request = { path: at(DECISIONS, id), method: 'DELETE' };
-  await askCloud(`delete ${DECISIONS.one} ${id}`, request, { mayBeGone: true });
+  await askIfThere(upstream, `delete ${DECISIONS.one} ${id}`, request);
   if (cwd && decision.filePath) {
     await removeMirror(cwd, decision.filePath, id).catch((error) =>
       console.error(`[Brimlet Code] Failed to remove decision mirror for ${id}:`, error),
@@ -159,10 +169,11 @@ export async function deleteArchitectureDecision(id: string, cwd?: string): Prom
 
 /** The reasoning behind a change, among the latest decisions. */
 export async function latestDecisionForConversation(
+  upstream: UpstreamLike,
   conversationId: string,
   projectId?: string,
 ): Promise<ArchitectureDecisionRow | undefined> {
-  const rows = await list(DECISIONS, projectId, {});
+  const rows = await list(upstream, DECISIONS, projectId, {});
   return rows.find((row) => row.conversationId === conversationId);
 }
 
@@ -171,57 +182,63 @@ export async function latestDecisionForConversation(
 const at = <Row>(family: Family<Row>, id: string) => family.path + upstreamPath(id);
 
 async function create<Row extends Kept>(
+  upstream: UpstreamLike,
   family: Family<Row>,
   projectId: string,
   body: object,
   cwd: string | undefined,
 ): Promise<Row> {
   const { path, one, reads } = family;
-  const row = await createInCloud(`create ${one}`, reads, { path, query: { project: projectId }, body });
-  return withMirror(family, row, cwd);
+  const query = { project: projectId };
+  const row = await createInCloud(upstream, `create ${one}`, reads, { path, query, body });
+  return withMirror(upstream, family, row, cwd);
 }
 
 async function list<Row extends Kept>(
+  upstream: UpstreamLike,
   family: Family<Row>,
   projectId: string | undefined,
   filters: DecisionFilters,
   cwd?: string,
 ): Promise<Row[]> {
   const query = listQuery(projectId, filters);
-  const answer = await askCloud(`list ${family.many}`, { path: family.path, query });
-  return repairMirrors(family, readRows(family.reads, answer?.data), cwd);
+  const answer = await askCloud(upstream, `list ${family.many}`, { path: family.path, query });
+  return repairMirrors(family, readRows(family.reads, answer), cwd);
 }
 
 async function get<Row extends Kept>(
+  upstream: UpstreamLike,
   family: Family<Row>,
   id: string,
   cwd?: string,
 ): Promise<Row | undefined> {
-  const answer = await askCloud(`get ${family.one} ${id}`, { path: at(family, id) }, { mayBeGone: true });
+  const answer = await askIfThere(upstream, `get ${family.one} ${id}`, { path: at(family, id) });
   const row = readAs(family.reads, answer?.data);
   return row && (await repairMirrors(family, [row], cwd))[0];
 }
 
 /** Nothing when the record is gone; a cloud that answers without the record has changed it all the same. */
 async function change<Row>(
+  upstream: UpstreamLike,
   family: Family<Row>,
   id: string,
   body: object,
 ): Promise<{ row?: Row } | undefined> {
   const request = { path: at(family, id), method: 'PATCH', body };
-  const answer = await askCloud(`update ${family.one} ${id}`, request, { mayBeGone: true });
+  const answer = await askIfThere(upstream, `update ${family.one} ${id}`, request);
   return answer && { row: readAs(family.reads, answer.data) };
 }
 
 /** Writes a record's file and notes its path on the record, unless it stands there already. */
 async function withMirror<Row extends Kept>(
+  upstream: UpstreamLike,
   family: Family<Row>,
   row: Row,
   cwd: string | undefined,
 ): Promise<Row> {
   const filePath = await writeMirror(cwd, family.folder, row.id, family.mirror(row));
   if (!filePath || filePath === row.filePath) return row;
-  await askCloud(`update ${family.one} ${row.id}`, {
+  await askCloud(upstream, `update ${family.one} ${row.id}`, {
     path: at(family, row.id),
     method: 'PATCH',
     body: { filePath },

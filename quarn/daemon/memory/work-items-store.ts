@@ -3,10 +3,11 @@ import { join } from 'node:path';
 import { readAs } from '@/common/records/schema';
 import { AttachmentRow, LabelRow, WorkItemRow } from '@/common/records/work-item';
 import type { WorkItemPriority, WorkItemStatus } from '@/common/tasks/work-items.pure';
-import { daemonPorts } from '@/quarn/daemon/server/ports';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { safeLeafName } from '@/system/safe-path';
-import { askCloud, createInCloud, given, readRows } from './cloud-records';
+import { askCloud, askIfThere, createInCloud, given, readRows } from './cloud-records';
 
 /**
  * The cards of a project's board, their labels and the files attached to them. The cloud keeps everything but the bytes
@@ -30,87 +31,112 @@ export interface WorkItemFields {
 const MAX_CARDS = 200;
 const ITEMS = '/work-items';
 
+/** What is done with files needs the place where they lie. */
+type Parts = Pick<DaemonParts, 'upstream' | 'dataFolder'>;
+
 export async function createWorkItem(
+  upstream: UpstreamLike,
   projectId: string,
   fields: WorkItemFields & { title: string },
 ): Promise<WorkItemRow> {
   const body = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
   const query = { project: projectId };
-  return createInCloud('create work item', WorkItemRow, { path: ITEMS, query, body });
+  return createInCloud(upstream, 'create work item', WorkItemRow, { path: ITEMS, query, body });
 }
 
 /** Newest first. The app "none" stands for the cards that have none. */
 export async function listWorkItems(
+  upstream: UpstreamLike,
   projectId: string,
   { webAppId, label }: { webAppId?: string; label?: string } = {},
 ): Promise<WorkItemRow[]> {
   const query = { project: projectId, limit: MAX_CARDS, webAppId, label };
-  const answer = await askCloud('list work items', { path: ITEMS, query });
-  return readRows(WorkItemRow, answer?.data);
+  const answer = await askCloud(upstream, 'list work items', { path: ITEMS, query });
+  return readRows(WorkItemRow, answer);
 }
 
-export async function getWorkItem(id: string): Promise<WorkItemRow | undefined> {
+export async function getWorkItem(upstream: UpstreamLike, id: string): Promise<WorkItemRow | undefined> {
   const path = ITEMS + upstreamPath(id);
-  const answer = await askCloud(`get work item ${id}`, { path }, { mayBeGone: true });
+  const answer = await askIfThere(upstream, `get work item ${id}`, { path });
   return readAs(WorkItemRow, answer?.data);
 }
 
-export async function updateWorkItem(id: string, changes: WorkItemFields): Promise<WorkItemRow | undefined> {
+export async function updateWorkItem(
+  upstream: UpstreamLike,
+  id: string,
+  changes: WorkItemFields,
+): Promise<WorkItemRow | undefined> {
   const request = { path: ITEMS + upstreamPath(id), method: 'PATCH', body: given(changes) };
-  const answer = await askCloud(`update work item ${id}`, request, { mayBeGone: true });
+  const answer = await askIfThere(upstream, `update work item ${id}`, request);
   return readAs(WorkItemRow, answer?.data);
 }
 
 /** Gives false when there was none. Its files on this computer go with it. */
-export async function deleteWorkItem(id: string): Promise<boolean> {
+export async function deleteWorkItem({ upstream, dataFolder }: Parts, id: string): Promise<boolean> {
   const request = { path: ITEMS + upstreamPath(id), method: 'DELETE' };
-  if (!(await askCloud(`delete work item ${id}`, request, { mayBeGone: true }))) return false;
-  await rm(attachmentsDir(id), { recursive: true, force: true }).catch(() => {});
+  if (!(await askIfThere(upstream, `delete work item ${id}`, request))) return false;
+  await rm(attachmentsDir(dataFolder, id), { recursive: true, force: true }).catch(() => {});
   return true;
 }
 
-export async function listLabels(projectId: string): Promise<LabelRow[]> {
-  const answer = await askCloud('list labels', { path: '/labels', query: { project: projectId } });
-  return readRows(LabelRow, answer?.data);
+export async function listLabels(upstream: UpstreamLike, projectId: string): Promise<LabelRow[]> {
+  const answer = await askCloud(upstream, 'list labels', { path: '/labels', query: { project: projectId } });
+  return readRows(LabelRow, answer);
 }
 
 /** A name that the project knows already gives the label it has. */
-export async function createLabel(projectId: string, name: string, color?: string): Promise<LabelRow> {
+export async function createLabel(
+  upstream: UpstreamLike,
+  projectId: string,
+  name: string,
+  color?: string,
+): Promise<LabelRow> {
   const request = { path: '/labels', query: { project: projectId }, body: given({ name, color }) };
-  return createInCloud('create label', LabelRow, request);
+  return createInCloud(upstream, 'create label', LabelRow, request);
 }
 
 /** Cards keep the word. Gives false when there was no such label. */
-export async function deleteLabel(id: string): Promise<boolean> {
+export async function deleteLabel(upstream: UpstreamLike, id: string): Promise<boolean> {
   const request = { path: `/labels${upstreamPath(id)}`, method: 'DELETE' };
-  return Boolean(await askCloud('delete label', request, { mayBeGone: true }));
+  return Boolean(await askIfThere(upstream, 'delete label', request));
 }
 
 export type NewAttachment = Pick<AttachmentRow, 'workItemId' | 'fileName' | 'mimeType' | 'sizeBytes'>;
 
 /** Records a file. Whoever has its bytes writes them to the row's `storagePath`, which holds the id given here. */
-export async function createAttachment({ workItemId, ...body }: NewAttachment): Promise<AttachmentRow> {
+export async function createAttachment(
+  { upstream, dataFolder }: Parts,
+  { workItemId, ...body }: NewAttachment,
+): Promise<AttachmentRow> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments`;
-  return withPlace(workItemId, await createInCloud('record attachment', AttachmentRow, { path, body }));
+  const row = await createInCloud(upstream, 'record attachment', AttachmentRow, { path, body });
+  return withPlace(dataFolder, workItemId, row);
 }
 
 /** Newest first. */
-export async function listAttachments(workItemId: string): Promise<AttachmentRow[]> {
+export async function listAttachments(
+  { upstream, dataFolder }: Parts,
+  workItemId: string,
+): Promise<AttachmentRow[]> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments`;
-  const answer = await askCloud(`list attachments for work item ${workItemId}`, { path });
-  return readRows(AttachmentRow, answer?.data).map((row) => withPlace(workItemId, row));
+  const answer = await askCloud(upstream, `list attachments for work item ${workItemId}`, { path });
+  return readRows(AttachmentRow, answer).map((row) => withPlace(dataFolder, workItemId, row));
 }
 
-export async function getAttachment(workItemId: string, id: string): Promise<AttachmentRow | undefined> {
+export async function getAttachment(
+  { upstream, dataFolder }: Parts,
+  workItemId: string,
+  id: string,
+): Promise<AttachmentRow | undefined> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments${upstreamPath(id)}`;
-  const answer = await askCloud(`get attachment ${id}`, { path }, { mayBeGone: true });
+  const answer = await askIfThere(upstream, `get attachment ${id}`, { path });
   const row = readAs(AttachmentRow, answer?.data);
-  return row && withPlace(workItemId, row);
+  return row && withPlace(dataFolder, workItemId, row);
 }
 
 /** The folder of a card's files in the application's own data. */
-export const attachmentsDir = (workItemId: string) =>
-  join(daemonPorts().dataFolder, 'attachments', leafName(workItemId));
+export const attachmentsDir = (dataFolder: string, workItemId: string) =>
+  join(dataFolder, 'attachments', leafName(workItemId));
 
 /** Ids and file names come from outside: each is one name here, never a way to another folder. */
 function leafName(name: string): string {
@@ -119,8 +145,8 @@ function leafName(name: string): string {
   return leaf;
 }
 
-const withPlace = (workItemId: string, row: AttachmentRow): AttachmentRow => ({
+const withPlace = (dataFolder: string, workItemId: string, row: AttachmentRow): AttachmentRow => ({
   ...row,
   workItemId,
-  storagePath: join(attachmentsDir(workItemId), leafName(`${row.id}-${row.fileName}`)),
+  storagePath: join(attachmentsDir(dataFolder, workItemId), leafName(`${row.id}-${row.fileName}`)),
 });

@@ -68,7 +68,7 @@ async function defaultFolder(call: Call): Promise<void> {
     'projectName',
   );
   if (!projectId || !webAppId) throw unnamed();
-  const proposal = await proposeAppFolder(call, { projectId, projectName, webAppId, appName });
+  const proposal = await proposeAppFolder(call.daemon, { projectId, projectName, webAppId, appName });
   if (!proposal.ok) return refuse(response, proposal);
   const { path, state } = proposal.target;
   const reason = proposal.target.state === 'occupied' ? proposal.target.reason : undefined;

@@ -3,13 +3,13 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
-import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { startComputer } from '@/test/computer';
 import type { DaemonAnswer } from '@/test/daemon-client';
 
 /** An app's settings, here and in the cloud, and the app that runs with them on this computer. */
 const { home, account, daemon, cloud } = await startComputer();
+const { approvals } = daemon.daemon.parts;
 const projectId = account.project;
 let webAppId: string;
 let folder: string;
@@ -32,8 +32,8 @@ afterAll(async () => {
 const look = async () => (await daemon.get(`/v1/dev-server?webAppId=${webAppId}`)).body.data;
 
 const asked = async (call: Promise<unknown>) => {
-  const [request] = await vi.waitUntil(() => listPendingApprovals().length > 0 && listPendingApprovals());
-  return { call, ...request!, answer: (allow: boolean) => resolveApproval(request!.id, allow) };
+  const [request] = await vi.waitUntil(() => approvals.waiting().length > 0 && approvals.waiting());
+  return { call, ...request!, answer: (allow: boolean) => approvals.answer(request!.id, allow) };
 };
 
 test('an app starts in its own folder with its settings, and again when they change', async () => {

@@ -1,12 +1,12 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { mayChangeData } from '@/common/apps/project-database.pure';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
-import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { startComputer } from '@/test/computer';
 import type { DaemonClient } from '@/test/daemon-client';
 import { connectUrlOf, summarizeResult } from './integrations';
 
 const { cloud, account, daemon } = await startComputer();
+const { approvals } = daemon.daemon.parts;
 const project = `/v1/projects/${account.project}`;
 const steps: Record<string, unknown>[] = [];
 const artifacts: object[] = [];
@@ -42,10 +42,10 @@ async function reached<T>(work: Promise<T>): Promise<[T, string[]]> {
 }
 const decide = async (allow: boolean) => {
   const [question] = await vi.waitFor(() => {
-    expect(listPendingApprovals()).toHaveLength(1);
-    return listPendingApprovals();
+    expect(approvals.waiting()).toHaveLength(1);
+    return approvals.waiting();
   });
-  resolveApproval(question!.id, allow);
+  approvals.answer(question!.id, allow);
   return question!.action;
 };
 
@@ -128,10 +128,10 @@ test('a question names its app or project, and the whole statement', async () =>
   ] as const) {
     const held = send(call, body);
     const [question] = await vi.waitFor(() => {
-      expect(listPendingApprovals()).toHaveLength(1);
-      return listPendingApprovals();
+      expect(approvals.waiting()).toHaveLength(1);
+      return approvals.waiting();
     });
-    resolveApproval(question!.id, false);
+    approvals.answer(question!.id, false);
     expect((await held).status).toBe(423);
     asked.push([question!.summary, question!.destinationLabel]);
   }

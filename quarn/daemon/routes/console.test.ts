@@ -5,7 +5,7 @@ import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { questionsMayDiffer } from '@/quarn/daemon/console/console-payload';
-import { setActiveScope } from '@/quarn/daemon/server/project-scope';
+import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { setPageChannels } from '@/system/page-channels';
 import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
@@ -13,7 +13,9 @@ import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
 const { home, cloud, account, daemon } = await startComputer();
 let agents: FakeAgents;
 const events: ConsoleFeedEvent[] = [];
+const open = new OpenProject();
 const feed = new ConsoleFeed(
+  open,
   (path) => daemon.daemon.requestSelf({ path }),
   () => {},
 );
@@ -23,7 +25,7 @@ vi.setConfig({ testTimeout: 60_000 });
 beforeAll(async () => {
   mkdirSync(join(home, 'shop'));
   agents = fakeAgents();
-  setActiveScope({ projectId: account.project });
+  open.open({ projectId: account.project });
   setPageChannels({
     handle: () => () => {},
     broadcast: () => {},

@@ -29,7 +29,8 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
     say('Done.'),
   ]);
   const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
-  const message = { prompt: 'Make a page', projectId: account.project, cwd: folder, autonomy: 'auto' };
+  const place = { projectId: account.project, cwd: folder };
+  const message = { prompt: 'Make a page', ...place, autonomy: 'auto', verify: false };
   const [first, second] = await Promise.all([
     daemon.page.post(`/v1/conversations/${id}/turn`, message),
     daemon.page.post(`/v1/conversations/${id}/turn`, message),
@@ -337,7 +338,7 @@ test('a message about several apps lets its agent write into their folders, and 
   const { id } = (await daemon.post('/v1/conversations', conversation)).body.data;
   const path = `/v1/conversations/${id}/turn`;
   const ask = async (prompt: string, about: typeof shop, mentions: object[] = []) => {
-    const place = { projectId, webAppId: about.id, cwd: about.folder };
+    const place = { projectId, webAppId: about.id, cwd: about.folder, verify: false };
     await daemon.page.post(path, { prompt, mentions, agentType: 'codex', autonomy: 'ask', ...place });
     await untilIdle(path);
     return agents.calls('codex').at(-1)!;

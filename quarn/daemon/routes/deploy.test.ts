@@ -2,15 +2,14 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { DeployProgressEvent } from '@/common/channels/quarn';
-import { getUpstream } from '@/quarn/daemon/cloud/upstream';
 import { type ActiveRun, activeRuns } from '@/quarn/daemon/runs/active-runs';
-import { listPendingApprovals, preApprove, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { syncPull, syncPush } from '@/quarn/daemon/shipping/git-sync';
 import { setPageChannels } from '@/system/page-channels';
 import { startComputer } from '@/test/computer';
 import type { DaemonClient } from '@/test/daemon-client';
 
 const { account, daemon } = await startComputer();
+const { approvals } = daemon.daemon.parts;
 /** What the windows were told of publishing. */
 const pushes: DeployProgressEvent[] = [];
 const steps: unknown[] = [];
@@ -81,11 +80,11 @@ const outcome = (deployId: string) =>
 /** Answers the next question to the owner. */
 async function decide(allow: boolean): Promise<string> {
   const question = await vi.waitFor(() => {
-    const [open] = listPendingApprovals();
+    const [open] = approvals.waiting();
     expect(open).toBeDefined();
     return open!;
   });
-  resolveApproval(question.id, allow);
+  approvals.answer(question.id, allow);
   return question.summary;
 }
 
@@ -104,7 +103,7 @@ test('an app goes to the test site from its folder, then live once the owner all
   later += MINUTE;
   const agent = daemon.as({ runId: 'run' });
   const refused = deploy({ prod: true, webAppId: id }, agent);
-  await vi.waitFor(() => expect(listPendingApprovals()).toHaveLength(1));
+  await vi.waitFor(() => expect(approvals.waiting()).toHaveLength(1));
   // Meanwhile nothing is being published, so the owner can do it themselves.
   expect((await deploy({ webAppId: id })).status).toBe(200);
   expect(await decide(false)).toBe('Make Shop live for customers?');
@@ -128,7 +127,7 @@ test('an app goes to the test site from its folder, then live once the owner all
 
   // The owner's own press of the button is the answer.
   later += MINUTE;
-  preApprove('deploy.prod', account.project);
+  approvals.press('deploy.prod', account.project);
   const path = `/v1/projects/${account.project}/deploy`;
   const pressed = await daemon.daemon.requestSelf({
     path,
@@ -159,7 +158,7 @@ test('the same code is published again only when that would change something', a
 
   // Both computers have changed the same page. This one's goes online, and its owner hears of the other.
   const laptop = {
-    upstream: getUpstream(),
+    upstream: daemon.daemon.parts.upstream,
     projectId: account.project,
     target: id,
     cwd: join(dirname(cwd), 'laptop'),

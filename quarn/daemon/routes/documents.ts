@@ -39,15 +39,15 @@ export const documentRoutes = routes({
   'DELETE /projects/:projectId/documents/:documentId': remove,
 });
 
-async function list({ response, query, projectId }: Call<'projectId'>): Promise<void> {
+async function list({ response, upstream, query, projectId }: Call<'projectId'>): Promise<void> {
   const workItemId = query.get('workItemId');
   if (workItemId) {
-    const linked = await getDocumentForWorkItem(projectId, workItemId);
+    const linked = await getDocumentForWorkItem(upstream, projectId, workItemId);
     return sendData(response, linked ? [linked] : []);
   }
   const filters = { ...listFilters(query), kind: query.get('kind') ?? undefined };
   const read = query.get('withTotal') === '1' ? listDocumentsPage : listDocuments;
-  sendData(response, await read(projectId, filters));
+  sendData(response, await read(upstream, projectId, filters));
 }
 
 async function create(call: Call<'projectId'>): Promise<void> {
@@ -57,7 +57,8 @@ async function create(call: Call<'projectId'>): Promise<void> {
   if (!title) throw new Refusal('`title` is required.');
   const cwd = await resolveProjectWorkspace(call, projectId);
   const workItemId = textField(fields.workItemId);
-  const created = await createDocument({ ...documentFields(fields), projectId, title, workItemId, cwd });
+  const document = { ...documentFields(fields), projectId, title, workItemId, cwd };
+  const created = await createDocument(call.upstream, document);
   seenBy(call).set(created.id, created.updatedAt);
   sendData(response, created, 201);
 }
@@ -66,8 +67,8 @@ type DocumentCall = Call<'projectId' | 'documentId'>;
 
 const noDocument = (id: string) => noRecord('document', id);
 
-async function find({ projectId, documentId }: DocumentCall) {
-  const document = await getDocument(documentId);
+async function find({ upstream, projectId, documentId }: DocumentCall) {
+  const document = await getDocument(upstream, documentId);
   if (document?.projectId !== projectId) throw noDocument(documentId);
   return document;
 }
@@ -83,7 +84,8 @@ async function show(call: DocumentCall): Promise<void> {
 
 async function remove(call: DocumentCall): Promise<void> {
   const { id, projectId } = await find(call);
-  if (!(await deleteDocument(id, await resolveProjectWorkspace(call, projectId)))) throw noDocument(id);
+  const cwd = await resolveProjectWorkspace(call, projectId);
+  if (!(await deleteDocument(call.upstream, id, cwd))) throw noDocument(id);
   sendData(call.response, { deleted: true, id });
 }
 
@@ -98,7 +100,7 @@ async function change(call: DocumentCall): Promise<void> {
   const rewrites = changes.markdown !== undefined;
   const basedOn = textField(fields.basedOn) ?? (rewrites ? known.get(id) : undefined);
   try {
-    const changed = await updateDocument(id, changes, basedOn);
+    const changed = await updateDocument(call.upstream, id, changes, basedOn);
     if (!changed) throw noDocument(id);
     if (rewrites || known.get(id) === document.updatedAt) known.set(id, changed.updatedAt);
     sendData(response, changed);

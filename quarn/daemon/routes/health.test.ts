@@ -5,7 +5,6 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
@@ -22,7 +21,6 @@ beforeAll(async () => {
     cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
     projectId: account.project,
   });
-  initUpstream(daemon.daemon.parts.upstream);
 });
 afterAll(async () => {
   daemon.stop();

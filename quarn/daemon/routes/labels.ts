@@ -7,12 +7,12 @@ import { noRecord, textField } from './record-fields';
 
 /** The words that a project's cards and documents are labelled with. */
 export const labelRoutes = routes({
-  'GET /projects/:projectId/labels': async ({ response, projectId }) =>
-    sendData(response, await listLabels(projectId)),
+  'GET /projects/:projectId/labels': async ({ response, upstream, projectId }) =>
+    sendData(response, await listLabels(upstream, projectId)),
   'POST /projects/:projectId/labels': create,
-  async 'DELETE /projects/:projectId/labels/:labelId'({ response, projectId, labelId: id }) {
-    const isOwn = (await listLabels(projectId)).some((label) => label.id === id);
-    if (!isOwn || !(await deleteLabel(id))) throw noRecord('label', id);
+  async 'DELETE /projects/:projectId/labels/:labelId'({ response, upstream, projectId, labelId: id }) {
+    const isOwn = (await listLabels(upstream, projectId)).some((label) => label.id === id);
+    if (!isOwn || !(await deleteLabel(upstream, id))) throw noRecord('label', id);
     sendData(response, { deleted: true, id });
   },
 });
@@ -23,5 +23,5 @@ async function create(call: Call<'projectId'>): Promise<void> {
   if (!word) throw new Refusal('`name` is required.');
   // A word that is known gives the label it has, so nothing says that one was created.
   const color = textField(fields.color)?.trim() || undefined;
-  sendData(call.response, await createLabel(call.projectId, word, color));
+  sendData(call.response, await createLabel(call.upstream, call.projectId, word, color));
 }

@@ -5,7 +5,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { readAgentUsage, readAllAgentUsage } from '@/quarn/cli/agent-usage';
 import { checkAgentHealth } from '@/quarn/daemon/agents/agent-health';
-import { listAgentModels, modelListDiagnostic } from '@/quarn/daemon/agents/agent-models';
+import { listAgentModels } from '@/quarn/daemon/agents/agent-models';
 import { summarizeSpend } from '@/quarn/daemon/runs/spend-ledger';
 import { relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
@@ -36,10 +36,12 @@ const answers: Routes = {
       const options = { allowKeychain: call.query.get('keychain') === '1', force: isForced(call) };
       sendData(call.response, await readAgentUsage(toDetectorId(call.agent), options));
     },
-    'GET /local-agents/:agent/health': async ({ response, agent }) =>
-      sendData(response, await checkAgentHealth(toDetectorId(agent))),
-    'GET /local-agents/:agent/models': async (call) =>
-      sendData(call.response, await agentModels(toDetectorId(call.agent), isForced(call))),
+    'GET /local-agents/:agent/health': async ({ response, upstream, agent }) =>
+      sendData(response, await checkAgentHealth(upstream, toDetectorId(agent))),
+    async 'GET /local-agents/:agent/models'(call) {
+      const { response, upstream, agent } = call;
+      sendData(response, await listAgentModels(upstream, toDetectorId(agent), { force: isForced(call) }));
+    },
   }),
 };
 
@@ -74,11 +76,6 @@ async function installedUsage(force: boolean) {
   const installed = (await detectAgents()).filter((agent) => agent.installed);
   const ids = installed.map(({ id }) => id);
   return { usage: await readAllAgentUsage(ids, { force }) };
-}
-
-async function agentModels(id: string, force: boolean) {
-  const models = await listAgentModels(id, { force });
-  return { models, diagnostic: models ? null : modelListDiagnostic(id) };
 }
 
 /** Pages wait for this list. */

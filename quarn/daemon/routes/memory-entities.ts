@@ -37,7 +37,7 @@ interface Family {
   /** What a new record can't do without. */
   needed: readonly string[];
   list(call: Call<'projectId'>): Promise<unknown>;
-  get(id: string, cwd?: string): Promise<{ projectId: string } | undefined>;
+  get(upstream: Call['upstream'], id: string, cwd?: string): Promise<{ projectId: string } | undefined>;
   create(request: Write): Promise<unknown>;
   update(id: string, request: Write): Promise<unknown>;
 }
@@ -52,11 +52,16 @@ interface Write {
 const requirements: Family = {
   one: 'requirement',
   needed: ['title'],
-  list: async (call) => listRequirements(call.projectId, await folderOf(call)),
+  list: async (call) => listRequirements(call.upstream, call.projectId, await folderOf(call)),
   get: getRequirement,
   create: ({ fields, call, cwd }) =>
-    createRequirement(call.projectId, { ...requirementFields(fields), title: trimmed(fields.title), cwd }),
-  update: (id, { fields, cwd }) => updateRequirement(id, { ...requirementFields(fields), cwd }),
+    createRequirement(call.upstream, call.projectId, {
+      ...requirementFields(fields),
+      title: trimmed(fields.title),
+      cwd,
+    }),
+  update: (id, { fields, call, cwd }) =>
+    updateRequirement(call.upstream, id, { ...requirementFields(fields), cwd }),
 };
 
 const requirementFields = ({ title, body, status }: Write['fields']) => ({
@@ -69,14 +74,14 @@ const decisions: Family = {
   one: 'architecture decision',
   needed: ['title', 'context', 'decision'],
   list: async (call) => {
-    const { query, projectId } = call;
+    const { upstream, query, projectId } = call;
     const filters = { ...listFilters(query), status: query.get('status') ?? undefined };
-    if (query.get('withTotal') === '1') return listArchitectureDecisionsPage(projectId, filters);
-    return listArchitectureDecisions(projectId, await folderOf(call), filters);
+    if (query.get('withTotal') === '1') return listArchitectureDecisionsPage(upstream, projectId, filters);
+    return listArchitectureDecisions(upstream, projectId, await folderOf(call), filters);
   },
   get: getArchitectureDecision,
   create: ({ fields, call, cwd }) =>
-    createArchitectureDecision(call.projectId, {
+    createArchitectureDecision(call.upstream, call.projectId, {
       ...filing(fields),
       title: trimmed(fields.title),
       context: trimmed(fields.context),
@@ -87,7 +92,7 @@ const decisions: Family = {
       cwd,
     }),
   // Its text stays as it was written; a newer decision takes its place.
-  update: (id, { fields }) => updateArchitectureDecisionMeta(id, filing(fields)),
+  update: (id, { fields, call }) => updateArchitectureDecisionMeta(call.upstream, id, filing(fields)),
 };
 
 const filing = (fields: Write['fields']) => ({
@@ -114,12 +119,13 @@ type RecordCall = Call<'projectId' | 'id'>;
 
 /** A record of another project doesn't show through this one's path. Gives the project's folder. */
 async function findPlace(family: Family, call: RecordCall): Promise<string | undefined> {
-  if ((await family.get(call.id))?.projectId !== call.projectId) throw noRecord(family.one, call.id);
+  const found = await family.get(call.upstream, call.id);
+  if (found?.projectId !== call.projectId) throw noRecord(family.one, call.id);
   return folderOf(call);
 }
 
 async function show(family: Family, call: RecordCall): Promise<void> {
-  const found = await family.get(call.id, await findPlace(family, call));
+  const found = await family.get(call.upstream, call.id, await findPlace(family, call));
   if (!found) throw noRecord(family.one, call.id);
   sendData(call.response, found);
 }
@@ -133,7 +139,7 @@ async function change(family: Family, call: RecordCall): Promise<void> {
 
 async function removeDecision(call: RecordCall): Promise<void> {
   const { response, id } = call;
-  if (!(await deleteArchitectureDecision(id, await findPlace(decisions, call)))) {
+  if (!(await deleteArchitectureDecision(call.upstream, id, await findPlace(decisions, call)))) {
     throw noRecord(decisions.one, id);
   }
   sendData(response, { deleted: true, id });

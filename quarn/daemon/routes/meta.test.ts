@@ -2,7 +2,6 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { setActiveScope } from '@/quarn/daemon/server/project-scope';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
@@ -28,7 +27,7 @@ beforeAll(async () => {
     cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
     projectId: account.project,
   });
-  setActiveScope({ projectId: account.project, orgId: account.organization });
+  daemon.daemon.parts.openProject.open({ projectId: account.project, orgId: account.organization });
 });
 afterAll(async () => {
   daemon.stop();

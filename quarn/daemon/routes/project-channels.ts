@@ -15,7 +15,6 @@ import {
   projectChannelRunKey,
 } from '@/quarn/daemon/runs/project-channel-turn';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
-import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
@@ -61,14 +60,14 @@ async function prepare(
   call: Call<'channelId'>,
   body: Record<string, unknown>,
 ): Promise<RunTurnOpts | undefined> {
-  const { response, upstream, channelId } = call;
+  const { response, daemon, upstream, channelId } = call;
   const messageId = textOf(body.messageId);
   if (!messageId) throw new Refusal('Say in `messageId` which message is to be answered.');
 
   // Which tools are here is asked further down; finding out takes its time after a pause.
   void detectAgents().catch(() => {});
   // The channel is nearly always one of the project that is open: what is known of that is read without waiting.
-  const open = getActiveScope().projectId;
+  const open = daemon.openProject.scope.projectId;
   const early = open ? readFacts(call, open) : undefined;
   const [channel, page] = await Promise.all([
     readChannel(call),

@@ -137,7 +137,7 @@ test('a decision keeps its text and is filed anew; its file comes back when it i
   const decision = (await daemon.as({ runId: 'run' }).post(at, sent)).body.data;
   const { id, createdAt, filePath } = decision;
   expect(decision).toMatchObject({ ...sent, status: 'accepted', conversationId: 'talk' });
-  expect((await latestDecisionForConversation('talk'))?.id).toBe(id);
+  expect((await latestDecisionForConversation(daemon.daemon.parts.upstream, 'talk'))?.id).toBe(id);
   const text = `---
 id: "${id}"
 title: "Use \\"SQLite\\""

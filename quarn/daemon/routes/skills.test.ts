@@ -5,7 +5,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { parseSkillFrontmatter } from '@/common/workspace/front-matter.pure';
 import { skillsForTurn } from '@/quarn/daemon/memory/skill-index';
 import { HELD, installList, mergeSkills, PACK_ROLES, packFor } from '@/quarn/daemon/memory/skill-packs';
-import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 
 /** A project with skills of its own, and a `npx` that installs what it is told to. */
@@ -119,9 +118,10 @@ test("a turn in an app's folder is told of the project's skills, and of those th
 
 test('nothing is installed until the owner agrees', async () => {
   const install = (body: object) => daemon.post('/v1/skills/install', body);
+  const { approvals } = daemon.daemon.parts;
   const answer = async (allow: boolean) => {
-    const [pending] = await vi.waitUntil(() => listPendingApprovals().length > 0 && listPendingApprovals());
-    resolveApproval(pending!.id, allow);
+    const [pending] = await vi.waitUntil(() => approvals.waiting().length > 0 && approvals.waiting());
+    approvals.answer(pending!.id, allow);
     return pending;
   };
   const refused = install({ repo: "a/b'; touch x" });

@@ -2,7 +2,6 @@ import type { TaskChangedEvent } from '@/common/channels/quarn';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
-import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
@@ -19,7 +18,7 @@ export function passTask(call: Call<'taskId'>): Promise<boolean> {
 
 /** The project meant by a list that names none: a shell's own, for a page the one that is open. */
 export const meantProject = (call: Call): string | undefined =>
-  ownProject(call) ?? (call.internal ? getActiveScope().projectId : undefined);
+  ownProject(call) ?? (call.internal ? call.daemon.openProject.scope.projectId : undefined);
 
 /** Who is to be told about a change: by the row the cloud answered, else by what was asked for. */
 export function taskMutationEvent(

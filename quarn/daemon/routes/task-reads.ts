@@ -9,7 +9,6 @@ import {
   withWork,
   workOf,
 } from '@/quarn/daemon/planning/project-task-runner';
-import { getActiveScope } from '@/quarn/daemon/server/project-scope';
 import { pickQuery, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -40,7 +39,7 @@ export async function answerTask(call: Call<'taskId'>): Promise<void> {
   const known = open.get(taskId);
   const readRunner = (projectId: string) => taskRunnerContext(upstream, projectId).catch(() => null);
   // Nearly always it is a task of the project that is open. A page that has it already mostly finds it unchanged.
-  const project = since ? undefined : getActiveScope().projectId;
+  const project = since ? undefined : call.daemon.openProject.scope.projectId;
   const [answer, early, here] = await Promise.all([
     upstream.call({
       path: upstreamPath('project-tasks', taskId),

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { BridgeClient } from '@/bridge/bridge-client';
 import { getDefaultBridgeConfig } from '@/bridge/bridge-config';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
-import { listPendingApprovals, resolveApproval } from '@/quarn/daemon/server/approvals';
+import type { Approvals } from '@/quarn/daemon/server/approvals';
 import type { ToolEngine } from '@/quarn/daemon/server/types';
 import { startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 
@@ -31,7 +31,7 @@ const engine = new BridgeClient(getDefaultBridgeConfig(), {
     clearAlwaysAllowRules: () => {},
     isAlwaysAllowed: () => true,
     isAsking: () => false,
-    requestApproval: async () => 'allow_once',
+    ask: async () => 'allow_once',
   },
 });
 const RUNS: Record<string, object> = {
@@ -42,12 +42,14 @@ const RUNS: Record<string, object> = {
 };
 let offered: ToolEngine | null = null;
 let daemon: TestDaemon;
+let approvals: Approvals;
 
 beforeAll(async () => {
   daemon = await startTestDaemon({
     desktop: { toolEngine: () => offered },
     hooks: { getActiveRun: (id) => RUNS[id] as never },
   });
+  approvals = daemon.daemon.parts.approvals;
 });
 afterAll(async () => {
   daemon.stop();
@@ -57,9 +59,9 @@ afterAll(async () => {
 
 const answerNext = (allow: boolean) =>
   vi.waitFor(() => {
-    const [question] = listPendingApprovals();
+    const [question] = approvals.waiting();
     if (!question) throw new Error('Nobody is asked.');
-    resolveApproval(question.id, allow);
+    approvals.answer(question.id, allow);
     return question;
   });
 
@@ -158,8 +160,8 @@ test('the question goes with the agent that has stopped waiting, and nothing run
   const { socketPath } = daemon.daemon.getSession();
   const call = request({ socketPath, method: 'POST', path: '/v1/tool/runCommand' }).on('error', () => {});
   call.end('{"command":"ls"}');
-  await vi.waitFor(() => expect(listPendingApprovals()).toHaveLength(1));
+  await vi.waitFor(() => expect(approvals.waiting()).toHaveLength(1));
   call.destroy();
-  await vi.waitFor(() => expect(listPendingApprovals()).toEqual([]));
+  await vi.waitFor(() => expect(approvals.waiting()).toEqual([]));
   expect(did).not.toHaveBeenCalled();
 });

@@ -36,7 +36,8 @@ async function useTool({ request, response, daemon, run }: Call, name: string): 
     const message = 'The parameters must be one JSON object of at most 5 MB.';
     throw new Refusal(message);
   }
-  const answer = await callTool(engine, name, params, run, untilGone(response));
+  const caller = { engine, approvals: daemon.approvals, run, gone: untilGone(response) };
+  const answer = await callTool(caller, name, params);
   if (answer.ok) return sendData(response, answer.data);
   const [code, status] = ANSWERS[answer.because];
   sendError(response, code, answer.message, status);

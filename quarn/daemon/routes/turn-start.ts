@@ -60,11 +60,10 @@ export async function startOnce(
 
 /** The last turn of each thread, until it is over. */
 const threads = new Map<string, Promise<unknown>>();
-let isClosing = false;
 
 /** For the end of the app: what still waits begins no more. */
 export function beginNoMore(): void {
-  isClosing = true;
+  for (const start of preparing.values()) start.stopped ||= start.cancel !== undefined;
 }
 
 /** Resolves when the turn has begun, or has to wait. */
@@ -75,7 +74,7 @@ async function joinThread(
 ): Promise<void> {
   const before = threads.get(thread);
   const begun = Promise.resolve(before).then(async () => {
-    if (isClosing || (own.cancel && own.stopped)) return {};
+    if (own.cancel && own.stopped) return {};
     own.cancel = undefined;
     return { end: begin(await gather()) };
   });

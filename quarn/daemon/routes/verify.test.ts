@@ -2,7 +2,6 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
-import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { verifyTurn } from '@/quarn/daemon/workbench/turn-checks';
 import { signUp } from '@/stand-ins/cloud/test-account';
@@ -58,8 +57,7 @@ test('a turn passes only with the project’s checks and those of its app', asyn
     const data = await asked(`GET /quarn${path}`);
     return { ok: true, status: 200, data };
   };
-  initUpstream({ call } as never);
-  const verify = () => verifyTurn(folder, appId, new AbortController().signal);
+  const verify = () => verifyTurn({ call } as never, folder, appId, new AbortController().signal);
   lay('index.js', '');
   lay('package.json', JSON.stringify({ brimlet: { verify: ['exit 0'] } }));
   const result = await verify();

@@ -50,7 +50,7 @@ export async function dispatchWorkItem(
   const refusal = await takeFromOwner(call.daemon.outbox, conversationId, prompt);
   if (refusal) throw new Refusal(refusal);
   // Before the turn: if it can't be noted, nothing runs that nobody knows of.
-  await updateWorkItem(workItemId, { status: 'in-progress' });
+  await updateWorkItem(upstream, workItemId, { status: 'in-progress' });
   void runStructuredTurn(call.daemon, {
     ...who.runner,
     roles: team.roles,

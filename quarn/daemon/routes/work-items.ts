@@ -35,21 +35,21 @@ const MAX_ATTACHMENT_BYTES = 25 * 1024 * 1024;
 
 /** The cards of a project's board. A card of another project doesn't show through this one's path. */
 export const workItemRoutes = routes({
-  async 'GET /projects/:projectId/work-items'({ response, query, projectId }) {
+  async 'GET /projects/:projectId/work-items'({ response, upstream, query, projectId }) {
     const filters = { webAppId: query.get('app') || undefined, label: query.get('label') || undefined };
-    sendData(response, await listWorkItems(projectId, filters));
+    sendData(response, await listWorkItems(upstream, projectId, filters));
   },
   'POST /projects/:projectId/work-items': create,
   'GET /projects/:projectId/work-items/:cardId': async (call) => sendData(call.response, await find(call)),
   'PATCH /projects/:projectId/work-items/:cardId': change,
   async 'DELETE /projects/:projectId/work-items/:cardId'(call) {
     const { id } = await find(call);
-    await deleteWorkItem(id);
+    await deleteWorkItem(call.daemon, id);
     sendData(call.response, { deleted: true, id });
   },
 
   'GET /projects/:projectId/work-items/:cardId/attachments': async (call) =>
-    sendData(call.response, await listAttachments((await find(call)).id)),
+    sendData(call.response, await listAttachments(call.daemon, (await find(call)).id)),
   // Files come as base64 text, which is a third longer than they are.
   'POST /projects/:projectId/work-items/:cardId/attachments': {
     limit: MAX_ATTACHMENT_BYTES * 1.5,
@@ -63,8 +63,8 @@ export const workItemRoutes = routes({
 
 type CardCall = Call<'projectId' | 'cardId'>;
 
-async function find({ projectId, cardId }: CardCall): Promise<WorkItemRow> {
-  const card = await getWorkItem(cardId);
+async function find({ upstream, projectId, cardId }: CardCall): Promise<WorkItemRow> {
+  const card = await getWorkItem(upstream, cardId);
   if (card?.projectId !== projectId) throw noRecord('work item', cardId);
   return card;
 }
@@ -73,14 +73,15 @@ async function create(call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
   const title = textField(fields.title)?.trim();
   if (!title) throw new Refusal('`title` is required.');
-  sendData(call.response, await createWorkItem(call.projectId, { ...cardFields(fields), title }), 201);
+  const card = { ...cardFields(fields), title };
+  sendData(call.response, await createWorkItem(call.upstream, call.projectId, card), 201);
 }
 
 async function change(call: CardCall): Promise<void> {
   const fields = await sentFields(call);
   const { id } = await find(call);
   const changes = { ...cardFields(fields), title: textField(fields.title)?.trim() };
-  const changed = await updateWorkItem(id, changes);
+  const changed = await updateWorkItem(call.upstream, id, changes);
   if (!changed) throw noRecord('work item', id);
   sendData(call.response, changed);
 }
@@ -122,7 +123,7 @@ async function attach(call: CardCall): Promise<void> {
     throw new Refusal(`Attachment is too large (${sizeBytes} bytes, max ${MAX_ATTACHMENT_BYTES}).`);
   }
   const mimeType = textField(fields.mimeType)?.trim() || 'application/octet-stream';
-  const folder = attachmentsDir(id);
+  const folder = attachmentsDir(call.daemon.dataFolder, id);
   const draft = join(folder, `.${randomUUID()}`);
   let step = 'save';
   try {
@@ -130,7 +131,7 @@ async function attach(call: CardCall): Promise<void> {
     await mkdir(folder, { recursive: true });
     await writeFile(draft, bytes);
     step = 'record';
-    const row = await createAttachment({ workItemId: id, fileName, mimeType, sizeBytes });
+    const row = await createAttachment(call.daemon, { workItemId: id, fileName, mimeType, sizeBytes });
     await rename(draft, row.storagePath);
     sendData(call.response, row, 201);
   } catch (error) {

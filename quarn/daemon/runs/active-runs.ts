@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { ActiveRunSummary } from '@/common/daemon/active-run';
-import type { Autonomy } from '@/quarn/daemon/server/types';
+import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 import { killTree } from '@/system/child-registry';
 import type { RunSink } from './run-sink';
 import type { SubtaskTrace } from './subtask-trace';

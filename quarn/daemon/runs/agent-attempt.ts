@@ -11,6 +11,7 @@ import type { McpWiring } from '@/quarn/daemon/agents/mcp-wiring';
 import { NO_OPENCODE_MESSAGE } from '@/quarn/daemon/agents/opencode-bin';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { endLeftovers, MARK, newMark } from '@/system/leftovers';
+import { serialQueue } from '@/system/serial-queue';
 import { endAgent, isHalted } from './active-runs';
 import { listAsks } from './agent-asks';
 import { agentEnvironment, baseEnvironment } from './agent-spawn';
@@ -21,7 +22,6 @@ import { chargedTask, type LiveTurn, tellEnd } from './live-turn';
 import { startManaged } from './managed-turn';
 import { diagnose, errorCardBlock, formatRunErrorMessage } from './run-errors.pure';
 import { noteTurnSpend } from './spend-ledger';
-import { turnServices } from './turn-services';
 
 /** One start of an agent: which tool, with which settings, to do what. */
 export interface AttemptSettings {
@@ -67,7 +67,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
   const program = adapter.findProgram ? (await adapter.findProgram())?.path : adapter.binary;
   if (!program) return notStarted({ code: 'broken_install', summary: NO_OPENCODE_MESSAGE });
   await ensureCliFlags(adapter.binary, base);
-  const appPort = opts.webAppId ? await turnServices.appPort?.(opts.webAppId) : undefined;
+  const appPort = opts.webAppId ? await turn.services.appPort?.(opts.webAppId) : undefined;
   const identity = { runKey: turn.key, agentType: adapter.id, model };
   const { prompt, cleanup } = await promptFor(adapter, settings.prompt);
   const args = adapter.buildArgs(prompt, {
@@ -86,7 +86,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
   };
   const env = turn.run.autonomy === 'plan' ? ((await adapter.lookingOnly?.(free, true)) ?? free) : free;
   try {
-    await ownTurn();
+    await inTurn('start', () => nextTurn());
     if (isHalted(control)) return { hadOutput: false, worked: false };
     const child = startAgentTool(program, withExtraArgs(args, turn, wiring), {
       cwd: opts.cwd || undefined,
@@ -102,11 +102,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
 }
 
 /** Starting a process holds everything up for some milliseconds, so that several starts wait for one another. */
-const ownTurn = () => {
-  lastStart = lastStart.then(() => nextTurn());
-  return lastStart;
-};
-let lastStart: Promise<unknown> = Promise.resolve();
+const inTurn = serialQueue();
 
 /** Codex takes its servers in front of everything else, and a closing "-" stands for the prompt. */
 function withExtraArgs(args: readonly string[], { opts }: LiveTurn, wiring?: McpWiring): string[] {

@@ -37,7 +37,7 @@ const bodies = (end: string) => sent.filter(({ path }) => path.endsWith(end)).ma
 beforeEach(() => {
   sent = [];
   refused = () => false;
-  outbox = partsWith(cloud).outbox;
+  ({ outbox } = partsWith(cloud));
   clearKnownSecrets();
   registerSecret('hunter2-secret');
   forgetConversations();
@@ -70,9 +70,9 @@ describe('a conversation', () => {
   it('waits for a network that is gone, and keeps the order', async () => {
     let isOffline = true;
     const offline = { ok: false, status: 502, errorCode: 'not_connected', errorMessage: 'gone' };
-    outbox = partsWith({
+    ({ outbox } = partsWith({
       call: async (request: Sent) => (isOffline ? offline : call(request)),
-    } as never).outbox;
+    } as never));
     const said = ['One', 'Two'].map((content) =>
       createMessage(outbox, 'c1', { role: 'assistant', sender: 'codex', content }),
     );

@@ -5,14 +5,13 @@ import { timeLimit } from '@/common/time-limit';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import { appsOnDisk, resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
-import { getUpstream, type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
+import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { whenAborted } from '@/system/when-aborted';
 import { type LiveTurn, tellEnd } from './live-turn';
 import { errorCardBlock } from './run-errors.pure';
-import { type SyncTarget, turnServices } from './turn-services';
-import { sendWork } from './unsent-work';
+import { type SyncTarget, sendWork, syncRequest } from './unsent-work';
 
 const DIVERGED = "This app's local folder and Brimlet's copy have diverged — open the app to resolve it.";
 
@@ -37,9 +36,11 @@ export function autoSyncFolder(turn: LiveTurn, phase: 'pull' | 'push'): Promise<
 
 async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: AbortSignal): Promise<void> {
   const { projectId, webAppId, cwd, otherFolders = [] } = turn.opts;
-  const { syncPull, syncPush } = turnServices;
+  const { upstream } = turn.daemon;
+  const { syncPull, syncPush } = turn.services;
   if (!(phase === 'pull' ? syncPull : syncPush) || !cwd || !projectId) return;
-  const own = await syncTargets(upstreamUntil(signal, getUpstream()), projectId, cwd, webAppId);
+  const inTime = upstreamUntil(signal, upstream);
+  const own = await syncTargets(inTime, projectId, cwd, webAppId);
   const others = otherFolders.flatMap(({ folder, webAppId: app }) =>
     app && !own.some((target) => target.webAppId === app) ? [{ projectId, webAppId: app, folder }] : [],
   );
@@ -47,8 +48,8 @@ async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: Abort
   await Promise.all(
     targets.map(async (target) => {
       try {
-        if (phase === 'push') return await sendWork(target);
-        const result = await syncPull?.(target, signal);
+        if (phase === 'push') return await sendWork(upstream, target, syncPush);
+        const result = await syncPull?.(syncRequest(inTime, target));
         if (result?.ok !== false || result.state !== 'diverged') return;
         await tellDiverged(turn, target.webAppId, result.message || DIVERGED);
       } catch (error) {
@@ -61,7 +62,7 @@ async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: Abort
 
 /** On a card, which a channel shows beside the answer, while words on the way to it are folded away. */
 async function tellDiverged(turn: LiveTurn, webAppId: string, message: string): Promise<void> {
-  const { data } = await getUpstream().call({ path: upstreamPath('apps', webAppId) });
+  const { data } = await turn.daemon.upstream.call({ path: upstreamPath('apps', webAppId) });
   const title = `${firstText(recordOf(data).name) ?? 'An app'} was changed elsewhere, too`;
   await tellEnd(turn, `${title}.${errorCardBlock(title, message)}`);
 }

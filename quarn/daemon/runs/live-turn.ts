@@ -5,6 +5,7 @@ import type { ActiveRun, RunControl } from './active-runs';
 import type { FinishReason } from './run-errors.pure';
 import type { RunSink } from './run-sink';
 import type { RunTurnOpts } from './turn-options';
+import type { TurnServices } from './turn-services';
 
 /** What a turn has spent on managed models: checked against the credit on the way, charged once at the end. */
 export interface ManagedAccount {
@@ -26,6 +27,7 @@ export interface Restorable {
 /** What the parts of one turn share while it runs. */
 export interface LiveTurn {
   daemon: DaemonParts;
+  services: TurnServices;
   key: string;
   opts: RunTurnOpts;
   /** The entry in the registry; its agent, model and effort are those that really run. */

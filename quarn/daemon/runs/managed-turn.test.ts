@@ -3,12 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { resetOpencodeBinCache } from '@/quarn/daemon/agents/opencode-bin';
-import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { partsWith } from '@/test/daemon-parts';
 import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
+import type { RunTurnOpts } from './turn-options';
 
 const MODEL = 'openrouter/deepseek/deepseek-v4-pro';
 let home: string;
@@ -35,7 +36,6 @@ beforeEach(() => {
       return { ok: true, status: 200, data: answers[request.path] ?? { id: 'row' } };
     },
   } as never);
-  initUpstream(daemon.upstream);
 });
 afterEach(() => {
   agents.remove();
@@ -45,7 +45,7 @@ afterEach(() => {
 
 async function turn(opts: object = {}) {
   const texts: string[] = [];
-  const end = await runStructuredTurn(daemon, {
+  const options: RunTurnOpts = {
     taskId: 't',
     prompt: 'Work',
     cwd: home,
@@ -59,7 +59,8 @@ async function turn(opts: object = {}) {
       setSession: async () => {},
     },
     ...opts,
-  });
+  };
+  const end = await runStructuredTurn(daemon, options, {});
   const sent = (path: string) => calls.filter((call) => call.path === `/agent-gateway/${path}`);
   return { end, texts, sent };
 }
@@ -124,7 +125,6 @@ it('is stopped at once while the cloud keeps its key waiting', async () => {
           })
         : Promise.resolve({ ok: true, status: 200, data: answers[path] ?? { id: 'row' } }),
   } as never);
-  initUpstream(daemon.upstream);
   const running = turn();
   await vi.waitFor(() => expect(waiting).toHaveBeenCalled());
   stopStructuredTurn('t');

@@ -11,11 +11,8 @@ import {
   noteGatewaySpend,
   settleGatewayTurn,
 } from '@/quarn/daemon/agents/gateway-credential';
-import {
-  defaultGatewayModel,
-  ensureGatewayModelsFresh,
-  isGatewayModel,
-} from '@/quarn/daemon/agents/gateway-model';
+import { defaultGatewayModel, gatewayModels, isGatewayModel } from '@/quarn/daemon/agents/gateway-model';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { whenAborted } from '@/system/when-aborted';
 import { endAgent, isHalted } from './active-runs';
 import { chargedTask, type LiveTurn, type ManagedAccount, tellEnd } from './live-turn';
@@ -30,21 +27,22 @@ export type ManagedStart = { ok: true; model: string; config: string } | { ok: f
 /** Borrows the key for one attempt on a managed model, and opens the turn's account. */
 export async function startManaged(turn: LiveTurn, wanted: string | undefined): Promise<ManagedStart> {
   const { signal } = turn.control.abort;
-  await Promise.race([ensureGatewayModelsFresh(), whenAborted(signal)]);
-  const model = wanted || defaultGatewayModel();
+  const { upstream } = turn.daemon;
+  const offered = (await Promise.race([gatewayModels(upstream), whenAborted(signal)])) ?? [];
+  const model = wanted || defaultGatewayModel(offered);
   if (!model) {
     const refusal =
       'Brimlet has no managed model to offer right now. Pick another agent, or try again later.';
     return { ok: false, refusal };
   }
-  if (!isGatewayModel(model)) {
+  if (!isGatewayModel(offered, model)) {
     const refusal = `"${model}" isn't one of Brimlet's managed models. Pick another model for this turn.`;
     return { ok: false, refusal };
   }
-  const credential = await fetchGatewayCredential(model, signal);
+  const credential = await fetchGatewayCredential(upstream, model, signal);
   if (!credential.ok) return { ok: false, refusal: describeGatewayDenial(credential) };
-  void flushPendingSettlements();
-  turn.managed ??= new ManagedTurn(model, chargedTask(turn.opts), credential.owner);
+  void flushPendingSettlements(upstream);
+  turn.managed ??= new ManagedTurn(upstream, model, chargedTask(turn.opts), credential.owner);
   return { ok: true, model, config: buildGatewayConfigContent(credential, model) };
 }
 
@@ -58,6 +56,7 @@ class ManagedTurn implements ManagedAccount {
   private checking = false;
 
   constructor(
+    private readonly upstream: UpstreamLike,
     private readonly model: string,
     private readonly taskId: string | undefined,
     private readonly owner: GatewayCredential['owner'],
@@ -66,11 +65,11 @@ class ManagedTurn implements ManagedAccount {
   async spend(turn: LiveTurn, usage: ParsedUsage): Promise<void> {
     this.modelCalls++;
     addUsage(this.usage, usage);
-    void noteGatewaySpend(...this.charge('cancelled'));
+    void noteGatewaySpend(this.charge('cancelled'));
     const total = this.usage.costUsd ?? 0;
     if (this.checking || isHalted(turn.control) || total <= this.checked) return;
     this.checking = true;
-    const verdict = await checkpointGatewayTurn(this.model, total);
+    const verdict = await checkpointGatewayTurn(this.upstream, this.model, total);
     this.checking = false;
     this.checked = total;
     if (verdict.continue || isHalted(turn.control)) return;
@@ -86,14 +85,14 @@ class ManagedTurn implements ManagedAccount {
   }
 
   settle(finishReason: FinishReason): Promise<void> {
-    return settleGatewayTurn(...this.charge(finishReason));
+    return settleGatewayTurn(this.upstream, this.charge(finishReason));
   }
 
   private charge(finishReason: FinishReason): GatewayCharge {
     const { costUsd = 0, inputTokens, outputTokens, cachedInputTokens, reasoningTokens } = this.usage;
-    const { modelCalls, latencyMs, ttftMs } = this;
+    const { model, taskId, turnId, owner, modelCalls, latencyMs, ttftMs } = this;
     const tokens = { inputTokens, outputTokens, cachedInputTokens, reasoningTokens };
-    const stats = { ...tokens, modelCalls, latencyMs, ttftMs, finishReason };
-    return [this.model, costUsd, this.taskId, this.turnId, stats, this.owner];
+    const what = { model, costUsd, taskId, turnId, owner };
+    return { ...what, ...tokens, modelCalls, latencyMs, ttftMs, finishReason };
   }
 }

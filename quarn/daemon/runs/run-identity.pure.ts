@@ -1,7 +1,7 @@
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
 import { taskToPlan } from '@/common/tasks/planning-request.pure';
-import type { Autonomy } from '@/quarn/daemon/server/types';
+import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 
 export interface RunIds {
   runKey?: string;

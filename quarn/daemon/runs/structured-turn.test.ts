@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
-import { initUpstream, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { partsWith } from '@/test/daemon-parts';
 import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
@@ -12,6 +12,7 @@ import { processesOf } from '@/test/processes';
 import { isRunActive, listActiveRuns } from './active-runs';
 import type { RunSink } from './run-sink';
 import { runStructuredTurn, stopRunsForProject, stopStructuredTurn } from './structured-turn';
+import type { RunTurnOpts } from './turn-options';
 
 let home: string;
 let agents: FakeAgents;
@@ -29,12 +30,13 @@ beforeEach(() => {
       return { ok: true, status: 201, data: { id: `row${calls.length}` } };
     },
   } as never);
-  initUpstream(daemon.upstream);
 });
 afterEach(() => {
   agents.remove();
   vi.unstubAllEnvs();
 });
+
+const runTurn = (options: RunTurnOpts) => runStructuredTurn(daemon, options, {});
 
 /** Writes down everything a turn reports, with the fields tests look at. */
 function recordingSink() {
@@ -80,7 +82,7 @@ it('tells what an agent says, does and makes, and ends with its reply', async ()
   ]);
   const record = recordingSink();
   const finished = vi.fn(() => expect(isRunActive('c1')).toBe(false));
-  const turn = runStructuredTurn(daemon, {
+  const turn = runTurn({
     conversationId: 'c1',
     projectId: 'p1',
     agentType: 'claude_code',
@@ -115,11 +117,10 @@ it('tells what an agent says, does and makes, and ends with its reply', async ()
 
 it('ends although the cloud has stopped answering', async () => {
   daemon = partsWith({ call: (request: UpstreamRequest) => new Promise(() => calls.push(request)) } as never);
-  initUpstream(daemon.upstream);
   agents.turn('claude', [say('On it.'), run('echo a'), run('echo b'), say('Done.')]);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
-  const turn = runStructuredTurn(daemon, {
+  const turn = runTurn({
     conversationId: 'c1',
     agentType: 'claude_code',
     prompt: 'Work',
@@ -221,7 +222,7 @@ describe('an agent that fails', () => {
       else agents.script('claude', steps, { exitCode });
     }
     const record = recordingSink();
-    const end = await runStructuredTurn(daemon, {
+    const end = await runTurn({
       taskId: 't',
       agentType: 'claude_code',
       prompt: 'Work',
@@ -271,7 +272,7 @@ describe('an agent that fails', () => {
     agents.script(agentType, lines, { exitCode: 1 });
     const record = recordingSink();
     const opts = { taskId: 't', prompt: 'Work', cwd: home, agentType, model: 'a/b', sink: record.sink };
-    await runStructuredTurn(daemon, opts);
+    await runTurn(opts);
     expect(record.texts()).toEqual([expect.stringContaining(`Details: ${reason}`)]);
   });
 
@@ -290,7 +291,7 @@ describe('ends with everything it started', () => {
   const start = (opts: object = {}) => {
     agents.turn('claude', [say('Working.'), run('sleep 300 & sleep 300')]);
     const record = recordingSink();
-    const turn = runStructuredTurn(daemon, {
+    const turn = runTurn({
       taskId: 't',
       projectId: 'p1',
       agentType: 'claude_code',
@@ -309,9 +310,7 @@ describe('ends with everything it started', () => {
     expect(stopRunsForProject('another')).toBe(0);
     expect(stopStructuredTurn('t')).toBe(true);
     expect(isRunActive('t')).toBe(true); // Until nothing is left of it.
-    expect(
-      await runStructuredTurn(daemon, { taskId: 't', agentType: 'claude_code', prompt: 'Again' }),
-    ).toBeUndefined();
+    expect(await runTurn({ taskId: 't', agentType: 'claude_code', prompt: 'Again' })).toBeUndefined();
     expect(await turn).toEqual({ outcome: 'cancelled' });
     expect(processesOf(home)).toEqual([]);
     expect(record.texts()).toEqual(['Working.']);

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { capabilityFor } from '@/common/agents/role-capabilities';
-import type { RunArtifact, RunOutcome, RunStep } from '@/common/steps/run-records';
+import type { RunArtifact, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import type { Handed } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
@@ -29,7 +29,7 @@ import type {
   TurnEnd,
   TurnSnapshot,
 } from './turn-options';
-import { turnServices } from './turn-services';
+import { type TurnServices, turnServices } from './turn-services';
 import { closeFolder, openFolder, takeStock } from './turn-wrap-up';
 
 interface Ending extends TurnEnd {
@@ -41,10 +41,10 @@ interface Ending extends TurnEnd {
  * a plan, a task on the computer. The turn stands in the registry from before its agent starts until nothing of it
  * is left.
  */
-export const runStructuredTurn: RunStructuredTurn = async (daemon, opts) => {
+export const runStructuredTurn: RunStructuredTurn = async (daemon, opts, services = turnServices) => {
   const key = runKeyFor(opts);
   if (!key || activeRuns.has(key)) return undefined;
-  const turn = register(daemon, key, opts);
+  const turn = register(daemon, services, key, opts);
   const job = recordJob(turn);
   let ending: Ending;
   try {
@@ -58,7 +58,7 @@ export const runStructuredTurn: RunStructuredTurn = async (daemon, opts) => {
   return finish(turn, turn.control.stopped ? { outcome: 'cancelled' } : ending, job);
 };
 
-function register(daemon: DaemonParts, key: string, opts: RunTurnOpts): LiveTurn {
+function register(daemon: DaemonParts, services: TurnServices, key: string, opts: RunTurnOpts): LiveTurn {
   const { projectId = '', cwd = '', role, prompt, request = prompt } = opts;
   const heldTo = opts.cliRole || role;
   const run = {
@@ -89,7 +89,8 @@ function register(daemon: DaemonParts, key: string, opts: RunTurnOpts): LiveTurn
   activeRuns.set(key, run);
   controls.set(key, control);
   tellWork(run);
-  return { daemon, key, opts, run, control, sink: run.sink, before: [], delivered: new Set() };
+  const own = { before: [], delivered: new Set<string>() };
+  return { daemon, services, key, opts, run, control, sink: run.sink, ...own };
 }
 
 /** Somebody begins or has ended: whoever shows the tasks says otherwise from now on. */
@@ -193,7 +194,7 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
     trace?.finish(outcome === 'completed' ? 'passed' : 'failed', completionSummary ?? (why || null)),
     isCancelled ? undefined : autoSyncFolder(turn, 'push'),
   ]);
-  noteOutcome(run.agent, outcome, error);
+  if (run.agent) turn.services.noteAgentRun?.(run.agent, outcome, error);
 
   if (opts.subtaskId && activeTraces.get(opts.subtaskId) === trace) activeTraces.delete(opts.subtaskId);
   if (activeRuns.get(key) === run) activeRuns.delete(key);
@@ -207,10 +208,6 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
     console.error(`[Brimlet Code] What follows the run ${key} failed:`, fault);
   }
   return end;
-}
-
-function noteOutcome(agent: string | undefined, outcome: RunOutcome, error: RunError | undefined): void {
-  if (agent) turnServices.noteAgentRun?.(agent, outcome, error);
 }
 
 /** Ends a run with everything its agent started. */

@@ -8,7 +8,6 @@ import { type AttemptResult, runOnce } from './agent-attempt';
 import { changedFiles } from './change-summary';
 import { type LiveTurn, tell } from './live-turn';
 import { type AgentSlot, type Briefing, slotFor } from './turn-briefing';
-import { turnServices } from './turn-services';
 
 /**
  * The agent of one turn, whichever it turns out to be. An agent that can't start, or that ends without having done
@@ -96,7 +95,7 @@ export class TurnAgent {
     const { backup, turn } = this;
     if (!backup) return;
     // Whoever hit a limit isn't asked again for the next step.
-    turnServices.noteAgentRun?.(this.slot.agentId, 'failed', error);
+    turn.services.noteAgentRun?.(this.slot.agentId, 'failed', error);
     const detail = error?.detail ? `\nDetails: ${error.detail}` : '';
     await tell(
       turn,

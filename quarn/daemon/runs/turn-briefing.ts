@@ -10,9 +10,9 @@ import { type AgentAdapter, getAdapter } from '@/quarn/daemon/agents/agent-adapt
 import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
 import { preambleFingerprint } from '@/quarn/daemon/context/run-journal';
+import type { SkillIndexEntry } from '@/quarn/daemon/memory/skill-index';
 import type { LiveTurn } from './live-turn';
 import type { RunTurnOpts } from './turn-options';
-import { type SkillEntry, turnServices } from './turn-services';
 
 /** One of the agents a turn can run on, with what the owner set up for it. */
 export interface AgentSlot {
@@ -55,10 +55,13 @@ export function slotFor(opts: RunTurnOpts, which: 'main' | 'backup'): AgentSlot 
 }
 
 /** Descriptions of a slot's skills; without them their names alone. */
-async function readSkillIndexFor({ role }: AgentSlot, folder: string | undefined): Promise<SkillEntry[]> {
+async function readSkillIndexFor(
+  { services, opts }: LiveTurn,
+  { role }: AgentSlot,
+): Promise<SkillIndexEntry[]> {
   const names = role.skills ?? [];
   if (names.length === 0) return [];
-  const described = await turnServices.skillIndex?.(names, folder).catch(() => undefined);
+  const described = await services.skillIndex?.(names, opts.cwd).catch(() => undefined);
   return described ?? names.map((name) => ({ name }));
 }
 
@@ -77,14 +80,15 @@ export interface Briefing {
 }
 
 /** Gathers what a turn is told. What can't be had is left out. */
-export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing> {
+export async function prepareBriefing(turn: LiveTurn): Promise<Briefing> {
+  const { daemon, services, opts, run } = turn;
   const folder = opts.cwd || undefined;
   const isManager = managesWork(opts);
   const [projectMemory, appPort, agents, manager] = await Promise.all([
     folder && projectMemoryBlock(folder),
-    opts.webAppId ? turnServices.appPort?.(opts.webAppId) : undefined,
+    opts.webAppId ? services.appPort?.(opts.webAppId) : undefined,
     opts.subtaskId ? detectAgents() : [],
-    isManager ? turnServices.managerBriefing?.(opts).catch(() => undefined) : undefined,
+    isManager ? services.managerBriefing?.(daemon.upstream, opts).catch(() => undefined) : undefined,
   ]);
   const { orchestration, ...planning } = manager ?? {};
   const constant: PromptOptions = {
@@ -109,7 +113,7 @@ export async function prepareBriefing({ opts, run }: LiveTurn): Promise<Briefing
   };
   return {
     async compose(slot, task, { unwired, goesOn }) {
-      const skillIndex = await readSkillIndexFor(slot, folder);
+      const skillIndex = await readSkillIndexFor(turn, slot);
       const taskHistory = goesOn ? opts.missedTalk : opts.taskHistory;
       const own = { skillIndex, taskHistory, mcpInPreamble: unwired };
       return buildPrompt(slot.role, task, { ...constant, ...changing, ...own });

@@ -3,6 +3,7 @@ import type { RunOutcome } from '@/common/steps/run-records';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import type { RunIds } from './run-identity.pure';
 import type { RunSink } from './run-sink';
+import type { TurnServices } from './turn-services';
 
 export interface OtherFolder {
   folder: string;
@@ -103,7 +104,11 @@ export type TurnSnapshot = Omit<
  * before can't start a second one. Resolves when the turn is over, with nothing when it could not start (its key is
  * taken, or there is nothing to key it on); never rejects.
  */
-export type RunStructuredTurn = (daemon: DaemonParts, options: RunTurnOpts) => Promise<TurnEnd | undefined>;
+export type RunStructuredTurn = (
+  daemon: DaemonParts,
+  options: RunTurnOpts,
+  services?: TurnServices,
+) => Promise<TurnEnd | undefined>;
 
 /**
  * `stopStructuredTurn`. False when nothing runs under that key. The run stays active until its last process is

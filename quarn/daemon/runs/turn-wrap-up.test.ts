@@ -5,20 +5,21 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { VerifyResult } from '@/common/apps/verify-result';
 import type { RunArtifact, RunMessage, RunStep } from '@/common/steps/run-records';
-import { initUpstream } from '@/quarn/daemon/cloud/upstream';
 import { readJournal } from '@/quarn/daemon/context/run-journal';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { listRestorePoints, markRestorePoint, undoTo } from '@/quarn/daemon/shipping/undo';
 import { partsWith } from '@/test/daemon-parts';
 import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
-import { provideTurnServices, type TurnServices } from './turn-services';
+import type { RunTurnOpts } from './turn-options';
+import type { TurnServices } from './turn-services';
 import { sendAgain, whyUnsent } from './unsent-work';
 
 let home: string;
 let app: string;
 let agents: FakeAgents;
 let daemon: DaemonParts;
+let services: TurnServices;
 let rows: Record<string, unknown>;
 
 const marked = (folder: string, marker: string, content: object) => {
@@ -36,6 +37,7 @@ beforeEach(() => {
   writeFileSync(join(app, 'page.html'), 'one\ntwo\n');
   agents = fakeAgents();
   rows = {};
+  services = {};
   daemon = partsWith({
     call: async ({ path }: { path: string }) => ({
       ok: true,
@@ -43,23 +45,9 @@ beforeEach(() => {
       data: rows[path] ?? { id: 'row' },
     }),
   } as never);
-  initUpstream(daemon.upstream);
 });
 afterEach(() => {
   agents.remove();
-  const none: Record<keyof TurnServices, undefined> = {
-    appPort: undefined,
-    localAppUrl: undefined,
-    syncPull: undefined,
-    syncPush: undefined,
-    verify: undefined,
-    checkPage: undefined,
-    latestDecision: undefined,
-    skillIndex: undefined,
-    managerBriefing: undefined,
-    noteAgentRun: undefined,
-  };
-  provideTurnServices(none);
   vi.unstubAllEnvs();
 });
 
@@ -67,7 +55,7 @@ async function turn(opts: object = {}) {
   const steps: RunStep[] = [];
   const artifacts: RunArtifact[] = [];
   const messages: RunMessage[] = [];
-  const end = await runStructuredTurn(daemon, {
+  const options: RunTurnOpts = {
     conversationId: 'c',
     projectId: 'p',
     webAppId: 'a1',
@@ -83,7 +71,8 @@ async function turn(opts: object = {}) {
       lastMessageId: () => 'm1',
     },
     ...opts,
-  });
+  };
+  const end = await runStructuredTurn(daemon, options, services);
   const summary = steps.find(({ refType }) => refType === 'change_summary');
   return { end, steps, artifacts, messages, summary };
 }
@@ -99,7 +88,7 @@ it('leaves no work to the backup that a crashed agent may have done already', as
 
   // One that says why it can't work has done nothing, and isn't asked for the next step.
   const noteAgentRun = vi.fn();
-  provideTurnServices({ noteAgentRun });
+  services = { noteAgentRun };
   agents.script('claude', [run('echo y > made.txt'), stderr('429 rate limit exceeded')], { exitCode: 1 });
   expect((await turn({ backupAgentType: 'codex' })).end?.outcome).toBe('completed');
   expect(asked()).toHaveLength(1);
@@ -172,11 +161,11 @@ const checked = (ok: boolean): VerifyResult => ({
 
 it('has the agent put right what the checks find, twice at most', { timeout: 40_000 }, async () => {
   const results = [checked(false), checked(true)];
-  provideTurnServices({
+  services = {
     verify: async () => results.shift() ?? checked(false),
     localAppUrl: () => 'http://localhost:5801',
-    checkPage: async (url) => ({ ok: true, url, issues: [], screenshotPath: '/shot.png' }),
-  });
+    checkPage: async (_, url) => ({ ok: true, url, issues: [], screenshotPath: '/shot.png' }),
+  };
   agents.turn('claude', [run('echo a >> page.html'), say('Done.')]);
   agents.turn('claude', [run('echo b >> page.html'), say('Fixed.')], { when: 'no-var' });
   const fixed = await turn();
@@ -225,7 +214,7 @@ it('knows what its owner writes during the checks from what the agent wrote', as
     writeFileSync(join(app, 'package-lock.json'), '{}');
     return checked(true);
   };
-  provideTurnServices({ verify });
+  services = { verify };
   agents.turn('claude', [write('new.css', 'a{}'), say('Done.')]);
   await turn();
   const [point] = await listRestorePoints(app);
@@ -243,39 +232,40 @@ it('reconciles each app’s own folder, and tells the owner only what the owner 
   };
   const pulled: unknown[] = [];
   const pushed: unknown[] = [];
-  provideTurnServices({
-    syncPull: async (target) => {
-      pulled.push(target);
-      return { ok: false, state: 'diverged' };
+  services = {
+    syncPull: async (request) => {
+      pulled.push(request);
+      return { ok: false, state: 'diverged', message: '' };
     },
-    syncPush: async (target) => {
-      pushed.push(target);
+    syncPush: async (request) => {
+      pushed.push(request);
       throw new Error('offline');
     },
-  });
+  };
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const own = { projectId: 'p', webAppId: 'a1', folder: app };
+  const own = expect.objectContaining({ projectId: 'p', target: 'a1', cwd: app });
   const { end, messages } = await turn({ webAppId: undefined });
   expect([end?.outcome, pulled, pushed]).toEqual(['completed', [own], [own]]);
   expect(messages[0]?.content).toMatch(/have diverged/);
 
   // What couldn't be sent is not forgotten.
   expect(await whyUnsent('a1')).toBe('offline');
-  provideTurnServices({ syncPush: async (target) => pushed.push(target) });
-  await sendAgain();
+  await sendAgain(daemon.upstream, async ({ cwd }) => ({ ref: String(pushed.push(cwd)) }));
   expect([pushed.length, await whyUnsent('a1')]).toEqual([2, undefined]);
 
   // A network on which nothing moves keeps nobody from working.
   const never = () => new Promise<never>(() => {});
-  provideTurnServices({ syncPull: never, syncPush: never });
+  services = { syncPull: never, syncPush: never };
   const patience = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => AbortSignal.abort());
   expect((await turn()).end?.outcome).toBe('completed');
   patience.mockRestore();
   // Nor does it hold up a stop.
-  const syncPush = () => (stopStructuredTurn('c') ? never() : Promise.resolve());
-  provideTurnServices({ syncPull: undefined, syncPush });
+  const syncPush = async () => (stopStructuredTurn('c') ? never() : undefined);
+  services = { syncPush };
   expect((await turn()).end?.outcome).toBe('completed');
-  provideTurnServices({ syncPull: async (target) => ({ ok: pulled.push(target) > 0 }), syncPush: undefined });
+  services = {
+    syncPull: async (request) => ({ ok: pulled.push(request) > 0, state: 'synced', message: '' }),
+  };
 
   // One app and no links: the project's folder is still not its code.
   rows = { '/app-folders': [], '/apps': [{ id: 'a1' }] };

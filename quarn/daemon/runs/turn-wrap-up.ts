@@ -16,7 +16,6 @@ import { autoSyncFolder } from './folder-sync';
 import { type LiveTurn, type Restorable, tell } from './live-turn';
 import type { TurnAgent } from './turn-attempts';
 import type { TurnEnd } from './turn-options';
-import { turnServices } from './turn-services';
 
 /** The summary of a turn does without it if need be. */
 const DECISION_MS = 2_000;
@@ -94,8 +93,8 @@ interface Gate {
 const MAX_FIXES = 2;
 
 async function runGate(turn: LiveTurn, agent: TurnAgent): Promise<Gate | undefined> {
-  const { opts, control } = turn;
-  if (!turnServices.verify || !opts.cwd) return undefined;
+  const { services, opts, control } = turn;
+  if (!services.verify || !opts.cwd) return undefined;
   let reply: string | undefined;
   for (let fixes = 0; ; fixes++) {
     const verify = await checkFolder(turn, opts.cwd);
@@ -112,7 +111,7 @@ async function runGate(turn: LiveTurn, agent: TurnAgent): Promise<Gate | undefin
   }
 }
 
-async function checkFolder({ sink, opts, control }: LiveTurn, folder: string) {
+async function checkFolder({ daemon, services, sink, opts, control }: LiveTurn, folder: string) {
   const stepId = await sink.createStep({
     type: 'tool_call',
     // What follows an answer belongs to it, not to the next one.
@@ -122,7 +121,8 @@ async function checkFolder({ sink, opts, control }: LiveTurn, folder: string) {
     agent: 'brimlet',
     refType: 'verify',
   });
-  const verify = await turnServices.verify?.(folder, opts.webAppId, control.abort.signal).catch((error) => {
+  const { signal } = control.abort;
+  const verify = await services.verify?.(daemon.upstream, folder, opts.webAppId, signal).catch((error) => {
     console.warn('[Brimlet Code] The checks of a turn could not run:', error);
     return undefined;
   });
@@ -138,10 +138,11 @@ function checkStatus({ ok, ran }: VerifyResult) {
   return ran ? 'completed' : 'skipped';
 }
 
-async function lookAtPage({ sink, opts, control }: LiveTurn): Promise<PageCheckResult | undefined> {
-  const url = opts.webAppId && turnServices.localAppUrl?.(opts.webAppId);
+async function lookAtPage(turn: LiveTurn): Promise<PageCheckResult | undefined> {
+  const { daemon, services, sink, opts, control } = turn;
+  const url = opts.webAppId && services.localAppUrl?.(opts.webAppId);
   const { signal } = control.abort;
-  const page = url ? await turnServices.checkPage?.(url, signal).catch(() => undefined) : undefined;
+  const page = url ? await services.checkPage?.(daemon, url, signal).catch(() => undefined) : undefined;
   if (!page || signal.aborted) return undefined;
   await sink.createStep({
     type: 'tool_call',
@@ -202,13 +203,13 @@ async function emitChangeSummary(
   { files, main }: Change,
   gate: Gate | undefined,
 ): Promise<void> {
-  const { opts, run, sink } = turn;
+  const { daemon, services, opts, run, sink } = turn;
   const { verify, page } = gate ?? {};
   if (main) {
     const { conversationId, projectId } = opts;
     const decision = conversationId
       ? await Promise.race([
-          turnServices.latestDecision?.(conversationId, projectId).catch(() => undefined),
+          services.latestDecision?.(daemon.upstream, conversationId, projectId).catch(() => undefined),
           sleep(DECISION_MS, undefined, { ref: false }),
         ])
       : undefined;

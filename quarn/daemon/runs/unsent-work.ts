@@ -1,13 +1,13 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import { dictionary, id, readAs, record, textOr } from '@/common/records/schema';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
-import { getUpstream } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { isUntouched } from '@/quarn/daemon/shipping/git-push';
+import { type SyncRequest, syncChanges } from '@/quarn/daemon/shipping/git-sync';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
 import { activeRuns } from './active-runs';
-import { type SyncTarget, turnServices } from './turn-services';
 
 /**
  * Work of agents that couldn't be sent to the cloud, and so is on this computer only. Its owner reads that where the app
@@ -17,15 +17,30 @@ const UnsentWork = record({ folder: id(), webAppId: id(), projectId: textOr(''),
 /** By app. */
 const UnsentList = dictionary(UnsentWork);
 
+export interface SyncTarget {
+  projectId: string;
+  webAppId: string;
+  folder: string;
+}
+
+export const syncRequest = (
+  upstream: UpstreamLike,
+  { projectId, webAppId: target, folder: cwd }: SyncTarget,
+): SyncRequest => ({ upstream, projectId, target, cwd });
+
 const RETRY_MS = 2 * 60_000;
 
 const listFile = () => brimletFile('unsent-work.json');
 const readUnsent = async () => readAs(UnsentList, await readJsonFile(listFile())) ?? {};
 
 /** Sends what an agent has changed in an app's folder; fails with the reason when that can't be done now. */
-export async function sendWork(target: SyncTarget): Promise<void> {
+export async function sendWork(
+  upstream: UpstreamLike,
+  target: SyncTarget,
+  send = syncChanges,
+): Promise<void> {
   try {
-    await turnServices.syncPush?.(target);
+    await send(syncRequest(upstream, target));
     await note(target);
   } catch (error) {
     if (hasAppSource(target.folder)) await note(target, (error as Error).message);
@@ -51,21 +66,23 @@ export async function whyUnsent(webAppId: string): Promise<string | undefined> {
   await note(work);
 }
 
-export async function sendAgain(): Promise<void> {
+export async function sendAgain(upstream: UpstreamLike, send = syncChanges): Promise<void> {
   for (const work of Object.values(await readUnsent())) {
     // What an agent is in the middle of is sent when it is done.
     if ([...activeRuns.values()].some(({ projectId }) => projectId === work.projectId)) continue;
-    const app = await getUpstream().call({ path: upstreamPath('apps', work.webAppId) });
-    if (app.ok) await sendWork(work).catch(() => {});
+    const app = await upstream.call({ path: upstreamPath('apps', work.webAppId) });
+    if (app.ok) await sendWork(upstream, work, send).catch(() => {});
   }
 }
 
-export function keepSending(): void {
+export function keepSending(upstream: UpstreamLike): void {
   let isSending = false;
   setInterval(async () => {
     if (isSending) return;
     isSending = true;
-    await sendAgain().catch((error) => console.warn('[Brimlet Code] Could not send unsent work:', error));
+    await sendAgain(upstream).catch((error) =>
+      console.warn('[Brimlet Code] Could not send unsent work:', error),
+    );
     isSending = false;
   }, RETRY_MS).unref();
 }

@@ -1,7 +1,9 @@
 import type { PendingApproval } from '@/common/channels/quarn';
 import { gatedAction } from '@/common/daemon/gated-actions.pure';
 import { redact } from './redact.pure';
-import type { Autonomy } from './types';
+
+/** How far a run goes on without its owner. */
+export type Autonomy = 'auto' | 'ask' | 'plan';
 
 /** How an action is presented. One that nobody described is never shown as safe. */
 export function actionMeta(

@@ -3,10 +3,11 @@ import type { ServerResponse } from 'node:http';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setPageChannels } from '@/system/page-channels';
 import { isGated, requiresInteractiveApproval, sanitizePreview } from './approval-rules.pure';
-import * as approvals from './approvals';
+import { Approvals, passGate } from './approvals';
 
 const pushed: [string, unknown][] = [];
 const presenter = { show: vi.fn(), hide: vi.fn() };
+let approvals: Approvals;
 beforeEach(() => {
   vi.useFakeTimers();
   pushed.length = 0;
@@ -15,13 +16,12 @@ beforeEach(() => {
     broadcast: (channel, payload) => pushed.push([channel, payload]),
     sendTo: () => {},
   });
-  approvals.setApprovalPresenter(presenter);
+  approvals = new Approvals(presenter);
 });
 afterEach(() => {
   vi.useRealTimers();
   vi.resetAllMocks();
   setPageChannels(undefined);
-  approvals.setApprovalPresenter(undefined);
 });
 
 test.each([
@@ -77,28 +77,25 @@ test('pages learn what is at stake and never the values', () => {
 
 test('two questions wait side by side; one is answered, one runs out', async () => {
   presenter.show.mockRejectedValue(new Error('no display'));
-  const first = approvals.requestApproval({
+  const first = approvals.ask({
     action: 'db.delete',
     summary: 'Delete it.',
     details: { name: 'main' },
   });
-  const second = approvals.requestApproval(
-    { action: 'tool.shell.run', summary: 'Run it.', risk: undefined },
-    5_000,
-  );
-  const [one, two] = approvals.listPendingApprovals();
+  const second = approvals.ask({ action: 'tool.shell.run', summary: 'Run it.', risk: undefined }, 5_000);
+  const [one, two] = approvals.waiting();
   expect(one).toMatchObject({ risk: 'high', reversible: false, preview: { name: 'main' } });
   expect(one).not.toHaveProperty('details');
   expect(two).toMatchObject({ risk: 'high', reversible: 'unknown' });
   expect(two!.expiresAt - two!.createdAt).toBe(5_000);
 
-  expect(approvals.resolveApproval(one!.id, true)).toBe(true);
+  expect(approvals.answer(one!.id, true)).toBe(true);
   expect(await first).toBe('allow');
   expect(presenter.hide).not.toHaveBeenCalled();
   vi.advanceTimersByTime(5_000);
   expect(await second).toBe('deny');
   expect(presenter.hide).toHaveBeenCalledOnce();
-  expect(approvals.resolveApproval(two!.id, true)).toBe(false);
+  expect(approvals.answer(two!.id, true)).toBe(false);
   expect(pushed).toEqual([
     ['quarn:approval:request', one],
     ['quarn:approval:request', two],
@@ -117,11 +114,11 @@ test('a press of the app’s button lets one call through: the app’s own, for 
   const { response, writeHead } = fakeResponse();
   const deploy = (internal: boolean, projectId = 'p1') => {
     const question = { action: 'deploy.prod', projectId, summary: 'Deploy.' } as const;
-    const passed = approvals.passGate({ response, internal }, question);
-    for (const { id } of approvals.listPendingApprovals()) approvals.resolveApproval(id, false);
+    const passed = passGate({ response, internal, daemon: { approvals } }, question);
+    for (const { id } of approvals.waiting()) approvals.answer(id, false);
     return passed;
   };
-  approvals.preApprove('deploy.prod', 'p1');
+  approvals.press('deploy.prod', 'p1');
   expect([await deploy(false), await deploy(true, 'p2'), await deploy(true), await deploy(true)]).toEqual([
     false,
     false,
@@ -130,11 +127,11 @@ test('a press of the app’s button lets one call through: the app’s own, for 
   ]);
   expect(writeHead).toHaveBeenCalledWith(423, expect.anything());
 
-  const over = approvals.preApprove('deploy.prod', 'p1');
+  const over = approvals.press('deploy.prod', 'p1');
   over();
   expect(await deploy(true)).toBe(false);
-  approvals.preApprove('deploy.prod', 'p1', 0);
-  expect([600_000, 1_000].map((now) => approvals.consumePreApproval('deploy.prod', 'p1', now))).toEqual([
+  approvals.press('deploy.prod', 'p1', 0);
+  expect([600_000, 1_000].map((now) => approvals.takePress('deploy.prod', 'p1', now))).toEqual([
     false,
     false,
   ]);
@@ -143,8 +140,8 @@ test('a press of the app’s button lets one call through: the app’s own, for 
 test('a question is taken back when its caller has gone', async () => {
   const { response } = fakeResponse();
   const question = { action: 'deploy.prod', summary: 'Deploy.' } as const;
-  const passed = approvals.passGate({ response, internal: false }, question);
+  const passed = passGate({ response, internal: false, daemon: { approvals } }, question);
   response.emit('close');
-  expect(approvals.listPendingApprovals()).toEqual([]);
+  expect(approvals.waiting()).toEqual([]);
   expect(await passed).toBe(false);
 });

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import type { ServerResponse } from 'node:http';
 import type { ApprovalResolution, PendingApproval } from '@/common/channels/quarn';
 import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
 import { pageChannels } from '@/system/page-channels';
-import { actionMeta, isGated, sanitizePreview } from './approval-rules.pure';
+import { type Autonomy, actionMeta, isGated, sanitizePreview } from './approval-rules.pure';
 import { sendAwaitingApproval, untilGone } from './respond';
-import type { Call } from './types';
 
 const DEFAULT_TIMEOUT_MS = 90_000;
 /** How long a press counts at most; it ends earlier, with the call it was made for. */
@@ -35,21 +35,22 @@ export interface ApprovalPresenter {
   hide(): unknown;
 }
 
-interface Pending {
-  request: ApprovalRequest;
-  settle(decision: Decision): void;
-  timer: NodeJS.Timeout;
-}
-
-const pending = new Map<string, Pending>();
-let presenter: ApprovalPresenter | undefined;
-
 /**
  * Lets a gated action through or asks the owner, and waits. When it gives false the request has been
  * answered, and the route does nothing. A question whose caller has gone is taken back: nobody would act on the answer.
  */
 export async function passGate(
-  { response, run, internal }: Pick<Call, 'response' | 'run' | 'internal'>,
+  {
+    response,
+    run,
+    internal,
+    daemon: { approvals },
+  }: {
+    response: ServerResponse;
+    run?: { autonomy?: Autonomy };
+    internal: boolean;
+    daemon: { approvals: Approvals };
+  },
   input: ApprovalInput & {
     /** The words of the refusal. */
     waiting?: string;
@@ -60,80 +61,19 @@ export async function passGate(
   const { waiting, where, ...request } = input;
   if (!isGated(request.action, run?.autonomy)) return true;
   // Only the app's own call can stand on a press of its button, never one that came through the socket.
-  if (internal && consumePreApproval(request.action, request.projectId)) return true;
+  if (internal && approvals.takePress(request.action, request.projectId)) return true;
   const gone = untilGone(response);
   const destinationLabel = where ? await where() : request.destinationLabel;
-  const decision = await requestApproval({ ...request, destinationLabel }, DEFAULT_TIMEOUT_MS, gone);
+  const decision = await approvals.ask({ ...request, destinationLabel }, DEFAULT_TIMEOUT_MS, gone);
   if (decision === 'allow') return true;
   sendAwaitingApproval(response, waiting);
   return false;
 }
 
-/** Asks the owner. Nobody answering is a refusal, and so is a caller that is `gone` before the answer. */
-export function requestApproval(
-  input: ApprovalInput<GatedActionId | `tool.${string}`>,
-  timeoutMs = DEFAULT_TIMEOUT_MS,
-  gone?: AbortSignal,
-): Promise<Decision> {
-  if (gone?.aborted) return Promise.resolve('deny');
-  const createdAt = Date.now();
-  const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined));
-  const request: ApprovalRequest = {
-    ...actionMeta(input.action),
-    ...(given as unknown as ApprovalInput),
-    id: randomUUID(),
-    createdAt,
-    expiresAt: createdAt + timeoutMs,
-    preview: sanitizePreview(input.preview ?? input.details),
-  };
-  return new Promise((settle) => {
-    const timer = setTimeout(() => finish(request.id, 'deny', 'timeout'), timeoutMs);
-    timer.unref();
-    pending.set(request.id, { request, settle, timer });
-    gone?.addEventListener('abort', () => finish(request.id, 'deny'), { once: true });
-    // The window draws what the push brings, so it is raised after it.
-    pageChannels().broadcast('quarn:approval:request', toRendererRequest(request));
-    present();
-  });
-}
-
-/** The owner's answer. False when nothing of that id waits any more. */
-export function resolveApproval(id: string, allow: boolean): boolean {
-  return finish(id, allow ? 'allow' : 'deny');
-}
-
-/** Takes back whatever waits: nobody is there any more whom it was put to. */
-export function denyAllApprovals(): void {
-  for (const id of [...pending.keys()]) finish(id, 'deny');
-}
-
-/** What waits for an answer, oldest first. */
-export function listPendingApprovals(): PendingApproval[] {
-  return [...pending.values()].map(({ request }) => toRendererRequest(request));
-}
-
-function toRendererRequest({ details: _kept, ...request }: ApprovalRequest): PendingApproval {
-  return request;
-}
-
-export function setApprovalPresenter(next: ApprovalPresenter | undefined): void {
-  presenter = next;
-}
-
-function finish(id: string, decision: Decision, reason?: 'timeout'): boolean {
-  const entry = pending.get(id);
-  if (!entry) return false;
-  pending.delete(id);
-  clearTimeout(entry.timer);
-  pageChannels().broadcast('quarn:approval:resolved', { id, decision, ...(reason && { reason }) });
-  present();
-  entry.settle(decision);
-  return true;
-}
-
-/** A window that can't be shown takes nothing from the approval: pages show it too. */
-function present(): void {
-  void (async () => (pending.size > 0 ? presenter?.show() : presenter?.hide()))().catch(() => {});
+interface Pending {
+  request: ApprovalRequest;
+  settle(decision: Decision): void;
+  timer: NodeJS.Timeout;
 }
 
 interface Press {
@@ -142,25 +82,95 @@ interface Press {
   at: number;
 }
 
-/** Presses of the app's own buttons that no route has used yet. Nothing outside the process can add one. */
-const presses = new Set<Press>();
+/** What waits for the owner, and what they have already said yes to with a button of the app. */
+export class Approvals {
+  private readonly pending = new Map<string, Pending>();
+  /** Those that no route has used yet. Nothing outside the process can add one. */
+  private readonly presses = new Set<Press>();
 
-/**
- * Records that the user pressed the button for this action. The press belongs to one call: drop it with the
- * returned function as soon as that call is over, so that nobody else's passes on it.
- */
-export function preApprove(action: string, projectId?: string, now = Date.now()): () => void {
-  const press = { action, projectId, at: now };
-  presses.add(press);
-  return () => presses.delete(press);
+  constructor(private readonly presenter?: ApprovalPresenter) {}
+
+  /** Asks the owner. Nobody answering is a refusal, and so is a caller that is `gone` before the answer. */
+  ask(
+    input: ApprovalInput<GatedActionId | `tool.${string}`>,
+    timeoutMs = DEFAULT_TIMEOUT_MS,
+    gone?: AbortSignal,
+  ): Promise<Decision> {
+    if (gone?.aborted) return Promise.resolve('deny');
+    const createdAt = Date.now();
+    const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined));
+    const request: ApprovalRequest = {
+      ...actionMeta(input.action),
+      ...(given as unknown as ApprovalInput),
+      id: randomUUID(),
+      createdAt,
+      expiresAt: createdAt + timeoutMs,
+      preview: sanitizePreview(input.preview ?? input.details),
+    };
+    return new Promise((settle) => {
+      const timer = setTimeout(() => this.finish(request.id, 'deny', 'timeout'), timeoutMs);
+      timer.unref();
+      this.pending.set(request.id, { request, settle, timer });
+      gone?.addEventListener('abort', () => this.finish(request.id, 'deny'), { once: true });
+      // The window draws what the push brings, so it is raised after it.
+      pageChannels().broadcast('quarn:approval:request', toRendererRequest(request));
+      this.present();
+    });
+  }
+
+  /** The owner's answer. False when nothing of that id waits any more. */
+  answer(id: string, allow: boolean): boolean {
+    return this.finish(id, allow ? 'allow' : 'deny');
+  }
+
+  /** Takes back whatever waits: nobody is there any more whom it was put to. */
+  denyAll(): void {
+    for (const id of [...this.pending.keys()]) this.finish(id, 'deny');
+  }
+
+  /** What waits for an answer, oldest first. */
+  waiting(): PendingApproval[] {
+    return [...this.pending.values()].map(({ request }) => toRendererRequest(request));
+  }
+
+  /**
+   * Records that the user pressed the button for this action. The press belongs to one call: drop it with the
+   * returned function as soon as that call is over, so that nobody else's passes on it.
+   */
+  press(action: string, projectId?: string, now = Date.now()): () => void {
+    const press = { action, projectId, at: now };
+    this.presses.add(press);
+    return () => this.presses.delete(press);
+  }
+
+  /** Uses up a press for exactly this action and project. */
+  takePress(action: string, projectId?: string, now = Date.now()): boolean {
+    for (const press of this.presses) {
+      if (press.action !== action || press.projectId !== projectId) continue;
+      this.presses.delete(press);
+      if (now - press.at <= PRESS_LIFETIME_MS) return true;
+    }
+    return false;
+  }
+
+  private finish(id: string, decision: Decision, reason?: 'timeout'): boolean {
+    const entry = this.pending.get(id);
+    if (!entry) return false;
+    this.pending.delete(id);
+    clearTimeout(entry.timer);
+    pageChannels().broadcast('quarn:approval:resolved', { id, decision, ...(reason && { reason }) });
+    this.present();
+    entry.settle(decision);
+    return true;
+  }
+
+  /** A window that can't be shown takes nothing from the approval: pages show it too. */
+  private present(): void {
+    const { presenter, pending } = this;
+    void (async () => (pending.size > 0 ? presenter?.show() : presenter?.hide()))().catch(() => {});
+  }
 }
 
-/** Uses up a press for exactly this action and project. */
-export function consumePreApproval(action: string, projectId?: string, now = Date.now()): boolean {
-  for (const press of presses) {
-    if (press.action !== action || press.projectId !== projectId) continue;
-    presses.delete(press);
-    if (now - press.at <= PRESS_LIFETIME_MS) return true;
-  }
-  return false;
+function toRendererRequest({ details: _kept, ...request }: ApprovalRequest): PendingApproval {
+  return request;
 }

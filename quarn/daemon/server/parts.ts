@@ -1,11 +1,25 @@
 import { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import { brimletFile } from '@/system/home-paths';
+import { Approvals } from './approvals';
+import { OpenProject } from './project-scope';
 import type { DaemonParts, QuarnHostContext } from './types';
 
 /** Puts together what the daemon works with. What isn't given is as in plain Node, where there is no desktop around it. */
 export function daemonParts(host: QuarnHostContext, given: Partial<DaemonParts> = {}): DaemonParts {
   const { upstream = new UpstreamClient(host), outbox = new Outbox(upstream) } = given;
   const dataFolder = brimletFile('quarn');
-  return { host, dataFolder, desktop: {}, equipFolder() {}, ...given, upstream, outbox };
+  const approvals = new Approvals();
+  const openProject = new OpenProject();
+  return {
+    host,
+    dataFolder,
+    approvals,
+    openProject,
+    desktop: {},
+    equipFolder() {},
+    ...given,
+    upstream,
+    outbox,
+  };
 }

@@ -1,5 +1,16 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import type { OrgLookup, RequestScope } from './types';
+
+/** The project and organization a caller may touch. */
+export interface RequestScope {
+  source: 'folder' | 'active' | 'none';
+  projectId?: string;
+  orgId?: string;
+  projectName?: string;
+  projectRoot?: string;
+}
+
+/** The organization of a project, or nothing. Never fails; nothing counts as another organization. */
+export type OrgLookup = (projectId: string) => Promise<string | undefined>;
 
 /** The scope of the app's own calls, and of a caller without marker and selection. */
 export const UNSCOPED: RequestScope = Object.freeze({ source: 'none' });

@@ -3,10 +3,15 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
-import { orgIndex, resetOrgIndex } from './org-index';
-import { getActiveScope, readFolderScope, resolveRequestScope, setActiveScope } from './project-scope';
-import { filterProjectsForScope, projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
-import type { RequestScope } from './types';
+import { OrgIndex } from './org-index';
+import { OpenProject, readFolderScope, resolveRequestScope } from './project-scope';
+import {
+  filterProjectsForScope,
+  projectIdsInRequest,
+  type RequestScope,
+  scopeDenial,
+  UNSCOPED,
+} from './project-scope.pure';
 
 let top: string;
 let home: string;
@@ -18,8 +23,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs();
   vi.useRealTimers();
-  setActiveScope({});
-  resetOrgIndex();
   rmSync(top, { recursive: true });
 });
 
@@ -49,15 +52,16 @@ test('a folder belongs to the project whose marker is nearest, an app’s own ma
   for (const folder of ['elsewhere', 'moved/inner'])
     expect(readFolderScope(join(home, folder))).toEqual(UNSCOPED);
 
-  setActiveScope({ projectId: ' p9 ', orgId: '', projectName: 'Nine' });
-  expect(resolveRequestScope(project)).toEqual(inProject);
-  expect(resolveRequestScope(join(home, 'elsewhere'))).toEqual({
+  const open = new OpenProject();
+  open.open({ projectId: ' p9 ', orgId: '', projectName: 'Nine' });
+  expect(resolveRequestScope(project, open)).toEqual(inProject);
+  expect(resolveRequestScope(join(home, 'elsewhere'), open)).toEqual({
     source: 'active',
     projectId: 'p9',
     projectName: 'Nine',
   });
-  setActiveScope({ projectId: null });
-  expect(getActiveScope()).toEqual({ source: 'none' });
+  open.open({ projectId: null });
+  expect(open.scope).toEqual({ source: 'none' });
 });
 
 test('finds the projects a request names, wherever it names them', () => {
@@ -120,7 +124,8 @@ test('one list answers for every project; what it lacks is asked once, what fail
       throw new Error('offline');
     },
   };
-  const orgOf = orgIndex(upstream);
+  const orgs = new OrgIndex(upstream);
+  const { orgOf } = orgs;
   expect(await Promise.all(['p1', 'p2', 'p1'].map(orgOf))).toEqual(['o1', 'o2', 'o1']);
   expect(calls.splice(0)).toEqual(['/projects']);
   expect([await orgOf('unlisted'), await orgOf('unlisted'), await orgOf('nobodys')]).toEqual([
@@ -135,9 +140,9 @@ test('one list answers for every project; what it lacks is asked once, what fail
   expect(calls.splice(0)).toEqual(['/projects']);
 
   // Another account signs in while the old one's list is still on its way.
-  resetOrgIndex();
+  orgs.forget();
   const late = orgOf('p1');
-  resetOrgIndex();
+  orgs.forget();
   projects = [];
   expect(await late).toBe('o1');
   expect(await orgOf('p1')).toBeUndefined();

@@ -2,38 +2,27 @@ import { homedir } from 'node:os';
 import { dirname, resolve } from 'node:path';
 import { projectOfFolder } from '@/common/daemon/folder-project.pure';
 import { readMarker } from './folder-markers';
-import { UNSCOPED } from './project-scope.pure';
-import type { RequestScope } from './types';
+import { type RequestScope, UNSCOPED } from './project-scope.pure';
 
 /** The project open in the desktop. It stands in for callers whose folder belongs to no project. */
-let active = UNSCOPED;
+export class OpenProject {
+  scope: RequestScope = UNSCOPED;
 
-/** Without a project id nothing stays selected, as after a sign-out. */
-export function setActiveScope(input: {
-  projectId?: string | null;
-  orgId?: string | null;
-  projectName?: string | null;
-}): void {
-  const projectId = input.projectId?.trim();
-  const orgId = input.orgId?.trim();
-  const projectName = input.projectName?.trim();
-  active = projectId
-    ? { source: 'active', projectId, ...(orgId && { orgId }), ...(projectName && { projectName }) }
-    : UNSCOPED;
-}
-
-export function getActiveScope(): RequestScope {
-  return active;
-}
-
-export function resetActiveScope(): void {
-  active = UNSCOPED;
+  /** Without a project id nothing stays open, as after a sign-out. */
+  open(input: { projectId?: string | null; orgId?: string | null; projectName?: string | null }): void {
+    const projectId = input.projectId?.trim();
+    const orgId = input.orgId?.trim();
+    const projectName = input.projectName?.trim();
+    this.scope = projectId
+      ? { source: 'active', projectId, ...(orgId && { orgId }), ...(projectName && { projectName }) }
+      : UNSCOPED;
+  }
 }
 
 /** The scope of a caller that stands in this folder. The folder wins over what the desktop shows. */
-export function resolveRequestScope(cwd: string | undefined): RequestScope {
+export function resolveRequestScope(cwd: string | undefined, { scope }: OpenProject): RequestScope {
   const folder = readFolderScope(cwd);
-  return folder.projectId ? folder : active;
+  return folder.projectId ? folder : scope;
 }
 
 /** The scope that the markers of a folder give. */

@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
-import { getUpstream, initUpstream, UpstreamClient } from '@/quarn/daemon/cloud/upstream';
+import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
 import { startTestDaemon } from '@/test/daemon-client';
 import { relay, relayed, upstreamPath } from './relay';
 import { anyone, routes } from './route';
@@ -180,11 +180,4 @@ test('a relay passes on what was sent, and never a body it could not read', asyn
   expect(seen).toEqual([]);
   expect(await client.post('/v1/pictures', large)).toEqual({ status: 200, body: { data: null } });
   expect(seen[0]?.body).toHaveLength(large.length);
-});
-
-test('stores far from any route find the process-wide client once there is one', () => {
-  expect(getUpstream).toThrow('Upstream client is not available');
-  const own = { call: async () => ({ ok: true, status: 200, data: undefined }) as never };
-  initUpstream(own);
-  expect(getUpstream()).toBe(own);
 });

@@ -6,12 +6,12 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { CloudRefusal } from '@/quarn/daemon/cloud/upstream';
 import { announceChange } from '@/system/changes';
 import { resolveRequestScope } from './project-scope';
-import { projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
+import { type OrgLookup, projectIdsInRequest, scopeDenial, UNSCOPED } from './project-scope.pure';
 import { MAX_BODY_CHARS, readJsonBody } from './read-body';
 import { redact } from './redact.pure';
 import { Refusal, refuseAgent, sendError, sendJson } from './respond';
 import { resolveRouteRunContext } from './run-context.pure';
-import type { Call, DaemonHooks, DaemonParts, OrgLookup, Route } from './types';
+import type { Call, DaemonHooks, DaemonParts, Route } from './types';
 
 const SERVICE_NAME = 'brimlet-quarn-daemon';
 /**
@@ -63,7 +63,7 @@ export function requestPipeline(parts: PipelineParts) {
     const routeProject = segments[0] === 'projects' ? segments[1] : undefined;
     const run = resolveRouteRunContext(runId, routeProject, liveRun);
 
-    const scope = internal ? UNSCOPED : resolveRequestScope(callerFolder(request));
+    const scope = internal ? UNSCOPED : resolveRequestScope(callerFolder(request), daemon.openProject);
     let body: unknown;
     if (method !== 'GET' && method !== 'HEAD') {
       // A project named only in the body must not slip past the guard below. A route that takes longer bodies

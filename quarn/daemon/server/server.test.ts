@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { daemonClient, startTestDaemon, type TestDaemon } from '@/test/daemon-client';
 import { daemonParts } from './parts';
-import { setActiveScope } from './project-scope';
 import { bodyProblem, readFields } from './read-body';
 import { sendData } from './respond';
 import { routes } from './route';
@@ -63,7 +62,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   for (const daemon of started.splice(0)) daemon.stop();
-  setActiveScope({});
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
   rmSync(home, { recursive: true, force: true });
@@ -140,7 +138,7 @@ test('routes get decoded segments; what no route can answer is said clearly', as
 
 test('only the app itself is unconfined, and nobody else can claim to be it', async () => {
   const client = await startEcho();
-  setActiveScope({ projectId: 'p1', orgId: 'o1' });
+  client.daemon.parts.openProject.open({ projectId: 'p1', orgId: 'o1' });
   const own = await client.daemon.requestSelf({
     path: '/v1/apps',
     method: 'POST',

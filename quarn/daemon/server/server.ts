@@ -3,10 +3,10 @@ import { rmSync } from 'node:fs';
 import { Agent, type RequestListener, request, type Server } from 'node:http';
 import type { SessionHandshake } from '@/common/daemon/session';
 import { LOOPBACK, listenOnLoopback, listenOnSocket, socketPathFor } from './listeners';
-import { orgIndex } from './org-index';
+import { OrgIndex } from './org-index';
 import { registerSecret } from './redact.pure';
 import { requestPipeline, SOCKET_IS_AUTH_BOUNDARY } from './request-pipeline';
-import type { DaemonHooks, DaemonParts, OrgLookup } from './types';
+import type { DaemonHooks, DaemonParts } from './types';
 
 export interface SelfRequest {
   /** With `/v1` and any query. */
@@ -33,7 +33,7 @@ const newKey = () => randomBytes(32).toString('hex');
  * loopback and asks everybody for the token.
  */
 export class QuarnDaemon {
-  readonly orgOf: OrgLookup;
+  readonly orgs: OrgIndex;
 
   /** Both live as long as this run of the app; the internal key never leaves the process. */
   private readonly token = newKey();
@@ -52,10 +52,10 @@ export class QuarnDaemon {
     private readonly hooks: DaemonHooks,
   ) {
     registerSecret(this.token);
-    this.orgOf = orgIndex(parts.upstream);
+    this.orgs = new OrgIndex(parts.upstream);
     this.pipeline = requestPipeline({
       daemon: parts,
-      orgOf: this.orgOf,
+      orgOf: this.orgs.orgOf,
       hooks,
       token: this.token,
       internalKey: this.internalKey,
@@ -179,7 +179,8 @@ export class QuarnDaemon {
   /** Never delays the start, and a failure waits for the next one. */
   private async deliverSettlements(): Promise<void> {
     try {
-      const { sent, kept } = (await this.hooks.flushPendingSettlements?.()) ?? { sent: 0, kept: 0 };
+      const delivered = await this.hooks.flushPendingSettlements?.(this.parts.upstream);
+      const { sent = 0, kept = 0 } = delivered ?? {};
       if (sent > 0)
         console.log(`[Brimlet Code] Delivered ${sent} queued settlement(s) from an earlier session.`);
       if (kept > 0) {

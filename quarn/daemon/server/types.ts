@@ -3,6 +3,10 @@ import type { CapabilityParams, ToolDefinition, ToolResolution } from '@/common/
 import type { RouteTable } from '@/common/router.pure';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { CloudAccess, Upstream } from '@/quarn/daemon/cloud/upstream';
+import type { Autonomy } from './approval-rules.pure';
+import type { Approvals } from './approvals';
+import type { OpenProject } from './project-scope';
+import type { OrgLookup, RequestScope } from './project-scope.pure';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
 export interface QuarnHostContext extends CloudAccess {
@@ -10,8 +14,6 @@ export interface QuarnHostContext extends CloudAccess {
   getWorkspaceId(): string | undefined;
   getDefaultProjectId(): string | undefined;
 }
-
-export type Autonomy = 'auto' | 'ask' | 'plan';
 
 /** The live agent run a request comes from. */
 export interface RouteRunContext {
@@ -28,18 +30,6 @@ export interface LiveRun {
   origin?: string;
 }
 
-/** The project and organization a caller may touch. */
-export interface RequestScope {
-  source: 'folder' | 'active' | 'none';
-  projectId?: string;
-  orgId?: string;
-  projectName?: string;
-  projectRoot?: string;
-}
-
-/** The organization of a project, or nothing. Never fails; nothing counts as another organization. */
-export type OrgLookup = (projectId: string) => Promise<string | undefined>;
-
 /**
  * What the areas of the daemon work with. It is put together once, by `daemonParts`, and handed down from there: with every
  * call, turn and plan. A function asks for those parts that it uses, so that a test sees what it must give.
@@ -50,6 +40,9 @@ export interface DaemonParts {
   upstream: Upstream;
   /** What must reach the cloud, however long that takes. */
   outbox: Outbox;
+  /** What waits for the owner's yes. */
+  approvals: Approvals;
+  openProject: OpenProject;
   /** Where it keeps what no other computer has. */
   dataFolder: string;
   desktop: Desktop;
@@ -107,7 +100,7 @@ export interface DaemonHooks {
   routes: readonly Routes[];
   getActiveRun?(runKey: string): LiveRun | undefined;
   /** Delivers what earlier runs still owe the wallet. */
-  flushPendingSettlements?(): Promise<{ sent: number; kept: number }>;
+  flushPendingSettlements?(upstream: Upstream): Promise<{ sent: number; kept: number }>;
   /** Returns the function that stops the watch. */
   startHealthWatch?(daemon: DaemonParts): () => void;
   stopAllPreviewRoots?(): void;

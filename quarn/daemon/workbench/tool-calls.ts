@@ -6,10 +6,19 @@ import {
   untoldParams,
 } from '@/common/bridge/request-description.pure';
 import { isCutInPreview } from '@/quarn/daemon/server/approval-rules.pure';
-import { requestApproval } from '@/quarn/daemon/server/approvals';
+import type { Approvals } from '@/quarn/daemon/server/approvals';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import type { RouteRunContext, ToolEngine } from '@/quarn/daemon/server/types';
 import { isCurated, mustPromptForApproval } from './curated-tools.pure';
+
+/** Who wants something done, and who does and allows it. */
+interface ToolCaller {
+  engine: ToolEngine;
+  approvals: Approvals;
+  run?: RouteRunContext;
+  /** Ends the question when the agent has stopped waiting for it. */
+  gone: AbortSignal;
+}
 
 export type ToolAnswer =
   | { ok: true; data: unknown }
@@ -24,14 +33,12 @@ export const listTools = (engine: ToolEngine): ToolListing[] =>
 
 /**
  * One call of an agent on this computer: the owner's rules first, then the owner, then the work. The activity log is not for
- * it: that one keeps what came from the cloud, and no local agent could push that out of it. `gone` ends the question when the agent has stopped waiting for it.
+ * it: that one keeps what came from the cloud, and no local agent could push that out of it.
  */
 export async function callTool(
-  engine: ToolEngine,
+  { engine, approvals, run, gone }: ToolCaller,
   name: string,
   given: CapabilityParams,
-  run: RouteRunContext | undefined,
-  gone: AbortSignal,
 ): Promise<ToolAnswer> {
   const call = engine.resolveToolCall(name, given, run?.projectId);
   const shut = call.status === 'ok' && !isCurated(call.capability, call.method);
@@ -44,7 +51,7 @@ export async function callTool(
   const { capability, method, params } = call;
   let focus: (() => Promise<void>) | undefined;
   if (call.everyTime || mustPromptForApproval(call.requiresApproval, run)) {
-    const ask = () => requestApproval(questionAbout(call), undefined, gone);
+    const ask = () => approvals.ask(questionAbout(call), undefined, gone);
     const [decision, giveBack] = await engine.askAbout(capability, method, ask);
     focus = giveBack;
     if (decision !== 'allow')

@@ -5,7 +5,7 @@ import { isRecord, recordOf } from '@/common/daemon/json.pure';
 import { ensureDependencies, lackedNetwork } from '@/quarn/daemon/apps/dev-installs';
 import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
-import { getUpstream, type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
+import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { APP_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
@@ -15,21 +15,22 @@ import { type ManifestVerifySpec, runManifestVerify } from './verify-manifest';
 
 /** Checks what a turn has changed: the project's own checks, and those of its app's kind, as one verdict. */
 export async function verifyTurn(
+  upstream: UpstreamLike,
   folder: string,
   webAppId: string | undefined,
   signal: AbortSignal,
 ): Promise<VerifyResult> {
-  const upstream = upstreamUntil(signal, getUpstream());
+  const cloud = upstreamUntil(signal, upstream);
   const broken = await installMissing(folder, signal);
   if (broken) return broken;
   const project = await runVerify(folder, undefined, signal);
   // What is deployed is still the app from before the turn: to ask it would tell nothing about the change.
-  const specs = (await fetchAppVerifySpecs(upstream, webAppId)).filter(isAboutCode);
+  const specs = (await fetchAppVerifySpecs(cloud, webAppId)).filter(isAboutCode);
   if (specs.length === 0 || !webAppId) return project;
   const appFolder =
     readMarker(folder, APP_MARKER)?.appId === webAppId
       ? folder
-      : await resolveAppFolder({ upstream }, webAppId);
+      : await resolveAppFolder({ upstream: cloud }, webAppId);
   if (!appFolder) return project;
   const hasRun = (spec: ManifestVerifySpec) =>
     appFolder === folder &&
@@ -99,18 +100,17 @@ const known = new Map<string, { at: number; specs: ManifestVerifySpec[] }>();
 async function fetchAppVerifySpecs(
   upstream: UpstreamLike,
   appId: string | undefined,
-  now = Date.now(),
 ): Promise<ManifestVerifySpec[]> {
   if (!appId) return [];
   const kept = known.get(appId);
-  if (kept && now - kept.at < TTL_MS) return kept.specs;
+  if (kept && Date.now() - kept.at < TTL_MS) return kept.specs;
   const answer = await upstream
     .call({ path: upstreamPath('apps', appId, 'manifest') })
     .catch(() => undefined);
   // A cloud that can't be reached has said nothing about the app.
   if (!answer || (!answer.ok && !isRefusal(answer.status))) return kept?.specs ?? [];
   const specs = specsOf(answer.data);
-  known.set(appId, { at: now, specs });
+  known.set(appId, { at: Date.now(), specs });
   return specs;
 }
 

@@ -1,11 +1,10 @@
 'use client';
 
 import { Play, Square } from 'lucide-react';
-import { useState } from 'react';
 import type { EvalRun } from '@/common/apps/agent-shape';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
-import { Button, ErrorNote, InlineStatus, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, InlineStatus, useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 const LIVE_MS = 1_500;
@@ -17,12 +16,10 @@ export function AgentTestRun({ appId }: { appId: string }) {
   const { data: run, reload } = useQuarnFetch<EvalRun>(path, {
     refreshMs: (last) => (last?.running ? LIVE_MS : 10 * LIVE_MS),
   });
-  const [problem, setProblem] = useState<string | null>(null);
-  const [busy, toggle] = useBusy(async () => {
-    setProblem(null);
+  const [busy, toggle, problem] = useTry(async () => {
     const reply = await call({ path, method: run?.running ? 'DELETE' : 'POST' });
-    if (!reply.ok) setProblem(reply.error.message || 'The tests couldn’t be started. Try again.');
     reload();
+    return reply.ok ? null : reply.error.message || 'The tests couldn’t be started. Try again.';
   });
   if (!run) return null;
   const { running, startedAt } = run;

@@ -2,7 +2,7 @@
 
 import { Hash, MoreHorizontal, Pencil, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Button, ConfirmDialog, cn, ErrorNote, Input, Modal, StatusDot, useBusy } from '@/src/components/kit';
+import { Button, ConfirmDialog, cn, ErrorNote, Input, Modal, StatusDot, useTry } from '@/src/components/kit';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/popover';
 import { NavItem } from './nav-item';
 
@@ -77,13 +77,11 @@ export function ChannelDialog({
   onClose: () => void;
 }) {
   const [name, setName] = useState(channel?.name ?? '');
-  const [error, setError] = useState<string | null>(null);
-
-  const [saving, save] = useBusy(async () => {
+  const [saving, save, error] = useTry(async () => {
     if (!name.trim() || saving) return;
     const failure = await onSave(name.trim());
-    setError(failure);
     if (!failure) onClose();
+    return failure;
   });
 
   return (

@@ -1,13 +1,12 @@
 'use client';
 
 import { Check, Undo2 } from 'lucide-react';
-import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ConversationStep } from '@/common/records/conversation';
 import type { TaskDetail } from '@/common/records/project-task';
 import { plural } from '@/common/text/title-case.pure';
 import { useEntered } from '@/src/components/common/use-entered';
-import { Button, ErrorNote, Textarea, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Textarea, useTry } from '@/src/components/kit';
 import {
   changeRequestMessage,
   evidenceSummary,
@@ -44,12 +43,12 @@ export function ReviewBox({
   const { moveTask, sendBack } = useTaskActions();
   const { checks } = useCheckSteps(task.conversationId, steps);
   const [text, setText] = useEntered<string | null>(`review ${task.id}`, null);
-  const [error, setError] = useState<string | null>(null);
   const evidence = readEvidence({ steps: checks, subtasks: task.subtasks, artifacts: [] });
 
-  const [busy, act] = useBusy(async (action: () => Promise<string | null>) => {
-    setError(await action());
+  const [busy, act, error] = useTry(async (action: () => Promise<string | null>) => {
+    const failure = await action();
     onChanged();
+    return failure;
   });
   const accept = () =>
     act(async () => {

@@ -1,14 +1,13 @@
 'use client';
 
 import { Eye } from 'lucide-react';
-import { useState } from 'react';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import type { DevServer } from '@/common/apps/dev-server';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { TaskTarget } from '@/common/records/project-task';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, useBusy } from '@/src/components/kit';
+import { Button, useTry } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -72,24 +71,20 @@ function SeeIt({
   onOpenInApp?: (appId: string) => void;
 }) {
   const call = useQuarnAction();
-  const [error, setError] = useState<string | null>(null);
   const { appId: webAppId, appName, appType, framework, address } = app;
 
   const show = (url: string) => (onOpenInApp ? onOpenInApp(webAppId) : openExternalUrl(url));
-  const [starting, open] = useBusy(async () => {
-    setError(null);
-    if (address) return show(address);
+  const [starting, open, error] = useTry(async () => {
+    if (address) return void show(address);
     // An app that runs already is answered as it is.
     const body = { webAppId, projectId, kind: appType ?? undefined };
     const reply = await call<{ server?: DevServer }>({ path: '/dev-server', method: 'POST', body });
-    if (reply.data?.server) return show(reply.data.server.url);
+    if (reply.data?.server) return void show(reply.data.server.url);
     const details = recordOf(reply.error?.details);
     const missing = textOf(details.tool) ?? RUNTIMES[String(details.runtime)];
-    setError(
-      missing
-        ? `This computer has no ${missing} yet, so the app can't run here. Ask the team to install it.`
-        : "Couldn't start the app here. Open it in Brimlet to see why.",
-    );
+    return missing
+      ? `This computer has no ${missing} yet, so the app can't run here. Ask the team to install it.`
+      : "Couldn't start the app here. Open it in Brimlet to see why.";
   });
 
   const icon = onOpenInApp ? (

@@ -1,8 +1,8 @@
-import type { BrimletUser, Organization as StoredOrganization } from '@/common/records/account';
+import { BrimletUser, Organization as OrganizationRecord } from '@/common/records/account';
 import { openOrganization } from '@/stand-ins/cloud/accounts';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, conflict } from '@/stand-ins/cloud/failure';
-import { type Field, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { fieldsOf, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Organization, User } from '@/stand-ins/cloud/rows';
@@ -17,15 +17,10 @@ function userView({ id, email, full_name, image_url, ...user }: User): BrimletUs
 
 const brief = ({ id, email, full_name }: User) => ({ id, email, name: full_name ?? email });
 
-const USER = {
-  full_name: text(),
-  image_url: text(),
-  active_organization_id: text(),
-  active_project_id: text(),
-} satisfies Record<Exclude<keyof BrimletUser, 'id' | 'email' | 'created_at'>, Field>;
+const USER = fieldsOf(BrimletUser, { email: 'ours' });
 
 function changeMe(call: Call) {
-  const changes: Partial<User> = readChanges(USER, call.body);
+  const changes = readChanges(USER, call.body);
   if (changes.active_organization_id) call.need('organization', changes.active_organization_id);
   if (changes.active_project_id) {
     const project = call.need('project', changes.active_project_id);
@@ -34,11 +29,7 @@ function changeMe(call: Call) {
   return userView(call.store.change('user', call.user.id, changes));
 }
 
-const ORGANIZATION = {
-  name: text({ required: true }),
-  description: text(),
-  logo_url: text(),
-} satisfies Record<Exclude<keyof StoredOrganization, 'id' | 'created_at' | 'updated_at'>, Field>;
+const ORGANIZATION = fieldsOf(OrganizationRecord, { name: { required: true } });
 
 const organizations = (call: Call): Organization[] =>
   call.organizations.flatMap((id) => call.store.get('organization', id) ?? []);

@@ -1,10 +1,12 @@
+import { HostedAgent as HostedAgentRecord } from '@/common/records/hosted-agent';
+import { anyRecord, numeric, text } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { CHAT_PROVIDERS } from '@/stand-ins/cloud/catalog/chat-providers';
 import { MANAGED_MODELS } from '@/stand-ins/cloud/catalog/models';
 import { DEFAULT_MODEL } from '@/stand-ins/cloud/cloud-model';
 import { balanceOf } from '@/stand-ins/cloud/credits';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { type Body, type Fields, readChanges, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { fieldsOf, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { startRun, streamRun } from '@/stand-ins/cloud/hosted-runs';
 import { created, Reply } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -13,16 +15,17 @@ import { grouped, sumUp } from '@/stand-ins/cloud/usage';
 
 /** Hosted agents: versioned agents of the cloud with what they may use, and their runs. */
 
-const AGENT: Fields = {
-  name: text({ required: true }),
-  handle: text(),
-  role: text({ initial: 'assistant' }),
-  description: text(),
-  imageUrl: text(),
-  provider: text({ initial: 'openrouter' }),
-  model: text({ initial: DEFAULT_MODEL }),
-  instructions: text(),
-};
+const { image_url: imageUrl, ...FIELDS } = fieldsOf(HostedAgentRecord, {
+  name: { required: true },
+  handle: { initial: '' },
+  role: { initial: 'assistant' },
+  provider: { initial: 'openrouter' },
+  model: { initial: DEFAULT_MODEL },
+  variant: 'ours',
+  status: 'ours',
+  version: 'ours',
+});
+const AGENT = { ...FIELDS, imageUrl, instructions: text() };
 
 const SETTINGS = Object.keys(AGENT) as (keyof HostedAgent)[];
 const settingsOf = (agent: HostedAgent) =>
@@ -43,7 +46,7 @@ function agent(call: Call): HostedAgent {
 
 function create(call: Call) {
   const project_id = call.project;
-  const fields = readNew(AGENT, call.body) as Partial<HostedAgent> & { name: string };
+  const fields = readNew(AGENT, call.body);
   const handle = fields.handle || handleOf(fields.name);
   return created(
     call.store.insert('hosted_agent', project_id, {
@@ -103,7 +106,7 @@ const run = (call: Call) => call.need('agent_run', call.param('run'));
 
 function start(isTest: boolean) {
   return (call: Call) => {
-    const { input } = readNew({ input: record() }, call.body) as { input: Body | null };
+    const { input } = readNew({ input: anyRecord() }, call.body);
     const sent = input ?? call.body;
     if (typeof sent.message !== 'string' || !sent.message.trim())
       throw badRequest('Say what the agent should do.');
@@ -130,7 +133,7 @@ function publish(call: Call) {
 /** Takes the agent back to the version before, or to the named one. */
 function rollBack(call: Call) {
   const chosen = agent(call);
-  const version = Number(call.body.version ?? chosen.version - 1);
+  const version = readNew({ version: numeric() }, call.body).version ?? chosen.version - 1;
   const found = call.store.first('agent_version', { under: chosen.id, where: { version } });
   if (!found) throw notFound('version');
   return call.store.change('hosted_agent', chosen.id, { ...found.settings, version });

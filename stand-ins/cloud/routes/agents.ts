@@ -1,9 +1,10 @@
 import { isRoleAgent } from '@/common/agents/agent-ids.pure';
+import { AnyRow, flag, listIn, oneOf, text, textOr } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { REGISTRY_SKILLS } from '@/stand-ins/cloud/catalog/skills';
 import { collection } from '@/stand-ins/cloud/collection';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { flag, list, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
+import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
@@ -64,21 +65,17 @@ const knownAgent = (agentId: unknown) => {
   return agentId;
 };
 
+const FOUND = {
+  agentId: required(text()),
+  installed: flag(),
+  authed: initially(oneOf('true', 'false', 'unknown'), 'unknown'),
+  version: { ...text(), max: 64 },
+};
+
 function report(call: Call) {
-  const { agents } = readNew({ agents: list({ required: true }) }, call.body) as { agents: object[] };
-  const found = agents.map((agent) => {
-    const fields = readNew(
-      {
-        agentId: text({ required: true }),
-        installed: flag({ initial: false }),
-        authed: oneOf(['true', 'false', 'unknown'], { initial: 'unknown' }),
-        version: text({ max: 64 }),
-      },
-      agent as Record<string, unknown>,
-    );
-    knownAgent(fields.agentId);
-    return fields as unknown as FoundAgent;
-  });
+  const { agents } = readNew({ agents: required(listIn(AnyRow)) }, call.body);
+  const found = agents.map((agent) => readNew(FOUND, agent));
+  for (const { agentId } of found) knownAgent(agentId);
   call.store.change('device', call.device.id, { agents: found });
   return localAgents(call, found);
 }
@@ -122,8 +119,8 @@ function employeeTask(call: Call) {
 /** A message to an employee agent goes on in the thread it names. */
 function employeeMessage(call: Call) {
   const id = employee(call);
-  const { content } = readNew({ content: text({ required: true }) }, call.body);
-  const more = { employee_ai_agent_id: id, task: content as string };
+  const { content } = readNew({ content: required(text()) }, call.body);
+  const more = { employee_ai_agent_id: id, task: content };
   return created(createAiTask(call, call.store.place(id)!.parent, more));
 }
 
@@ -134,8 +131,8 @@ function setEnvs(call: Call) {
   const under = employee(call);
   const sent = Array.isArray(call.body) ? call.body : [call.body];
   for (const entry of sent) {
-    const fields = readNew({ key: text({ required: true }), value: text({ initial: '' }) }, entry);
-    const known = call.store.first('employee_env', { under, where: { key: fields.key as string } });
+    const fields = readNew({ key: required(text()), value: textOr('') }, entry);
+    const known = call.store.first('employee_env', { under, where: { key: fields.key } });
     if (known) call.store.change('employee_env', known.id, fields);
     else call.store.insert('employee_env', under, fields);
   }
@@ -177,7 +174,7 @@ export const agentRoutes: Routes = {
     kind: 'sub_agent',
     path: '/v1/sub-agents',
     fields: {
-      name: text({ required: true }),
+      name: required(text()),
       description: text(),
       system_prompt: text(),
       model: text(),
@@ -193,7 +190,7 @@ export const agentRoutes: Routes = {
     kind: 'employee_agent',
     path: '/employee-ai-agents',
     fields: {
-      name: text({ required: true }),
+      name: required(text()),
       description: text(),
       image_url: text(),
       instructions: text(),

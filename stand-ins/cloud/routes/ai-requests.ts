@@ -1,7 +1,8 @@
+import { anyRecord, anything, numeric, oneOf, text, textOr } from '@/common/records/schema';
 import { changeAiTask, requestNow, TASK_OVER } from '@/stand-ins/cloud/ai-tasks';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
-import { anything, type Fields, number, oneOf, pick, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { AiRequest, AiTaskStatus } from '@/stand-ins/cloud/rows';
@@ -21,16 +22,16 @@ const TYPES = [
   'sensitive',
   'error',
   'info',
-];
+] as const;
 
-const REQUEST: Fields = {
-  type: oneOf(TYPES, { required: true }),
-  title: text({ required: true }),
-  message: text({ initial: '' }),
+const REQUEST = {
+  type: required(oneOf(...TYPES)),
+  title: required(text()),
+  message: textOr(''),
   options: anything(),
-  priority: oneOf(['low', 'normal', 'high', 'urgent'], { initial: 'normal' }),
-  metadata: record(),
-  timeout_seconds: number(),
+  priority: initially(oneOf('low', 'normal', 'high', 'urgent'), 'normal'),
+  metadata: anyRecord(),
+  timeout_seconds: numeric(),
 };
 
 function shown(call: Call, requests: AiRequest[]): AiRequest[] {
@@ -51,13 +52,13 @@ function move(call: Call, task: string, status: AiTaskStatus): void {
 }
 
 function ask(call: Call) {
-  const named = pick(call.body, 'task_id');
-  if (typeof named !== 'string') throw badRequest('A question names its task.');
-  const task = taskOf(call, named);
+  const { task_id } = readNew({ task_id: text() }, call.body);
+  if (!task_id) throw badRequest('A question names its task.');
+  const task = taskOf(call, task_id);
   const request = call.store.insert('ai_request', task, {
     task_id: task,
     project_id: call.store.place(task)!.project!,
-    ...(readNew(REQUEST, call.body) as Partial<AiRequest>),
+    ...readNew(REQUEST, call.body),
     status: 'pending',
     response: null,
   });
@@ -84,6 +85,6 @@ export const aiRequestRoutes: Routes = {
   'GET /v1/ai-requests/:request': current,
   'POST /v1/ai-requests': ask,
   'PUT /v1/ai-requests/:request/respond': (call) =>
-    close(call, 'responded', pick(call.body, 'response') ?? null),
+    close(call, 'responded', readNew({ response: anything() }, call.body).response),
   'PUT /v1/ai-requests/:request/cancel': (call) => close(call, 'cancelled', null),
 };

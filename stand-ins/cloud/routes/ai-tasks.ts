@@ -1,49 +1,37 @@
 import { replaceSecrets } from '@/common/cards/card-answer.pure';
 import { recordOf } from '@/common/daemon/json.pure';
+import { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
+import { anyRecord, flag, flagOrNull, oneOf, text } from '@/common/records/schema';
 import { changeAiTask, insertAiTask, TASK_OVER, waitpoint } from '@/stand-ins/cloud/ai-tasks';
 import type { Call } from '@/stand-ins/cloud/call';
 import { bearer } from '@/stand-ins/cloud/caller';
-import { type CardAnswer, passOnAnswer } from '@/stand-ins/cloud/cards';
+import { passOnAnswer } from '@/stand-ins/cloud/cards';
 import { startCloudAgent } from '@/stand-ins/cloud/cloud-agent';
 import { collection } from '@/stand-ins/cloud/collection';
 import { badRequest, conflict, unauthorized } from '@/stand-ins/cloud/failure';
-import {
-  anything,
-  type Fields,
-  flag,
-  list,
-  number,
-  oneOf,
-  readChanges,
-  readNew,
-  record,
-  text,
-} from '@/stand-ins/cloud/fields';
+import { fieldsOf, initially, only, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { AiTask, AiTaskStep, Row } from '@/stand-ins/cloud/rows';
 import { FINAL } from '@/stand-ins/cloud/trace';
 import { mergeMetadata } from './conversations';
 
-const STATUS = oneOf(['pending', 'in_progress', 'waiting_human', ...TASK_OVER]);
-
-const TASK: Fields = {
-  name: text(),
-  task: text({ required: true }),
+const TASK = {
+  ...fieldsOf(AiAgentTask, {
+    task: { required: true },
+    is_primary: { initial: true },
+    metadata: { initial: {} },
+    status: 'ours',
+    current_step: 'ours',
+    error_message: 'ours',
+    ended_at: 'ours',
+  }),
+  /** Taken from the task that it follows, where they aren't named. */
   category: text(),
-  provider: text(),
-  model: text(),
-  is_primary: flag({ initial: true }),
-  primary_task_id: text(),
-  is_collab: flag(),
-  directory: text(),
-  device_id: text(),
-  employee_ai_agent_id: text(),
-  trigger_id: text(),
-  workflow_execution_id: text(),
-  files: list({ initial: [] }),
-  metadata: record({ initial: {} }),
+  is_collab: flagOrNull(),
 };
+
+const CHANGES = only(fieldsOf(AiAgentTask), 'status', 'error_message', 'name', 'current_step', 'metadata');
 
 /** Creates a task. Unless the desktop does the work and reports it, a cloud agent takes it. */
 export function createAiTask(call: Call, project: string, more: Partial<AiTask> = {}): AiTask {
@@ -77,14 +65,7 @@ const ofExecution = (call: Call) =>
 
 function change(call: Call) {
   const task = current(call);
-  const fields: Fields = {
-    status: STATUS,
-    error_message: text(),
-    name: text(),
-    current_step: text(),
-    metadata: record(),
-  };
-  const { metadata, ...changes } = readChanges(fields, call.body);
+  const { metadata, ...changes } = readChanges(CHANGES, call.body);
   const merged = metadata === undefined ? {} : { metadata: mergeMetadata(task.metadata, metadata) };
   return changeAiTask(call.cloud, task, { ...changes, ...merged });
 }
@@ -118,29 +99,27 @@ function history(call: Call) {
   };
 }
 
-const STEP: Fields = {
-  name: text({ initial: '' }),
-  description: text(),
-  status: text({ initial: 'in_progress' }),
-  type: text({ initial: 'task' }),
-  category: text(),
-  agent_id: text(),
-  results: anything(),
-  errors: anything(),
-  metadata: record({ initial: {} }),
-};
+const STEP = fieldsOf(TaskStep, {
+  status: { initial: 'in_progress' },
+  type: { initial: 'task' },
+  metadata: { initial: {} },
+  ai_agent_task_id: 'ours',
+  error_message: 'ours',
+  duration_ms: 'ours',
+  step_order: 'ours',
+});
 
 const steps = (call: Call) =>
   call.store.list('ai_task_step', { under: current(call).id, limit: call.askedNumber('limit', -1) || -1 });
 
 const messageOf = (errors: unknown) => {
-  const { message } = (errors ?? {}) as { message?: unknown };
+  const { message } = recordOf(errors);
   return typeof message === 'string' ? message : null;
 };
 
 function addStep(call: Call) {
   const { id } = current(call);
-  const fields = readNew(STEP, call.body) as Partial<AiTaskStep>;
+  const fields = readNew(STEP, call.body);
   const step = call.store.insert('ai_task_step', id, {
     ai_agent_task_id: id,
     ...fields,
@@ -155,7 +134,7 @@ const currentStep = (call: Call) => call.needBelow('ai_task_step', current(call)
 
 function changeStep(call: Call) {
   const step = currentStep(call);
-  const { metadata, ...changes } = readChanges(STEP, call.body) as Partial<AiTaskStep>;
+  const { metadata, ...changes } = readChanges(STEP, call.body);
   const ends = FINAL.includes(changes.status ?? '') && step.duration_ms === null;
   return call.store.change('ai_task_step', step.id, {
     ...changes,
@@ -172,6 +151,11 @@ const withWaitpoint = ({ metadata, ...rest }: AiTaskStep) => ({
   waitpoint_public_access_token: metadata.waitpoint_public_access_token,
 });
 
+const ANSWER = {
+  action_type: required(oneOf('select', 'submit', 'approve', 'execute', 'cancel', 'dismiss')),
+  action_data: initially(anyRecord(), {}),
+};
+
 /**
  * A card is answered once; whoever comes second learns how. Only a form that says so takes changed answers, as long as
  * its task goes on.
@@ -180,13 +164,7 @@ function answerCard(call: Call) {
   const step = currentStep(call);
   const { genui_state: given, genui_type, genui_data } = step.metadata;
   const card = { genui_type, genui_data: recordOf(genui_data) };
-  const action = readNew(
-    {
-      action_type: oneOf(['select', 'submit', 'approve', 'execute', 'cancel', 'dismiss'], { required: true }),
-      action_data: record({ initial: {} }),
-    },
-    call.body,
-  ) as unknown as CardAnswer;
+  const action = readNew(ANSWER, call.body);
   const changes =
     card.genui_data.allow_resubmit === true &&
     recordOf(given).action_type === 'submit' &&
@@ -216,10 +194,18 @@ function completeWaitpoint(call: Call) {
   // Told again after an answer got lost, it has nothing new to say.
   if (!acted_at || metadata.waitpoint_completed === acted_at) return { success: true };
   call.store.change('ai_task_step', step, { metadata: { ...metadata, waitpoint_completed: acted_at } });
-  const { action_type, action_data } = call.body;
-  passOnAnswer(step, { action_type: String(action_type), action_data: recordOf(action_data) });
+  passOnAnswer(step, readNew(ANSWER, call.body));
   return { success: true };
 }
+
+const ARTIFACT = fieldsOf(TaskArtifact, {
+  name: { required: true },
+  url: { required: true },
+  file_size: { from: 'size' },
+  ai_agent_task_id: 'ours',
+  kind: 'ours',
+  size: 'ours',
+});
 
 const artifactView = (row: Row) => ({
   ...row,
@@ -244,16 +230,7 @@ export const aiTaskRoutes: Routes = {
     kind: 'ai_task_artifact',
     path: '/v1/ai-agent-tasks/:task/artifacts',
     under: { kind: 'ai_task', segment: 'task' },
-    fields: {
-      name: text({ required: true }),
-      url: text({ required: true }),
-      type: text({ initial: 'other' }),
-      file_hosted_type: oneOf(['external', 'local'], { initial: 'external' }),
-      description: text(),
-      mime_type: text(),
-      file_size: number({ from: ['size'] }),
-      metadata: record(),
-    },
+    fields: ARTIFACT,
     verbs: ['list', 'create', 'read', 'replace', 'remove'],
     order: 'oldest',
     complete: (call, fields) => ({ ...fields, ai_agent_task_id: call.param('task') }),

@@ -1,23 +1,30 @@
-import { createApp, makePrimary, type NewApp, removeApp } from '@/stand-ins/cloud/apps';
+import { AppRecord } from '@/common/records/app';
+import { AppFolder } from '@/common/records/app-folder';
+import { flag, text } from '@/common/records/schema';
+import { createApp, makePrimary, removeApp } from '@/stand-ins/cloud/apps';
 import type { Call } from '@/stand-ins/cloud/call';
 import { APP_TYPES, buildPrompt, MANIFESTS } from '@/stand-ins/cloud/catalog/app-types';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { type Fields, flag, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { fieldsOf, initially, only, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import { git, LIVE_BRANCH, WORKING_BRANCH } from '@/stand-ins/cloud/repositories';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { App, SetupStep } from '@/stand-ins/cloud/rows';
 import { findVariable } from '@/stand-ins/cloud/variables';
 
-const NEW_APP: Fields = {
-  type: text({ required: true, from: ['app_type'] }),
-  framework: text(),
+const APP = only(
+  fieldsOf(AppRecord, { type: { required: true, from: 'app_type' }, name: { required: true } }),
+  'type',
+  'framework',
+  'name',
+  'description',
+);
+const NEW_APP = {
+  ...APP,
   manifest_id: text(),
-  name: text({ required: true }),
-  description: text(),
   is_primary: flag(),
-  uses_local_agent: flag({ initial: true }),
-  is_setup_default_env: flag({ initial: true }),
+  uses_local_agent: initially(flag(), true),
+  is_setup_default_env: initially(flag(), true),
 };
 
 const view = ({ manifest: _, ...app }: App) => app;
@@ -40,7 +47,7 @@ function list(call: Call) {
 
 async function create(call: Call) {
   const project = call.need('project', call.project);
-  const wanted = readNew(NEW_APP, call.body) as unknown as NewApp;
+  const wanted = readNew(NEW_APP, call.body);
   return created(view(await createApp(call.cloud, project, call.user.id, wanted)));
 }
 
@@ -151,15 +158,20 @@ function folders(call: Call) {
   return call.store.list('app_folder', { under: device.id, where });
 }
 
+const FOLDER = fieldsOf(AppFolder, {
+  local_path: { required: true },
+  exists: 'ours',
+  has_source: 'ours',
+});
+
 function linkFolder(call: Call) {
   const { id: device_id } = call.device;
   const project_id = call.project;
-  const fields = readNew({ web_app_id: text(), local_path: text({ required: true }) }, call.body);
-  const web_app_id = fields.web_app_id as string | null;
+  const { web_app_id, local_path } = readNew(FOLDER, call.body);
   if (web_app_id) call.needBelow('app', project_id, web_app_id);
   const where = web_app_id ? { web_app_id } : { web_app_id: null, project_id };
   const known = call.store.first('app_folder', { under: device_id, where });
-  const row = { project_id, web_app_id, device_id, local_path: fields.local_path as string };
+  const row = { project_id, web_app_id, device_id, local_path };
   return known
     ? call.store.change('app_folder', known.id, row)
     : created(call.store.insert('app_folder', device_id, row));
@@ -180,7 +192,7 @@ export const appRoutes: Routes = {
   'GET /apps/:app': (call) => view(appOf(call)),
   'GET /projects/:project/web-apps/:app': (call) => view(appOf(call)),
   'PATCH /apps/:app': (call) => {
-    const changes = readChanges({ name: text({ required: true }), description: text() }, call.body);
+    const changes = readChanges(only(APP, 'name', 'description'), call.body);
     return view(call.store.change('app', appOf(call).id, changes));
   },
   'DELETE /apps/:app': remove,

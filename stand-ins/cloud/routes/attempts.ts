@@ -1,5 +1,6 @@
+import { flag, oneOf, text } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
-import { type Fields, flag, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
+import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { findTask, lastAttempt, moveTask, stepsOf } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -11,7 +12,7 @@ import { addArtifact, addStep, cursorWindow, settleStep, stepInList } from '@/st
 const task = (call: Call) => findTask(call, call.param('task'));
 const attempt = (call: Call) => call.need('attempt', call.param('run'));
 
-const ATTEMPT: Fields = {
+const ATTEMPT = {
   agent_type: text(),
   agent_model: text(),
   agent_effort: text(),
@@ -21,7 +22,7 @@ const ATTEMPT: Fields = {
 function begin(call: Call) {
   const { store } = call;
   const step = task(call);
-  const fields = readNew(ATTEMPT, call.body) as Partial<Attempt>;
+  const fields = readNew(ATTEMPT, call.body);
   // Its steps will show in that conversation, which must be the sender's own.
   if (fields.conversation_id) call.need('conversation', fields.conversation_id);
   const previous = lastAttempt(store, step.id);
@@ -45,10 +46,7 @@ function begin(call: Call) {
 
 function finish(call: Call) {
   const { id } = attempt(call);
-  const fields = readNew(
-    { status: oneOf(['passed', 'failed'], { required: true }), result_summary: text() },
-    call.body,
-  ) as Partial<Attempt>;
+  const fields = readNew({ status: required(oneOf('passed', 'failed')), result_summary: text() }, call.body);
   return call.store.change('attempt', id, { ...fields, ended_at: call.store.now() });
 }
 
@@ -89,10 +87,10 @@ function addAttemptArtifact(call: Call) {
 
 function promote(call: Call) {
   const { id } = call.need('artifact', call.param('artifact'));
-  const { promoted, note } = readNew({ promoted: flag({ initial: true }), note: text() }, call.body);
+  const { promoted, note } = readNew({ promoted: initially(flag(), true), note: text() }, call.body);
   return call.store.change('artifact', id, {
     promoted_at: promoted ? call.store.now() : null,
-    promoted_note: note as string | null,
+    promoted_note: note,
   });
 }
 

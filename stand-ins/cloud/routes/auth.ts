@@ -1,9 +1,11 @@
+import { textOf } from '@/common/daemon/json.pure';
+import { anyRecord, text, textOr } from '@/common/records/schema';
 import { findUser, openAccount } from '@/stand-ins/cloud/accounts';
 import type { Call } from '@/stand-ins/cloud/call';
 import { bearer, signingKey } from '@/stand-ins/cloud/caller';
 import { welcome } from '@/stand-ins/cloud/demo';
 import { Failure } from '@/stand-ins/cloud/failure';
-import { pick } from '@/stand-ins/cloud/fields';
+import { readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { sendLetter } from '@/stand-ins/cloud/letters';
 import { newPasswordPage, notePage } from '@/stand-ins/cloud/pages/notes';
 import { page, Reply, redirect } from '@/stand-ins/cloud/reply';
@@ -25,20 +27,30 @@ import { challengeMatches, hashPassword, passwordMatches, readJwt } from '@/stan
 const LETTER_LIFE_MS = 60 * 60 * 1000;
 const CODE_LIFE_MS = 5 * 60 * 1000;
 
-const textOf = (call: Call, name: string) => {
-  const value = pick(call.body, name);
-  return typeof value === 'string' ? value : '';
+/** All that the clients send, each request its part of it. */
+const SENT = {
+  email: textOr(''),
+  password: textOr(''),
+  data: anyRecord(),
+  refresh_token: textOr(''),
+  auth_code: textOr(''),
+  code_verifier: textOr(''),
+  code_challenge: text(),
+  code_challenge_method: text(),
+  token: textOr(''),
+  token_hash: textOr(''),
 };
+const sentIn = (call: Call) => readNew(SENT, call.body);
 
 function checkPassword(password: string): void {
   if (password.length < 6)
     throw new Failure(422, 'weak_password', 'Password should be at least 6 characters.');
 }
 
-const challengeOf = (call: Call): CodeChallenge => ({
-  code_challenge: textOf(call, 'code_challenge') || null,
-  code_challenge_method: textOf(call, 'code_challenge_method') || null,
-});
+function challengeOf(call: Call): CodeChallenge {
+  const { code_challenge, code_challenge_method } = sentIn(call);
+  return { code_challenge, code_challenge_method };
+}
 
 /** The address that proves a person reads this mailbox. */
 function letterLink(call: Call, user: User, type: string, challenge?: CodeChallenge): string {
@@ -57,14 +69,13 @@ function writeConfirmation(call: Call, user: User, challenge?: CodeChallenge): v
 }
 
 async function signUp(call: Call) {
-  const email = needAddress(pick(call.body, 'email'));
-  const password = textOf(call, 'password');
+  const { password, data, ...sent } = sentIn(call);
+  const email = needAddress(sent.email);
   checkPassword(password);
   const hash = await hashPassword(password);
   const known = findUser(call.store, email);
   if (known) return { ...authUser(known), id: crypto.randomUUID(), user_metadata: {}, identities: [] };
-  const data = (pick(call.body, 'data') ?? {}) as Record<string, unknown>;
-  const full_name = typeof data.full_name === 'string' ? data.full_name : null;
+  const full_name = textOf(data?.full_name) ?? null;
   const user = call.store.atomically(() =>
     openAccount(call.store, { email, full_name, password: hash, provider: 'email' }),
   );
@@ -75,23 +86,23 @@ async function signUp(call: Call) {
 }
 
 async function signInByPassword(call: Call) {
-  const user = findUser(call.store, textOf(call, 'email'));
-  if (!user || !(await passwordMatches(textOf(call, 'password'), user.password)))
+  const { email, password } = sentIn(call);
+  const user = findUser(call.store, email);
+  if (!user || !(await passwordMatches(password, user.password)))
     throw new Failure(400, 'invalid_credentials', 'Invalid login credentials');
   return openSession(call.cloud, user, 'password');
 }
 
 function signInByCode(call: Call) {
-  const code = textOf(call, 'auth_code');
+  const { auth_code: code, code_verifier } = sentIn(call);
   const found = call.store.recognise<CodeChallenge>('code', code);
   const { code_challenge, code_challenge_method } = found?.body ?? {};
   const user = found && call.store.get('user', found.owner);
   call.store.revoke('code', code);
-  const verifier = textOf(call, 'code_verifier');
   if (
     !user ||
     !code_challenge ||
-    !challengeMatches(verifier, code_challenge, code_challenge_method ?? 's256')
+    !challengeMatches(code_verifier, code_challenge, code_challenge_method ?? 's256')
   )
     throw new Failure(400, 'bad_code_verifier', 'This sign-in link was already used or opened elsewhere.');
   return openSession(call.cloud, user, 'otp');
@@ -100,7 +111,7 @@ function signInByCode(call: Call) {
 function token(call: Call) {
   const grant = call.asked('grant_type');
   if (grant === 'password') return signInByPassword(call);
-  if (grant === 'refresh_token') return refreshSession(call.cloud, textOf(call, 'refresh_token'));
+  if (grant === 'refresh_token') return refreshSession(call.cloud, sentIn(call).refresh_token);
   if (grant === 'pkce') return signInByCode(call);
   throw new Failure(400, 'validation_failed', 'This kind of sign-in is not supported.');
 }
@@ -116,19 +127,17 @@ function person(call: Call): User {
 async function changePerson(call: Call) {
   const user = person(call);
   const changes: Partial<User> = {};
-  const password = textOf(call, 'password');
-  if (pick(call.body, 'password') !== undefined) {
+  const { password, email, data } = readChanges(SENT, call.body);
+  if (password !== undefined) {
     checkPassword(password);
     changes.password = await hashPassword(password);
   }
-  const email = pick(call.body, 'email');
   if (email !== undefined) {
     changes.email = needAddress(email).toLowerCase();
     const holder = findUser(call.store, changes.email);
     if (holder && holder.id !== user.id)
       throw new Failure(422, 'email_exists', 'A user with this email address has already been registered');
   }
-  const data = pick(call.body, 'data') as { full_name?: unknown } | undefined;
   if (typeof data?.full_name === 'string') changes.full_name = data.full_name;
   return authUser(call.store.change('user', user.id, changes));
 }
@@ -143,7 +152,7 @@ function signOut(call: Call): Reply {
 }
 
 function recover(call: Call) {
-  const user = findUser(call.store, textOf(call, 'email'));
+  const user = findUser(call.store, sentIn(call).email);
   if (user) {
     const link = letterLink(call, user, 'recovery', challengeOf(call));
     sendLetter(call.cloud, user.email, 'Reset your password', `Choose a new password: ${link}`, [link]);
@@ -152,7 +161,7 @@ function recover(call: Call) {
 }
 
 function resend(call: Call) {
-  const user = findUser(call.store, textOf(call, 'email'));
+  const user = findUser(call.store, sentIn(call).email);
   if (user) writeConfirmation(call, user);
   return {};
 }
@@ -200,8 +209,8 @@ function followLetter(call: Call): Reply {
 }
 
 function verify(call: Call) {
-  const opened = openLetter(call, textOf(call, 'token_hash') || textOf(call, 'token'));
-  const email = textOf(call, 'email');
+  const { token_hash, token, email } = sentIn(call);
+  const opened = openLetter(call, token_hash || token);
   if (!opened || (email && findUser(call.store, email)?.id !== opened.user.id))
     throw new Failure(403, 'otp_expired', 'Token has expired or is invalid');
   return openSession(call.cloud, opened.user, 'otp');

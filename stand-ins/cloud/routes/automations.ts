@@ -1,4 +1,5 @@
-import type { AiAutomation, ChatWebhookTrigger } from '@/common/records/automation';
+import { AiAutomation, ChatWebhookTrigger } from '@/common/records/automation';
+import { anyRecord, text } from '@/common/records/schema';
 import { insertAiTask } from '@/stand-ins/cloud/ai-tasks';
 import type { Call } from '@/stand-ins/cloud/call';
 import { type ChatConfig, greetingOf, isGenuine, textOf } from '@/stand-ins/cloud/chat-messages';
@@ -7,7 +8,7 @@ import { startCloudAgent } from '@/stand-ins/cloud/cloud-agent';
 import { askModel, DEFAULT_MODEL, hasModel } from '@/stand-ins/cloud/cloud-model';
 import { collection } from '@/stand-ins/cloud/collection';
 import { badRequest, notFound, unauthorized } from '@/stand-ins/cloud/failure';
-import { type Field, oneOf, readChanges, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { fieldsOf, readNew, required } from '@/stand-ins/cloud/fields';
 import { sendLetter } from '@/stand-ins/cloud/letters';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Route, Routes } from '@/stand-ins/cloud/router';
@@ -16,21 +17,21 @@ import { mask } from '@/stand-ins/cloud/variables';
 
 /** Automations that take messages from chat apps, and the people who write to sales. */
 
-const AUTOMATION = {
-  name: text({ required: true }),
-  description: text(),
-  category: text({ initial: 'computer' }),
-  status: oneOf(['active', 'paused'], { initial: 'active' }),
-  image_url: text(),
-  instructions_text: text({ max: 5000 }),
-} satisfies Record<Exclude<keyof AiAutomation, 'id' | 'project_id'>, Field>;
+const AUTOMATION = fieldsOf(AiAutomation, {
+  name: { required: true },
+  category: { initial: 'computer' },
+  status: { oneOf: ['active', 'paused'], initial: 'active' },
+  instructions_text: { max: 5000 },
+});
 
-const TRIGGER = {
-  ai_automation_id: text({ required: true }),
-  name: text({ required: true }),
-  trigger_type: text({ initial: 'chat_webhook' }),
-  chat_webhook_config: record({ initial: {} }),
-} satisfies Record<Exclude<keyof ChatWebhookTrigger, 'id' | 'app_event_config' | 'webhook_url'>, Field>;
+const TRIGGER = fieldsOf(ChatWebhookTrigger, {
+  ai_automation_id: { required: true },
+  name: { required: true },
+  trigger_type: { initial: 'chat_webhook' },
+  chat_webhook_config: { initial: {} },
+  app_event_config: 'ours',
+  webhook_url: 'ours',
+});
 
 /** Credentials read as masked; the names of what they belong to stay. */
 function masked(config: ChatConfig): ChatConfig {
@@ -67,7 +68,7 @@ const triggerView = (call: Call, trigger: Row) => ({
 
 function addTrigger(call: Call) {
   const fields = readNew(TRIGGER, call.body);
-  const { id } = call.need('ai_automation', fields.ai_automation_id as string);
+  const { id } = call.need('ai_automation', fields.ai_automation_id);
   return created(
     triggerView(
       call,
@@ -80,7 +81,7 @@ const trigger = (call: Call): Row => call.need('chat_trigger', call.param('trigg
 
 function changeTrigger(call: Call) {
   const old = trigger(call);
-  const { chat_webhook_config } = readChanges({ chat_webhook_config: record() }, call.body);
+  const { chat_webhook_config } = readNew({ chat_webhook_config: anyRecord() }, call.body);
   if (!chat_webhook_config) throw badRequest('Send the settings of the chat app.');
   const config = unmasked(chat_webhook_config as ChatConfig, configOf(old));
   return triggerView(call, call.store.change('chat_trigger', old.id, { chat_webhook_config: config }));
@@ -161,11 +162,9 @@ function receive(call: Call) {
 }
 
 function writeToSales(call: Call) {
-  const { email, message } = readNew(
-    { email: text({ required: true }), message: text({ required: true }) },
-    call.body,
-  ) as Record<string, string>;
-  sendLetter(call.cloud, 'sales', `Message from ${email}`, message!);
+  const letter = { email: required(text()), message: required(text()) };
+  const { email, message } = readNew(letter, call.body);
+  sendLetter(call.cloud, 'sales', `Message from ${email}`, message);
   return { ok: true };
 }
 

@@ -1,7 +1,9 @@
+import { BridgeDevice } from '@/common/records/bridge-device';
+import { anything, flag, text, textOr } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { bearer } from '@/stand-ins/cloud/caller';
 import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
-import { flag, pick, readNew } from '@/stand-ins/cloud/fields';
+import { fieldsOf, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Device, DeviceTool } from '@/stand-ins/cloud/rows';
@@ -13,18 +15,14 @@ const deviceView = (call: Call, { tools: _, disabled_tools: __, agents: ___, ...
   connected: call.cloud.bridge.isConnected(device.id),
 });
 
-const textOf = (call: Call, name: string) => {
-  const value = pick(call.body, name);
-  return typeof value === 'string' && value ? value : null;
-};
+const DEVICE = fieldsOf(BridgeDevice, { userId: 'ours', lastSeen: 'ours' });
 
 function login(call: Call) {
   const { store, user } = call;
-  const device_id = textOf(call, 'deviceId');
-  const named = textOf(call, 'projectId');
-  if (!device_id || !named) throw badRequest('The sign-in must name the computer and its project.');
-  const project = call.need('project', named);
-  const details = { device_name: textOf(call, 'deviceName'), platform: textOf(call, 'platform') };
+  const { device_id, ...details } = readNew(DEVICE, call.body);
+  const { project_id } = readNew({ project_id: text() }, call.body);
+  if (!device_id || !project_id) throw badRequest('The sign-in must name the computer and its project.');
+  const project = call.need('project', project_id);
   const known = store.first('device', { under: user.id, where: { device_id } });
   const device = known
     ? store.change('device', known.id, { ...details, project_id: project.id })
@@ -74,8 +72,9 @@ function devices(call: Call) {
 
 function rename(call: Call) {
   const device = findDevice(call);
-  const device_name = textOf(call, 'deviceName') ?? device.device_name;
-  const platform = textOf(call, 'platform') ?? device.platform;
+  const sent = readNew(DEVICE, call.body);
+  const device_name = sent.device_name || device.device_name;
+  const platform = sent.platform || device.platform;
   return deviceView(call, call.store.change('device', device.id, { device_name, platform }));
 }
 
@@ -155,7 +154,7 @@ async function tools(call: Call) {
 function switchTool(call: Call) {
   const device = findDevice(call);
   const toolId = call.param('tool');
-  const { enabled } = readNew({ enabled: flag({ required: true }) }, call.body);
+  const { enabled } = readNew({ enabled: required(flag()) }, call.body);
   const others = device.disabled_tools.filter((name) => name !== toolId);
   call.store.change('device', device.id, { disabled_tools: enabled ? others : [...others, toolId] });
   return { toolId, enabled };
@@ -163,10 +162,9 @@ function switchTool(call: Call) {
 
 function sendCommand(call: Call) {
   const device = findDevice(call);
-  const capability = textOf(call, 'capability');
-  const action = textOf(call, 'action');
-  if (!capability || !action) throw badRequest('A command names its capability and its action.');
-  const command = { capability, action, params: call.body.params };
+  const command = readNew({ capability: textOr(''), action: textOr(''), params: anything() }, call.body);
+  if (!command.capability || !command.action)
+    throw badRequest('A command names its capability and its action.');
   const off = call.cloud.bridge.switchedOff(device.id, command);
   if (off) throw new Failure(403, 'tool_disabled', off);
   return call.cloud.bridge.command(device.id, command);

@@ -1,5 +1,6 @@
+import { flag, numeric, oneOf, text, textOr } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
-import { type Fields, flag, number, oneOf, readNew, text, time } from '@/stand-ins/cloud/fields';
+import { type Fields, readNew, required, time } from '@/stand-ins/cloud/fields';
 import { sendLetter } from '@/stand-ins/cloud/letters';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -7,18 +8,18 @@ import { appOf } from './apps';
 
 /** What the desktop reports about builds of mobile and desktop apps. */
 
-const COMMON: Fields = {
-  jobId: text({ required: true }),
-  status: oneOf(['running', 'succeeded', 'failed', 'cancelled'], { required: true }),
-  startedAt: time({ required: true }),
+const COMMON = {
+  jobId: required(text()),
+  status: required(oneOf('running', 'succeeded', 'failed', 'cancelled')),
+  startedAt: required(time()),
   finishedAt: time(),
   error: text(),
 };
 
-const MOBILE: Fields = {
-  kind: oneOf(['build', 'publish'], { required: true }),
+const MOBILE = {
+  kind: required(oneOf('build', 'publish')),
   ...COMMON,
-  platform: oneOf(['ios', 'android']),
+  platform: oneOf('ios', 'android'),
   profile: text(),
   artifactUrl: text(),
   buildUrl: text(),
@@ -26,12 +27,12 @@ const MOBILE: Fields = {
   updateGroupId: text(),
 };
 
-const DESKTOP: Fields = {
-  kind: oneOf(['build'], { required: true }),
+const DESKTOP = {
+  kind: required(oneOf('build')),
   ...COMMON,
-  target: oneOf(['mac', 'win', 'linux'], { required: true }),
-  artifactBytes: number(),
-  signed: flag({ initial: false }),
+  target: required(oneOf('mac', 'win', 'linux')),
+  artifactBytes: numeric(),
+  signed: flag(),
 };
 
 function events(kind: 'mobile' | 'desktop', fields: Fields): Routes {
@@ -58,16 +59,16 @@ function events(kind: 'mobile' | 'desktop', fields: Fields): Routes {
 function joinWaitlist(call: Call) {
   const { email, feature_label, app_name } = readNew(
     {
-      feature: oneOf(['publish-to-store'], { required: true }),
-      feature_label: text({ initial: '' }),
-      email: text({ required: true }),
-      app_name: text({ initial: '' }),
+      feature: required(oneOf('publish-to-store')),
+      feature_label: textOr(''),
+      email: required(text()),
+      app_name: textOr(''),
     },
     call.body,
-  ) as Record<string, string>;
+  );
   sendLetter(
     call.cloud,
-    email!,
+    email,
     'You are on the list',
     `We will write when ${feature_label} is ready for ${app_name}.`,
   );

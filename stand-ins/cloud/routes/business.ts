@@ -1,18 +1,19 @@
 import { BUSINESS_FLAGS } from '@/common/business/business-flags';
+import { BusinessConfig, BusinessSettings } from '@/common/records/business';
+import { Customer, Deal, LineItem, Order, Product, ProductVariant } from '@/common/records/commerce';
+import { anyRecord, anything, flag, listIn, numeric, text, textOr } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { collection, is } from '@/stand-ins/cloud/collection';
 import {
-  number as anyNumber,
-  time as anyTime,
   type Body,
   type Field,
   type Fields,
-  flag,
-  list,
+  fieldsOf,
+  initially,
   readChanges,
   readNew,
-  record,
-  text,
+  required,
+  time,
 } from '@/stand-ins/cloud/fields';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
@@ -22,86 +23,85 @@ import type { Row } from '@/stand-ins/cloud/rows';
 const each = (names: string, field: Field): Fields =>
   Object.fromEntries(names.split(' ').map((name) => [name, field]));
 
-/** Editors send what was typed: an emptied number or date arrives as an empty text, and clears the field. */
-const clearable =
-  (kind: typeof anyNumber) =>
-  (options?: Parameters<typeof kind>[0]): Field => {
-    const rule = kind(options);
-    return {
-      ...rule,
-      read: (value, name) => (value === '' ? (rule.initial ?? null) : rule.read(value, name)),
-    };
-  };
-const number = clearable(anyNumber);
-const time = clearable(anyTime);
-
-const CONFIG: Fields = {
-  ...each('business_type business_subtype display_name timezone locale', text()),
-  currency: { ...text(), read: (value, name) => String(text().read(value, name)).toLowerCase() },
-  ...each(Object.keys(BUSINESS_FLAGS).join(' '), flag({ initial: false })),
+const CONFIG = {
+  ...fieldsOf(BusinessConfig),
+  // Once it is set up, nothing is unknown.
+  ...each(Object.keys(BUSINESS_FLAGS).join(' '), flag()),
 };
 
-const SETTINGS: Fields = {
+/** Currencies are lower-case codes. */
+const withCode = (sent: Body): Body =>
+  typeof sent.currency === 'string' ? { ...sent, currency: sent.currency.toLowerCase() } : sent;
+
+const SETTINGS = {
+  ...fieldsOf(BusinessSettings),
   ...each(
     'business_name business_email business_phone tagline logo_url favicon_url brand_description brand_voice target_audience mission_statement unique_selling_proposition measurement_system weight_unit',
     text(),
   ),
-  ...each('brand_colors address social_media_links', record()),
 };
 
 /** A project holds at most one of these records; until it is first written, it reads as null. */
-function single(kind: string, fields: Fields): Routes {
+function single(kind: string, fields: Fields, kept = (sent: Body) => sent): Routes {
   const path = `/projects/:project/${kind.replace('_', '-')}`;
   const find = (call: Call) => call.store.first(kind, { under: call.project });
   return {
     [`GET ${path}`]: (call) => find(call) ?? null,
     [`PUT ${path}`]: (call) => {
       const old = find(call);
-      if (old) return call.store.change(kind, old.id, readChanges(fields, call.body));
-      return call.store.insert(kind, call.project, {
-        project_id: call.project,
-        ...readNew(fields, call.body),
-      });
+      if (old) return call.store.change(kind, old.id, kept(readChanges(fields, call.body)));
+      const sent = kept(readNew(fields, call.body));
+      return call.store.insert(kind, call.project, { project_id: call.project, ...sent });
     },
   };
 }
 
-const MONEY = number({ initial: 0 });
+const MONEY = initially(numeric(), 0);
 
 /** The pages leaf through these lists themselves, and count them. */
 const ALL_ROWS = Number.MAX_SAFE_INTEGER;
 
-const PRODUCT: Fields = {
-  name: text({ required: true }),
-  ...each('description sku image_url category', text()),
-  product_type: text({ initial: 'physical' }),
-  status: text({ initial: 'draft' }),
-  price_amount: number(),
-  price_currency: text({ initial: 'usd' }),
-  ...each('is_featured track_inventory', flag({ initial: false })),
+const PRODUCT = {
+  ...fieldsOf(Product, {
+    name: { required: true },
+    status: { initial: 'draft' },
+    price_currency: { initial: 'usd' },
+    quantity_on_hand: { initial: 0 },
+  }),
+  ...each('description sku category', text()),
+  product_type: textOr('physical'),
+  ...each('is_featured track_inventory', flag()),
+};
+
+const VARIANT = {
+  ...fieldsOf(ProductVariant, { name: { required: true }, option_values: { initial: {} } }),
+  price_amount: numeric(),
+  sku: text(),
+  track_inventory: flag(),
   quantity_on_hand: MONEY,
 };
 
-const ORDER: Fields = {
-  order_number: text(),
-  ...each('order_type status payment_status', text({ initial: 'pending' })),
-  order_type: text({ initial: 'online' }),
-  currency: text({ initial: 'usd' }),
-  ...each('customer_id discount_code shipping_method customer_notes internal_notes', text()),
+const ORDER = {
+  ...fieldsOf(Order, {
+    status: { initial: 'pending' },
+    payment_status: { initial: 'pending' },
+    currency: { initial: 'usd' },
+    subtotal: 'ours',
+    total_amount: 'ours',
+  }),
+  order_type: textOr('online'),
+  ...each('discount_code shipping_method customer_notes internal_notes', text()),
   ...each('due_date expires_at', time()),
-  ...each('shipping_address billing_address', record()),
+  ...each('shipping_address billing_address', anyRecord()),
   ...each('discount_amount tax_amount shipping_amount tip_amount', MONEY),
-  mode: text({ initial: 'live' }),
-  line_items: list({ initial: [] }),
 };
 
-const LINE: Fields = {
-  name: text({ initial: '' }),
-  ...each('product_id sku', text()),
-  ...each('unit_price discount_amount tax_amount', MONEY),
-  quantity: number({ initial: 1 }),
-  sort_order: MONEY,
-};
+const LINE = fieldsOf(LineItem, {
+  unit_price: { initial: 0 },
+  discount_amount: { initial: 0 },
+  tax_amount: { initial: 0 },
+  quantity: { initial: 1 },
+});
 
 const amount = (row: Body, field: string) => Number(row[field] ?? 0);
 
@@ -132,53 +132,50 @@ function withTotals(call: Call, fields: Body, old: Row | null): Body {
 }
 
 const RECORDS: Record<string, Fields> = {
-  customers: {
-    ...each('first_name last_name email phone company_name', text()),
-    status: text({ initial: 'active' }),
-  },
+  customers: { ...fieldsOf(Customer), phone: text(), status: textOr('active') },
   campaigns: {
-    name: text({ required: true }),
-    type: text({ initial: 'email' }),
-    status: text({ initial: 'draft' }),
+    name: required(text()),
+    type: textOr('email'),
+    status: textOr('draft'),
     subject: text(),
     scheduled_at: time(),
     audience_count: MONEY,
   },
   discounts: {
-    code: text({ required: true }),
-    type: text({ initial: 'percentage' }),
+    code: required(text()),
+    type: textOr('percentage'),
     value: MONEY,
     currency: text(),
-    is_active: flag({ initial: true }),
+    is_active: initially(flag(), true),
     ends_at: time(),
   },
   'email-templates': {
-    name: text({ required: true }),
+    name: required(text()),
     ...each('slug category subject', text()),
-    is_active: flag({ initial: true }),
+    is_active: initially(flag(), true),
   },
   'seo-configs': each('page_type title canonical_url robots', text()),
   'social-accounts': {
     ...each('platform account_name', text()),
-    is_connected: flag({ initial: false }),
+    is_connected: flag(),
     follower_count: MONEY,
   },
   pages: {
-    title: text({ required: true }),
+    title: required(text()),
     slug: text(),
-    status: text({ initial: 'draft' }),
+    status: textOr('draft'),
     published_at: time(),
-    body: record({ initial: {} }),
+    body: initially(anyRecord(), {}),
   },
   'blog-posts': {
-    title: text({ required: true }),
+    title: required(text()),
     category: text(),
-    status: text({ initial: 'draft' }),
+    status: textOr('draft'),
     published_at: time(),
-    body: record({ initial: {} }),
+    body: initially(anyRecord(), {}),
   },
-  collections: { name: text({ required: true }), slug: text(), items: list({ initial: [] }) },
-  navigations: { name: text({ required: true }), slug: text(), items: list({ initial: [] }) },
+  collections: { name: required(text()), slug: text(), items: listIn(anything()) },
+  navigations: { name: required(text()), slug: text(), items: listIn(anything()) },
 };
 
 const business = (path: string) => `/projects/:project/${path}`;
@@ -202,13 +199,15 @@ const orders = collection({
   complete: withTotals,
 });
 
-const DEAL: Fields = {
-  title: text({ required: true }),
-  ...each('description pipeline_id stage_id customer_id source assigned_to', text()),
-  amount: MONEY,
-  currency: text({ initial: 'usd' }),
+const DEAL = {
+  ...fieldsOf(Deal, {
+    title: { required: true },
+    amount: { initial: 0 },
+    currency: { initial: 'usd' },
+    status: { initial: 'open' },
+  }),
+  ...each('description pipeline_id source assigned_to', text()),
   expected_close_at: time(),
-  status: text({ initial: 'open' }),
 };
 
 const deals = collection({
@@ -319,7 +318,7 @@ export const businessRoutes: Routes = Object.assign(
     ),
     [`POST ${business('support/conversations/:support/close')}`]: changeSupport(() => ({ status: 'closed' })),
   },
-  single('business_config', CONFIG),
+  single('business_config', CONFIG, withCode),
   single('business_settings', SETTINGS),
   collection({
     kind: 'product',
@@ -332,14 +331,7 @@ export const businessRoutes: Routes = Object.assign(
     kind: 'variant',
     path: business('products/:product/variants'),
     under: { kind: 'product', segment: 'product' },
-    fields: {
-      name: text({ required: true }),
-      option_values: record({ initial: {} }),
-      price_amount: number(),
-      sku: text(),
-      track_inventory: flag({ initial: false }),
-      quantity_on_hand: MONEY,
-    },
+    fields: VARIANT,
     limit: ALL_ROWS,
   }),
   orders,

@@ -1,6 +1,8 @@
+import { ChannelMessage as ChannelMessageRecord, Channel as ChannelRecord } from '@/common/records/channel';
+import { text, wordOf } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, conflict } from '@/stand-ins/cloud/failure';
-import { type Fields, list, oneOf, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { fieldsOf, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import { findTask, taskView } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -9,7 +11,7 @@ import { addStep, cursorWindow, settleStep, stepInList } from '@/stand-ins/cloud
 
 /** The rooms of a project, where its owner talks to the team. */
 
-const CHANNEL: Fields = { name: text({ required: true, max: 120 }), description: text() };
+const CHANNEL = fieldsOf(ChannelRecord, { name: { required: true, max: 120 }, is_default: 'ours' });
 
 function current(call: Call): Channel {
   const id = call.param('channel');
@@ -29,14 +31,14 @@ function refuseTaken(call: Call, project: string, name: unknown, own?: string): 
 
 function create(call: Call) {
   const project_id = call.project;
-  const fields = readNew(CHANNEL, call.body) as Partial<Channel>;
+  const fields = readNew(CHANNEL, call.body);
   refuseTaken(call, project_id, fields.name);
   return created(call.store.insert('channel', project_id, { project_id, ...fields, is_default: false }));
 }
 
 function change(call: Call) {
   const channel = current(call);
-  const changes = readChanges(CHANNEL, call.body) as Partial<Channel>;
+  const changes = readChanges(CHANNEL, call.body);
   if (changes.name !== undefined) refuseTaken(call, channel.project_id, changes.name, channel.id);
   return call.store.change('channel', channel.id, changes);
 }
@@ -108,18 +110,19 @@ function messages(call: Call) {
   return pageOf(call, id, cursorWindow(read, 'seq', window), after);
 }
 
-const MESSAGE: Fields = {
-  content: text({ required: true }),
-  agent_role: text(),
-  agent_type: text(),
-  agent_model: text(),
-  mentions: list({ initial: [] }),
-  ask_replies: list({ initial: [] }),
-};
+const MESSAGE = fieldsOf(ChannelMessageRecord, {
+  content: { required: true },
+  seq: 'ours',
+  authorKind: 'ours',
+  userId: 'ours',
+  author: 'ours',
+  attachments: 'ours',
+  pinnedAt: 'ours',
+});
 
 function post(call: Call) {
   const { id } = current(call);
-  const fields = readNew(MESSAGE, call.body) as Partial<ChannelMessage>;
+  const fields = readNew(MESSAGE, call.body);
   const byAgent = Boolean(fields.agent_type || fields.agent_role);
   if (fields.agent_type && !fields.agent_model) throw badRequest('A message of an agent names its model.');
   const message = call.store.insert('channel_message', id, {
@@ -203,11 +206,8 @@ const pin = (pinned: boolean) => (call: Call) =>
 
 function attach(call: Call) {
   const { id } = message(call);
-  const fields = readNew(
-    { resource_type: oneOf(['task'], { initial: 'task' }), resource_id: text({ required: true }) },
-    call.body,
-  );
-  const resource_id = findTask(call, fields.resource_id as string).id;
+  const sent = readNew({ resource_type: wordOf('task'), resource_id: required(text()) }, call.body);
+  const resource_id = findTask(call, sent.resource_id).id;
   const known = call.store.first('message_attachment', { under: id, where: { resource_id } });
   const row = known ?? call.store.insert('message_attachment', id, { resource_type: 'task', resource_id });
   return created(attachmentView(call, row)[0]);

@@ -1,7 +1,8 @@
+import { anyRecord, text } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { CHAT_PROVIDERS, type ChatProvider, findProvider } from '@/stand-ins/cloud/catalog/chat-providers';
 import { badRequest, conflict, Failure, notFound } from '@/stand-ins/cloud/failure';
-import { readNew, record, text } from '@/stand-ins/cloud/fields';
+import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { SetupStep } from '@/stand-ins/cloud/rows';
@@ -61,7 +62,7 @@ function disconnect(call: Call) {
 function operate(call: Call) {
   const { id, label, operations } = provider(call);
   const { operation, params } = readNew(
-    { operation: text({ required: true }), params: record({ initial: {} }) },
+    { operation: required(text()), params: initially(anyRecord(), {}) },
     call.body,
   );
   const known = operations.find((entry) => entry.operation === operation);
@@ -102,8 +103,8 @@ function attachedView(call: Call, app: string, channelId: string, createdAt: str
 
 function attach(call: Call) {
   const app = appOf(call);
-  const { channel_id } = readNew({ channel_id: text({ required: true }) }, call.body);
-  const found = findProvider(channel_id as string);
+  const { channel_id } = readNew({ channel_id: required(text()) }, call.body);
+  const found = findProvider(channel_id);
   if (!found) throw notFound('chat service');
   if (attached(call).some(({ channelId }) => channelId === found.id))
     throw conflict(`${found.label} is already attached to this app.`);
@@ -114,9 +115,7 @@ function attach(call: Call) {
 /** Credentials go to the app's variables and are never answered again. */
 function configure(call: Call) {
   const { provider: found } = attachment(call);
-  const { values } = readNew({ values: record({ required: true }) }, call.body) as {
-    values: Record<string, unknown>;
-  };
+  const { values } = readNew({ values: required(anyRecord()) }, call.body);
   const app = appOf(call);
   for (const [key, value] of Object.entries(values)) {
     const credential = found.credentials.find((entry) => entry.key === key);

@@ -1,46 +1,34 @@
+import { ConversationMessage, Conversation as ConversationRecord } from '@/common/records/conversation';
+import { anything, oneOf, text, wordOf } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { collection } from '@/stand-ins/cloud/collection';
 import { notFound } from '@/stand-ins/cloud/failure';
-import {
-  anything,
-  type Fields,
-  flag,
-  list,
-  oneOf,
-  readChanges,
-  readNew,
-  record,
-  text,
-} from '@/stand-ins/cloud/fields';
+import { fieldsOf, initially, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
-import type { Conversation, Message } from '@/stand-ins/cloud/rows';
+import type { Conversation } from '@/stand-ins/cloud/rows';
 import { addArtifact, addStep, cursorWindow, settleStep, stepInList } from '@/stand-ins/cloud/trace';
 
-const CONVERSATION: Fields = {
-  web_app_id: text(),
-  project_task_id: text(),
-  title: text(),
-  scope_type: oneOf(['project', 'app', 'task'], { initial: 'project' }),
-  scope_label: text({ max: 120 }),
+const CONVERSATION = {
+  ...fieldsOf(ConversationRecord, {
+    scope_label: { max: 120 },
+    status: { oneOf: ['open', 'ended'] },
+    last_message_at: 'ours',
+  }),
+  scope_type: wordOf('project', 'app', 'task'),
   scope_path: text(),
-  agent_type: text(),
-  status: oneOf(['open', 'ended'], { initial: 'open' }),
-  archived: flag({ initial: false }),
 };
 
-const MESSAGE: Fields = {
-  role: oneOf(['user', 'assistant', 'tool', 'system'], { required: true }),
-  sender: text({ initial: 'user' }),
-  content: text({ initial: '' }),
-  message_type: text({ initial: 'text' }),
-  context: record(),
-  agent_role: text(),
-  agent_type: text(),
-  agent_model: text(),
-  subtask_id: text(),
-  mentions: list({ initial: [] }),
-};
+const MESSAGE = fieldsOf(ConversationMessage, {
+  role: { required: true, oneOf: ['user', 'assistant', 'tool', 'system'] },
+  sender: { initial: 'user' },
+  message_type: { initial: 'text' },
+  mentions: { initial: [] },
+  seq: 'ours',
+  user_id: 'ours',
+  author: 'ours',
+  ask_replies: 'ours',
+});
 
 /** The metadata with the sent keys replaced; a key sent as null goes. */
 export function mergeMetadata(old: Record<string, unknown>, sent: unknown): Record<string, unknown> {
@@ -74,11 +62,11 @@ function all(call: Call) {
 
 function open(call: Call) {
   const project_id = call.project;
-  const { metadata } = readNew({ metadata: record() }, call.body);
+  const fields = readNew(CONVERSATION, call.body);
   const conversation = call.store.insert('conversation', project_id, {
     project_id,
-    ...(readNew(CONVERSATION, call.body) as Partial<Conversation>),
-    metadata: mergeMetadata({}, metadata),
+    ...fields,
+    metadata: mergeMetadata({}, fields.metadata),
     user_id: call.user.id,
     last_message_at: null,
   });
@@ -87,7 +75,7 @@ function open(call: Call) {
 
 function change(call: Call) {
   const old = current(call);
-  const { metadata, ...changes } = readChanges({ ...CONVERSATION, metadata: record() }, call.body);
+  const { metadata, ...changes } = readChanges(CONVERSATION, call.body);
   const merged = metadata === undefined ? {} : { metadata: mergeMetadata(old.metadata, metadata) };
   return view(call, call.store.change('conversation', old.id, { ...changes, ...merged }));
 }
@@ -111,7 +99,7 @@ function messages(call: Call) {
 function post(call: Call) {
   const { id } = current(call);
   const { store, user } = call;
-  const fields = readNew(MESSAGE, call.body) as Partial<Message>;
+  const fields = readNew(MESSAGE, call.body);
   const own = fields.role === 'user';
   const message = store.insert('message', id, {
     conversation_id: id,
@@ -167,8 +155,8 @@ export const conversationRoutes: Routes = {
     path: '/conversations/:conversation/interactions',
     under: { kind: 'conversation', segment: 'conversation' },
     fields: {
-      type: oneOf(['permission', 'plan_review', 'question', 'todo', 'file_diff'], { required: true }),
-      status: oneOf(['pending', 'answered', 'cancelled'], { initial: 'pending' }),
+      type: required(oneOf('permission', 'plan_review', 'question', 'todo', 'file_diff')),
+      status: initially(oneOf('pending', 'answered', 'cancelled'), 'pending'),
       payload: anything(),
       response: anything(),
     },

@@ -1,6 +1,7 @@
+import { AnyRow, anyRecord, flag, listIn, oneOf, text } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
-import { flag, list, oneOf, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { type Body, initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
@@ -80,19 +81,17 @@ async function tables(call: Call, only?: string) {
   );
 }
 
-function columnSql(sent: unknown): { sql: string; key: boolean; name: string } {
-  const { name, type, nullable, primary_key, default_kind } = readNew(
-    {
-      name: text({ required: true }),
-      type: oneOf(TYPES, { required: true }),
-      nullable: flag({ initial: true }),
-      primary_key: flag({ initial: false }),
-      default_kind: oneOf(['now', 'none'], { initial: 'none' }),
-    },
-    sent as Record<string, unknown>,
-  ) as Record<string, string>;
-  const key = Boolean(primary_key);
-  const now = default_kind === 'now' && /^(date|timestamp)/.test(type!) ? ' DEFAULT now()' : '';
+const COLUMN = {
+  name: required(text()),
+  type: required(oneOf(...TYPES)),
+  nullable: initially(flag(), true),
+  primary_key: flag(),
+  default_kind: initially(oneOf('now', 'none'), 'none'),
+};
+
+function columnSql(sent: Body): { sql: string; key: boolean; name: string } {
+  const { name, type, nullable, primary_key: key, default_kind } = readNew(COLUMN, sent);
+  const now = default_kind === 'now' && /^(date|timestamp)/.test(type) ? ' DEFAULT now()' : '';
   const minted = key && type === 'uuid' ? ' DEFAULT gen_random_uuid()' : now;
   const sqlType = type === 'varchar' ? 'varchar(255)' : type;
   return {
@@ -103,9 +102,9 @@ function columnSql(sent: unknown): { sql: string; key: boolean; name: string } {
 }
 
 async function createTable(call: Call) {
-  const fields = readNew({ name: text({ required: true }), columns: list({ required: true }) }, call.body);
+  const fields = readNew({ name: required(text()), columns: required(listIn(AnyRow)) }, call.body);
   const name = quoted(fields.name);
-  const made = (fields.columns as unknown[]).map(columnSql);
+  const made = fields.columns.map(columnSql);
   if (made.length === 0) throw badRequest('A table needs at least one column.');
   const keys = made.filter(({ key }) => key).map((column) => column.name);
   const parts = [
@@ -116,7 +115,7 @@ async function createTable(call: Call) {
     call,
     `CREATE TABLE ${name} (${parts.join(', ')}); ALTER TABLE ${name} ENABLE ROW LEVEL SECURITY;`,
   );
-  return created((await tables(call, fields.name as string))[0]);
+  return created((await tables(call, fields.name))[0]);
 }
 
 async function dropTable(call: Call) {
@@ -157,7 +156,7 @@ async function records(call: Call) {
 
 /** Texts of a form as values of their columns: an empty one clears what isn't text. */
 async function values(call: Call) {
-  const { data } = readNew({ data: record({ initial: {} }) }, call.body) as { data: Record<string, unknown> };
+  const { data } = readNew({ data: initially(anyRecord(), {}) }, call.body);
   const all = await columns(call);
   return Object.entries(data).map(([name, value], index) => {
     const column = all.find(({ column_name }) => column_name === name);
@@ -211,8 +210,8 @@ async function removeRecord(call: Call) {
 }
 
 async function run(call: Call) {
-  const { query: sql } = readNew({ query: text({ required: true }) }, call.body);
-  const { rows, affected } = await query(call, sql as string);
+  const { query: sql } = readNew({ query: required(text()) }, call.body);
+  const { rows, affected } = await query(call, sql);
   return { rows: rows.length > 0 ? rows : Array.from({ length: affected }, () => ({})) };
 }
 

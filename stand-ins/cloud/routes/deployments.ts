@@ -1,6 +1,7 @@
+import { flag, numeric, text, wordOf } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
-import { flag, number, oneOf, pick, readNew, text } from '@/stand-ins/cloud/fields';
+import { readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { App, Deployment, Domain } from '@/stand-ins/cloud/rows';
@@ -21,8 +22,8 @@ function view(call: Call, { site: _, port: __, ...deployment }: Deployment) {
 
 /** The app that the query or the body names, within the project of the path. */
 function namedApp(call: Call): App {
-  const id = call.asked('webAppId') ?? pick(call.body, 'webAppId');
-  if (typeof id !== 'string' || !id) throw badRequest('Name the app that is meant.');
+  const id = call.asked('webAppId') ?? readNew({ web_app_id: text() }, call.body).web_app_id;
+  if (!id) throw badRequest('Name the app that is meant.');
   return call.needBelow('app', call.project, id);
 }
 
@@ -30,15 +31,15 @@ const person = (call: Call) => call.user.full_name ?? call.user.email;
 
 async function deploy(call: Call) {
   const app = namedApp(call);
-  const { prod, ref } = readNew({ prod: flag({ initial: false }), ref: text() }, call.body);
+  const { prod, ref } = readNew({ prod: flag(), ref: text() }, call.body);
   const { deployer } = call.cloud;
   if (prod) return created(view(call, await deployer.production(app, person(call))));
-  return created(view(call, await deployer.preview(app, person(call), (ref as string | null) ?? undefined)));
+  return created(view(call, await deployer.preview(app, person(call), ref ?? undefined)));
 }
 
 async function promote(call: Call) {
   const app = namedApp(call);
-  const { version } = readNew({ version: number() }, call.body) as { version: number | null };
+  const { version } = readNew({ version: numeric() }, call.body);
   const deployment = await call.cloud.deployer.production(app, person(call), version ?? undefined, 'promote');
   return created(view(call, deployment));
 }
@@ -113,17 +114,11 @@ function webInfo(call: Call) {
 
 function publishName(call: Call) {
   const app = appOf(call);
-  const fields = readNew(
-    {
-      environment: oneOf(['preview', 'production'], { initial: 'production' }),
-      hostname: text({ required: true, max: 63 }),
-    },
-    call.body,
-  ) as { environment: 'preview' | 'production'; hostname: string };
-  const hostname = fields.hostname.toLowerCase();
+  const place = { environment: wordOf('production', 'preview'), hostname: required(text(), { max: 63 }) };
+  const { environment, hostname: sent } = readNew(place, call.body);
+  const hostname = sent.toLowerCase();
   if (!/^[a-z0-9]([a-z0-9-]*[a-z0-9])?$/.test(hostname))
     throw badRequest('An address holds letters, digits and hyphens.');
-  const { environment } = fields;
   const holder = call.store.first('hostname', { where: { hostname } });
   const known = call.store.first('hostname', { under: app.id, where: { environment } });
   if (holder && holder.id !== known?.id) throw conflict('This address is already taken. Choose another one.');
@@ -166,8 +161,8 @@ function domain(call: Call): Domain {
 
 function addDomain(call: Call) {
   const app = appOf(call);
-  const name = String(readNew({ domain: text({ required: true }) }, call.body).domain)
-    .trim()
+  const name = readNew({ domain: required(text()) }, call.body)
+    .domain.trim()
     .toLowerCase();
   if (!/^([a-z0-9-]+\.)+[a-z0-9-]{2,}$/.test(name)) throw badRequest('This is no domain name.');
   if (call.store.first('domain', { where: { domain: name } }))

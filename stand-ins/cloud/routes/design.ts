@@ -1,7 +1,19 @@
 import { createHash } from 'node:crypto';
+import {
+  AnyRow,
+  anyRecord,
+  anything,
+  listIn,
+  numeric,
+  oneOf,
+  text,
+  textOr,
+  texts,
+} from '@/common/records/schema';
+import { VideoWorkspace } from '@/common/records/video-workspace';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { type Body, list, number, oneOf, readNew, record, text, texts } from '@/stand-ins/cloud/fields';
+import { type Body, fieldsOf, initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { type MediaKind, type Understanding, understand } from '@/stand-ins/cloud/media';
 import { canvasPage } from '@/stand-ins/cloud/pages/canvas';
 import { drawPicture, quota } from '@/stand-ins/cloud/pictures';
@@ -18,22 +30,20 @@ const pictureOf = (call: Call, project: string, sha256: string) =>
   call.cloud.files.find(`projects/${project}/canvas/${sha256}`);
 
 function missing(call: Call) {
-  const { sha256 } = readNew({ sha256: texts({ required: true, max: 120 }) }, call.body) as {
-    sha256: string[];
-  };
+  const { sha256 } = readNew({ sha256: required(texts(), { max: 120 }) }, call.body);
   return { missing: sha256.filter((digest) => !pictureOf(call, call.project, digest)) };
 }
 
 async function storePicture(call: Call) {
   const fields = readNew(
     {
-      sha256: text({ required: true }),
-      content_type: oneOf(['image/png', 'image/jpeg', 'image/webp'], { required: true }),
-      data_base64: text({ required: true }),
+      sha256: required(text()),
+      content_type: required(oneOf('image/png', 'image/jpeg', 'image/webp')),
+      data_base64: required(text()),
     },
     call.body,
-  ) as Record<string, string>;
-  const bytes = decodeFile(fields.data_base64!);
+  );
+  const bytes = decodeFile(fields.data_base64);
   const sha256 = createHash('sha256').update(bytes).digest('hex');
   if (sha256 !== fields.sha256) throw badRequest('The picture is not the one that its digest names.');
   const path = `projects/${call.project}/canvas/${sha256}`;
@@ -42,34 +52,30 @@ async function storePicture(call: Call) {
 }
 
 const BOARD = {
-  id: text({ required: true }),
-  title: text({ initial: '' }),
-  file: text({ initial: '' }),
-  kind: oneOf(['page', 'picture'], { initial: 'page' }),
-  x: number({ required: true }),
-  y: number({ required: true }),
-  width: number({ required: true }),
-  height: number({ required: true }),
+  id: required(text()),
+  title: textOr(''),
+  file: textOr(''),
+  kind: initially(oneOf('page', 'picture'), 'page'),
+  x: required(numeric()),
+  y: required(numeric()),
+  width: required(numeric()),
+  height: required(numeric()),
 };
-
-interface Ink {
-  points: unknown[];
-}
 
 /** The manifest within its limits, naming only pictures that are here. */
 function checkManifest(call: Call, manifest: Body): void {
   const { pages, annotations } = readNew(
-    { pages: list({ required: true, max: 120 }), annotations: record({ initial: {} }) },
+    { pages: required(listIn(AnyRow), { max: 120 }), annotations: initially(anyRecord(), {}) },
     manifest,
-  ) as { pages: Body[]; annotations: Body };
+  );
   const { ink } = readNew(
     {
-      links: list({ initial: [], max: 400 }),
-      notes: list({ initial: [], max: 200 }),
-      ink: list({ initial: [], max: 300 }),
+      links: { ...listIn(anything()), max: 400 },
+      notes: { ...listIn(anything()), max: 200 },
+      ink: { ...listIn(AnyRow), max: 300 },
     },
     annotations,
-  ) as { ink: Ink[] };
+  );
   for (const { points } of ink)
     if (!Array.isArray(points) || points.length < 4 || points.length > 4000)
       throw badRequest('A line of ink holds between 4 and 4000 numbers.');
@@ -84,13 +90,7 @@ function checkManifest(call: Call, manifest: Body): void {
 const canvas = (call: Call) => call.store.first('design_canvas', { under: call.project });
 
 function publish(call: Call) {
-  const fields = readNew(
-    { manifest: record({ required: true }), device_label: text({ initial: '' }) },
-    call.body,
-  ) as {
-    manifest: Body;
-    device_label: string;
-  };
+  const fields = readNew({ manifest: required(anyRecord()), device_label: textOr('') }, call.body);
   checkManifest(call, fields.manifest);
   const known = canvas(call);
   const row = known
@@ -158,30 +158,29 @@ function designFiles(call: Call) {
 }
 
 async function generate(call: Call) {
-  const { prompt } = readNew({ prompt: text({ required: true }) }, call.body);
-  return { images: [await drawPicture(call.cloud, call.project, prompt as string)], texts: [] };
+  const { prompt } = readNew({ prompt: required(text()) }, call.body);
+  return { images: [await drawPicture(call.cloud, call.project, prompt)], texts: [] };
 }
 
 const look = (kind: MediaKind) => (call: Call) => {
-  const asked = readNew({ source: record({ required: true }), query: text({ required: true }) }, call.body);
+  const asked = readNew({ source: required(anyRecord()), query: required(text()) }, call.body);
   return understand(call.cloud, call.project, kind, asked as unknown as Understanding);
 };
 
 const WORKSPACE = {
-  kind: oneOf(['video-editings'], { required: true }),
-  local_path: text({ required: true }),
-  name: text(),
+  ...fieldsOf(VideoWorkspace, { local_path: { required: true }, onThisComputer: 'ours' }),
+  kind: required(oneOf('video-editings')),
 };
 
 function openWorkspace(call: Call) {
   const project_id = call.project;
   const { id: device_id } = call.device;
-  const fields = readNew(WORKSPACE, call.body) as { kind: string; local_path: string; name: string | null };
+  const fields = readNew(WORKSPACE, call.body);
   const { kind, local_path } = fields;
   const known = call.store.first('creative_workspace', { under: project_id, where: { kind, device_id } });
   if (known) return call.store.change('creative_workspace', known.id, { local_path });
   const ordinal = call.store.next(`workspace:${project_id}:${kind}`);
-  const name = fields.name ?? `Video editing ${ordinal}`;
+  const name = fields.name || `Video editing ${ordinal}`;
   return created(
     call.store.insert('creative_workspace', project_id, {
       project_id,

@@ -1,8 +1,9 @@
+import { text, textOr } from '@/common/records/schema';
 import { findUser, openAccount } from '@/stand-ins/cloud/accounts';
 import type { Call } from '@/stand-ins/cloud/call';
 import { welcome } from '@/stand-ins/cloud/demo';
 import { conflict, Failure, notFound, unauthorized } from '@/stand-ins/cloud/failure';
-import { pick } from '@/stand-ins/cloud/fields';
+import { readNew } from '@/stand-ins/cloud/fields';
 import { signInPage } from '@/stand-ins/cloud/pages/sign-in';
 import { created, page } from '@/stand-ins/cloud/reply';
 import { needAddress, withError } from '@/stand-ins/cloud/return-address';
@@ -74,8 +75,8 @@ function consume(call: Call) {
   const signIn = ownTransaction(call);
   if (signIn?.status !== 'approved')
     throw conflict('This sign-in was already used, or is not approved. Start it again.');
-  const token = String(pick(call.body, 'consumeToken') ?? '');
-  if (call.store.recognise('consume', token)?.owner !== signIn.id || isOver(signIn))
+  const { consume_token } = readNew({ consume_token: textOr('') }, call.body);
+  if (call.store.recognise('consume', consume_token)?.owner !== signIn.id || isOver(signIn))
     throw unauthorized('This sign-in has expired. Start it again.');
   call.store.change('desktop_sign_in', signIn.id, { status: 'consumed' });
   const user = call.store.get('user', signIn.user_id ?? '');
@@ -92,14 +93,15 @@ function pending(call: Call): DesktopSignIn {
   return signIn;
 }
 
+const APPROVER = { email: textOr(''), full_name: text(), password: textOr('') };
+
 /** The account that approves: a signed-in one, or the one of the address. A new address opens an account. */
 async function approver(call: Call): Promise<User | (() => User)> {
   if (call.caller) return call.user;
-  const email = needAddress(pick(call.body, 'email'));
+  const { password, full_name, ...sent } = readNew(APPROVER, call.body);
+  const email = needAddress(sent.email);
   const known = findUser(call.store, email);
-  const full_name = pick(call.body, 'full_name') as string | undefined;
   if (!known) return () => openAccount(call.store, { email, full_name, provider: 'google' });
-  const password = String(pick(call.body, 'password') ?? '');
   if (known.password && !(await passwordMatches(password, known.password)))
     throw new Failure(
       401,

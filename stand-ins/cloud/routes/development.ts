@@ -1,9 +1,10 @@
+import { anything, flag, numeric, text } from '@/common/records/schema';
 import { findUser } from '@/stand-ins/cloud/accounts';
 import type { Call } from '@/stand-ins/cloud/call';
 import { addExamples } from '@/stand-ins/cloud/demo';
 import { notFound } from '@/stand-ins/cloud/failure';
 import type { Fault } from '@/stand-ins/cloud/faults';
-import { anything, flag, number, readNew, text } from '@/stand-ins/cloud/fields';
+import { readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Route, Routes } from '@/stand-ins/cloud/router';
 
@@ -15,13 +16,13 @@ function addFault(call: Call) {
   const fields = readNew(
     {
       method: text(),
-      path: text({ required: true }),
-      status: number(),
+      path: required(text()),
+      status: numeric(),
       body: anything(),
-      delayMs: number(),
+      delayMs: numeric(),
       drop: flag(),
       carriesOut: flag(),
-      times: number(),
+      times: numeric(),
     },
     call.body,
   );
@@ -30,8 +31,8 @@ function addFault(call: Call) {
 }
 
 async function seed(call: Call) {
-  const { email } = readNew({ email: text({ required: true }) }, call.body);
-  const user = findUser(call.store, email as string);
+  const { email } = readNew({ email: required(text()) }, call.body);
+  const user = findUser(call.store, email);
   if (!user) throw notFound('account');
   return { created: await addExamples(call.cloud, user) };
 }
@@ -56,8 +57,8 @@ export const developmentRoutes: Routes = {
       .map(({ created_at: at, to, subject, text, links }) => ({ at, to, subject, text, links })),
   ),
   'POST /__dev/bridge/close': control((call) => {
-    const { deviceId, code } = readNew({ deviceId: text(), code: number({ required: true }) }, call.body);
-    return { closed: call.cloud.bridge.closeWith(code as number, (deviceId as string) ?? undefined) };
+    const { deviceId, code } = readNew({ deviceId: text(), code: required(numeric()) }, call.body);
+    return { closed: call.cloud.bridge.closeWith(code, deviceId ?? undefined) };
   }),
   'POST /__dev/seed': control(seed),
   'POST /__dev/reset': control(reset),

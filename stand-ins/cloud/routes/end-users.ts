@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { flag, oneOf, text } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { createEndUserTables } from '@/stand-ins/cloud/end-users';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
-import { flag, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
+import { readNew, required } from '@/stand-ins/cloud/fields';
 import { notePage } from '@/stand-ins/cloud/pages/notes';
 import { created, page } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -35,7 +36,7 @@ const state = (call: Call) => ({
 });
 
 async function toggle(call: Call) {
-  const { enabled } = readNew({ enabled: flag({ required: true }) }, call.body);
+  const { enabled } = readNew({ enabled: required(flag()) }, call.body);
   if (enabled) {
     provisionDatabase(call);
     await createEndUserTables(call.cloud.databases, call.project);
@@ -47,19 +48,19 @@ async function toggle(call: Call) {
 function setProvider(call: Call) {
   const fields = readNew(
     {
-      provider: oneOf(PROVIDERS, { required: true }),
-      client_id: text({ required: true }),
-      client_secret: text({ required: true }),
+      provider: required(oneOf(...PROVIDERS)),
+      client_id: required(text()),
+      client_secret: required(text()),
     },
     call.body,
-  ) as Record<string, string>;
+  );
   // The secret would only be needed to reach the provider, which this server never does.
-  save(call, { clients: { ...(settings(call)?.clients as object), [fields.provider!]: fields.client_id } });
-  return providerView(call, fields.provider!);
+  save(call, { clients: { ...(settings(call)?.clients as object), [fields.provider]: fields.client_id } });
+  return providerView(call, fields.provider);
 }
 
 function clearProvider(call: Call) {
-  const id = oneOf(PROVIDERS).read(call.param('provider'), 'provider') as string;
+  const { provider: id } = readNew({ provider: required(oneOf(...PROVIDERS)) }, call.params);
   const { [id]: _, ...clients } = (settings(call)?.clients ?? {}) as Record<string, string>;
   save(call, { clients });
   return providerView(call, id);
@@ -93,13 +94,13 @@ async function addUser(call: Call) {
   needEnabled(call);
   const fields = readNew(
     {
-      email: text({ required: true }),
-      password: text({ required: true }),
+      email: required(text()),
+      password: required(text()),
       name: text(),
-      email_verified: flag({ initial: false }),
+      email_verified: flag(),
     },
     call.body,
-  ) as { email: string; password: string; name: string | null; email_verified: boolean };
+  );
   checkPassword(fields.password);
   const email = fields.email.trim().toLowerCase();
   if ((await query(call, 'SELECT 1 AS known FROM "user" WHERE "email" = $1', [email])).length > 0)
@@ -135,7 +136,7 @@ async function removeUser(call: Call) {
 
 async function setPassword(call: Call) {
   const id = await onUser(call);
-  const { password } = readNew({ password: text({ required: true }) }, call.body) as { password: string };
+  const { password } = readNew({ password: required(text()) }, call.body);
   checkPassword(password);
   await query(
     call,

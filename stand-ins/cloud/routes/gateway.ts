@@ -1,9 +1,10 @@
+import { numeric, oneOf, text } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { MANAGED_MODELS } from '@/stand-ins/cloud/catalog/models';
 import { hasModel, NO_MODEL } from '@/stand-ins/cloud/cloud-model';
 import { balanceOf, creditsOf, settleCharge } from '@/stand-ins/cloud/credits';
 import { badRequest } from '@/stand-ins/cloud/failure';
-import { type Fields, number, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
+import { readNew, required } from '@/stand-ins/cloud/fields';
 import type { Routes } from '@/stand-ins/cloud/router';
 
 /** Managed models: the product's own key is lent to one turn at a time, and the turn is paid in credits. */
@@ -12,7 +13,7 @@ const organizationOf = (call: Call) => call.need('project', call.project).organi
 
 /** Refusals are answers too: an error status would read as "not connected". */
 function credential(call: Call) {
-  const { model } = readNew({ model: text({ required: true }) }, call.body);
+  const { model } = readNew({ model: required(text()) }, call.body);
   const apiKey = call.cloud.env.OPENROUTER_API_KEY;
   if (!apiKey)
     return {
@@ -28,32 +29,32 @@ function credential(call: Call) {
 }
 
 function checkpoint(call: Call) {
-  const { costUsd } = readNew({ costUsd: number({ required: true }) }, call.body);
-  if (balanceOf(call.store, organizationOf(call)) >= creditsOf(costUsd as number)) return { continue: true };
+  const { costUsd } = readNew({ costUsd: required(numeric()) }, call.body);
+  if (balanceOf(call.store, organizationOf(call)) >= creditsOf(costUsd)) return { continue: true };
   return { continue: false, message: 'Your organization has no credit left for this turn.' };
 }
 
-const MEASURED: Fields = {
-  inputTokens: number(),
-  outputTokens: number(),
-  cachedInputTokens: number(),
-  reasoningTokens: number(),
-  modelCalls: number(),
-  latencyMs: number(),
-  ttftMs: number(),
-  finishReason: oneOf(['stop', 'length', 'content_filter', 'error', 'cancelled']),
+const MEASURED = {
+  inputTokens: numeric(),
+  outputTokens: numeric(),
+  cachedInputTokens: numeric(),
+  reasoningTokens: numeric(),
+  modelCalls: numeric(),
+  latencyMs: numeric(),
+  ttftMs: numeric(),
+  finishReason: oneOf('stop', 'length', 'content_filter', 'error', 'cancelled'),
 };
 
 function settle(call: Call) {
   const fields = readNew(
     {
-      model: text({ required: true }),
-      costUsd: number({ required: true }),
+      model: required(text()),
+      costUsd: required(numeric()),
       taskId: text(),
-      turnId: text({ required: true }),
+      turnId: required(text()),
     },
     call.body,
-  ) as { model: string; costUsd: number; taskId: string | null; turnId: string };
+  );
   if (fields.costUsd <= 0) throw badRequest('"costUsd" must be above 0.');
   const charge = settleCharge(call.store, organizationOf(call), {
     turn_id: fields.turnId,

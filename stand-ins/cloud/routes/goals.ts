@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { recordOf } from '@/common/daemon/json.pure';
+import { Goal as GoalRecord } from '@/common/records/goal';
+import { AnyRow, anything, flag, listIn, text } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { type Fields, flag, list, oneOf, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { type Body, fieldsOf, only, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import { DONE, stepsOf } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -10,27 +13,26 @@ import type { Store } from '@/stand-ins/cloud/store';
 
 /** Development plans: goals whose phases gather a project's tasks, with what each phase must prove. */
 
-const GOAL: Fields = {
-  title: text({ required: true }),
-  outcome: text(),
-  status: oneOf(['proposed', 'agreed', 'working', 'delivered', 'abandoned'], { initial: 'proposed' }),
-  channel_id: text(),
-};
+const FIELDS = fieldsOf(GoalRecord, {
+  title: { required: true },
+  status: { oneOf: ['proposed', 'agreed', 'working', 'delivered', 'abandoned'], initial: 'proposed' },
+});
+const GOAL = { ...only(FIELDS, 'title', 'outcome', 'status', 'channel_id'), phases: listIn(AnyRow) };
+const PHASE = { name: required(text()), criteria: listIn(anything()) };
 
 /** Phases as sent; a criterion whose words stayed the same keeps its verdict. */
-function readPhases(sent: unknown[], old: Goal['phases'] = []): Goal['phases'] {
+function readPhases(sent: Body[], old: Goal['phases'] = []): Goal['phases'] {
   return sent.map((phase) => {
-    const fields = readNew(
-      { name: text({ required: true }), criteria: list({ initial: [] }) },
-      phase as Record<string, unknown>,
-    ) as { name: string; criteria: (string | Partial<Criterion>)[] };
-    const before = old.find(({ name }) => name === fields.name)?.criteria ?? [];
-    const criteria = fields.criteria.map((entry) => {
-      const words = typeof entry === 'string' ? entry : String(entry.text ?? '');
-      const known = before.find((criterion) => criterion.text === words);
-      return known ?? { id: randomUUID(), text: words, met: null, note: null, checkedAt: null };
-    });
-    return { name: fields.name, criteria };
+    const { name, criteria } = readNew(PHASE, phase);
+    const before = old.find((other) => other.name === name)?.criteria ?? [];
+    return {
+      name,
+      criteria: criteria.map((entry) => {
+        const words = typeof entry === 'string' ? entry : String(recordOf(entry).text ?? '');
+        const known = before.find((criterion) => criterion.text === words);
+        return known ?? { id: randomUUID(), text: words, met: null, note: null, checkedAt: null };
+      }),
+    };
   });
 }
 
@@ -94,10 +96,10 @@ function active(call: Call) {
 
 function create(call: Call) {
   const project_id = call.project;
-  const { phases } = readNew({ phases: list({ initial: [] }) }, call.body) as { phases: unknown[] };
+  const { phases, ...fields } = readNew(GOAL, call.body);
   const goal = call.store.insert('goal', project_id, {
     project_id,
-    ...(readNew(GOAL, call.body) as Partial<Goal>),
+    ...fields,
     chosen_phase: null,
     phases: readPhases(phases),
   });
@@ -106,13 +108,14 @@ function create(call: Call) {
 
 function change(call: Call) {
   const goal = current(call);
-  const { current_phase, phases, ...changes } = readChanges(
-    { ...GOAL, current_phase: text(), phases: list() },
-    call.body,
-  ) as Partial<Goal> & { current_phase?: string | null; phases?: unknown[] };
+  const {
+    current_phase: chosen_phase,
+    phases,
+    ...changes
+  } = readChanges({ ...GOAL, ...only(FIELDS, 'current_phase') }, call.body);
   const changed = call.store.change('goal', goal.id, {
     ...changes,
-    ...(current_phase !== undefined && { chosen_phase: current_phase }),
+    ...(chosen_phase !== undefined && { chosen_phase }),
     ...(phases && { phases: readPhases(phases, goal.phases) }),
   });
   return view(call.store, changed);
@@ -148,10 +151,7 @@ function evidence(call: Call) {
 function judge(call: Call) {
   const goal = current(call);
   const id = call.param('criterion');
-  const verdict = readNew({ met: flag({ required: true }), note: text() }, call.body) as Pick<
-    Criterion,
-    'met' | 'note'
-  >;
+  const verdict = readNew({ met: required(flag()), note: text() }, call.body);
   if (verdict.met && !verdict.note?.trim()) throw badRequest('Say in a note what proves this.');
   if (!goal.phases.some(({ criteria }) => criteria.some((criterion) => criterion.id === id)))
     throw notFound('criterion');

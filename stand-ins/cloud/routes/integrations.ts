@@ -1,4 +1,4 @@
-import { recordOf } from '@/common/daemon/json.pure';
+import { anyRecord, anything, flag, text, textOr } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import {
   authConfigId,
@@ -10,7 +10,7 @@ import {
 } from '@/stand-ins/cloud/catalog/toolkits';
 import { executeAction } from '@/stand-ins/cloud/executed-actions';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
-import { flag, pick, readNew, text } from '@/stand-ins/cloud/fields';
+import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { consentPage } from '@/stand-ins/cloud/pages/consent';
 import { page } from '@/stand-ins/cloud/reply';
 import { localAddress } from '@/stand-ins/cloud/return-address';
@@ -72,10 +72,8 @@ function begin(
 const consentAddress = (call: Call, { id }: ConnectionRow) => `${call.cloud.url}/connect/${id}`;
 
 function connect(call: Call) {
-  const reference = pick(call.body, 'reference_user_id');
-  const connection = begin(call, call.project, needToolkit(pick(call.body, 'toolkit')), {
-    reference_user_id: typeof reference === 'string' ? reference : null,
-  });
+  const { toolkit, reference_user_id } = readNew({ toolkit: text(), reference_user_id: text() }, call.body);
+  const connection = begin(call, call.project, needToolkit(toolkit), { reference_user_id });
   return { oauth_url: consentAddress(call, connection), connection_id: connection.id };
 }
 
@@ -96,9 +94,8 @@ function answerConsent(call: Call) {
   const connection = call.store.get('connection', call.param('connection'));
   if (!connection) throw notFound('connection');
   if (connection.status !== 'INITIATED') throw conflict('This connection was already answered.');
-  const { allow } = readNew({ allow: flag({ required: true }) }, call.body);
-  if (allow && needToolkit(connection.toolkit).scheme === 'API_KEY')
-    refuseBlankKey(pick(call.body, 'api_key'), connection.name);
+  const { allow, api_key } = readNew({ allow: required(flag()), api_key: text() }, call.body);
+  if (allow && needToolkit(connection.toolkit).scheme === 'API_KEY') refuseBlankKey(api_key, connection.name);
   const changed = call.store.change('connection', connection.id, {
     status: allow ? 'ACTIVE' : 'FAILED',
     connected_at: allow ? call.store.now() : null,
@@ -118,7 +115,12 @@ function removeConnection(call: Call) {
 }
 
 const execute = (call: Call, project: string) =>
-  executeAction(call.store, project, call.param('action'), pick(call.body, 'arguments') ?? {});
+  executeAction(
+    call.store,
+    project,
+    call.param('action'),
+    readNew({ arguments: initially(anything(), {}) }, call.body).arguments,
+  );
 
 function search(call: Call) {
   const words = (call.asked('q') ?? '').toLowerCase().split(/\s+/).filter(Boolean);
@@ -141,16 +143,19 @@ function search(call: Call) {
   return { toolkits, tools: tools.slice(0, call.window(50).limit) };
 }
 
+const INITIATION = {
+  user_id: required(text()),
+  auth_config_id: required(text()),
+  callback_url: text(),
+  credentials: initially(anyRecord(), {}),
+};
+
 function initiate(call: Call) {
-  const fields = readNew(
-    { user_id: text({ required: true }), auth_config_id: text({ required: true }), callback_url: text() },
-    call.body,
-  ) as { user_id: string; auth_config_id: string; callback_url: string | null };
-  const project = call.need('project', fields.user_id).id;
-  const toolkit = byAuthConfig(fields.auth_config_id);
+  const { user_id, auth_config_id, callback_url, credentials } = readNew(INITIATION, call.body);
+  const project = call.need('project', user_id).id;
+  const toolkit = byAuthConfig(auth_config_id);
   const asksPerson = toolkit.scheme === 'OAUTH2';
-  if (!asksPerson) refuseBlankKey(recordOf(pick(call.body, 'credentials')).api_key, toolkit.name);
-  const { callback_url } = fields;
+  if (!asksPerson) refuseBlankKey(credentials.api_key, toolkit.name);
   const connection = begin(call, project, toolkit, {
     callback_url,
     ...(!asksPerson && {
@@ -250,8 +255,8 @@ export const integrationRoutes: Routes = {
   [`GET ${PROXY}/tools`]: tools,
   [`GET ${PROXY}/tools/:action`]: tool,
   [`POST ${PROXY}/tools/:action/execute`]: (call) => {
-    const user = pick(call.body, 'userId');
-    return execute(call, call.need('project', typeof user === 'string' ? user : '').id);
+    const { user_id } = readNew({ user_id: textOr('') }, call.body);
+    return execute(call, call.need('project', user_id).id);
   },
   'GET /brimlet-config/:key': configValue,
 };

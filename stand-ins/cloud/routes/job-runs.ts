@@ -1,6 +1,8 @@
+import { JobRun as JobRunRecord } from '@/common/records/job-run';
+import { text } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { conflict } from '@/stand-ins/cloud/failure';
-import { anything, type Fields, oneOf, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { fieldsOf, only, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { JobRun } from '@/stand-ins/cloud/rows';
@@ -9,30 +11,25 @@ import type { JobRun } from '@/stand-ins/cloud/rows';
 
 const OVER = ['completed', 'failed', 'interrupted'];
 
-const CHANGES: Fields = {
-  status: oneOf(['queued', 'running', ...OVER], { initial: 'queued' }),
-  error: text(),
-  opts_snapshot: anything(),
-};
-const JOB: Fields = {
-  run_key: text({ required: true }),
+const JOB = {
+  ...fieldsOf(JobRunRecord, {
+    runKey: { required: true },
+    status: { initial: 'queued' },
+    startedAt: 'ours',
+    endedAt: 'ours',
+  }),
   project_id: text(),
-  conversation_id: text(),
-  task_id: text(),
-  web_app_id: text(),
-  agent_type: text(),
-  cwd: text(),
-  ...CHANGES,
 };
+const CHANGES = only(JOB, 'status', 'error', 'opts_snapshot');
 
 function add(call: Call) {
   const { store, user, device } = call;
-  const fields = readNew(JOB, call.body) as Partial<JobRun>;
+  const fields = readNew(JOB, call.body);
   const { run_key } = fields;
   if (store.first('job_run', { under: user.id, where: { run_key, device_id: device.id } }))
     throw conflict('This run is already recorded for this computer.');
   const started_at = store.now();
-  const ended_at = OVER.includes(fields.status!) ? started_at : null;
+  const ended_at = OVER.includes(fields.status) ? started_at : null;
   const project_id = projectOf(call, fields) ?? fields.project_id ?? call.who.project;
   return created(
     store.insert('job_run', user.id, {
@@ -63,7 +60,7 @@ const current = (call: Call) => call.need('job_run', call.param('run'));
 
 function change(call: Call) {
   const run = current(call);
-  const changes = readChanges(CHANGES, call.body) as Partial<JobRun>;
+  const changes = readChanges(CHANGES, call.body);
   // The end of a run is never cleared: one that is taken up again keeps when it first ended.
   const ends = OVER.includes(changes.status ?? '') && !OVER.includes(run.status);
   return call.store.change('job_run', run.id, { ...changes, ...(ends && { ended_at: call.store.now() }) });

@@ -1,19 +1,18 @@
+import { DOC_KINDS } from '@/common/memory/doc-kinds';
+import { ArchitectureDecisionRow, DocumentRow, RequirementRow } from '@/common/records/project-memory';
+import { anything, count, listIn } from '@/common/records/schema';
+import { AttachmentRow, LabelRow, WorkItemRow } from '@/common/records/work-item';
+import { WORK_ITEM_PRIORITIES } from '@/common/tasks/work-items.pure';
 import type { Call } from '@/stand-ins/cloud/call';
 import { collection, has, is, like } from '@/stand-ins/cloud/collection';
 import { conflict } from '@/stand-ins/cloud/failure';
-import { type Fields, list, number, oneOf, readNew, text, texts } from '@/stand-ins/cloud/fields';
+import { fieldsOf, readNew } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
 
 /** What a project writes down: documents, requirements, decisions, and the cards and labels of its board. */
 
-/** What documents and decisions say they are about. */
-const ABOUT: Fields = {
-  labels: texts({ initial: [] }),
-  web_app_id: text(),
-  infra_refs: texts({ initial: [] }),
-};
 const BY_SUBJECT = {
   q: like('title'),
   label: has('labels'),
@@ -34,12 +33,12 @@ const documents = collection({
   kind: 'document',
   path: '/documents',
   fields: {
-    title: text({ required: true }),
-    content_json: list({ initial: [] }),
-    work_item_id: text({ fixed: true }),
-    file_path: text(),
-    doc_kind: oneOf(['architecture', 'api-spec', 'flow', 'tech-spec', 'plan', 'note'], { from: ['kind'] }),
-    ...ABOUT,
+    ...fieldsOf(DocumentRow, {
+      title: { required: true },
+      workItemId: { fixed: true },
+      docKind: { oneOf: DOC_KINDS, from: 'kind' },
+    }),
+    content_json: listIn(anything()),
   },
   order: 'updated_at desc',
   filters: { ...BY_SUBJECT, kind: is('doc_kind'), workItemId: is('work_item_id') },
@@ -50,29 +49,22 @@ const documents = collection({
 const requirements = collection({
   kind: 'requirement',
   path: '/requirements',
-  fields: {
-    title: text({ required: true }),
-    body: text({ initial: '' }),
-    status: text({ initial: 'draft' }),
-    file_path: text(),
-  },
+  fields: fieldsOf(RequirementRow, { title: { required: true }, status: { initial: 'draft' } }),
   verbs: ['list', 'create', 'read', 'change'],
 });
 
 const decisions = collection({
   kind: 'decision',
   path: '/architecture-decisions',
-  fields: {
+  fields: fieldsOf(ArchitectureDecisionRow, {
     // The text of a decision never changes: a new decision replaces it.
-    title: text({ required: true, fixed: true }),
-    context: text({ initial: '', fixed: true }),
-    decision: text({ required: true, fixed: true }),
-    consequences: text({ fixed: true }),
-    conversation_id: text({ fixed: true }),
-    status: text({ initial: 'accepted' }),
-    file_path: text(),
-    ...ABOUT,
-  },
+    title: { required: true, fixed: true },
+    context: { fixed: true },
+    decision: { required: true, fixed: true },
+    consequences: { fixed: true },
+    conversationId: { fixed: true },
+    status: { initial: 'accepted' },
+  }),
   filters: { ...BY_SUBJECT, status: is('status') },
   totals: true,
 });
@@ -91,25 +83,19 @@ const labelView = ({ id, name, color }: Row) => ({ id, name, color });
 
 function addLabel(call: Call) {
   const project = call.project;
-  const fields = readNew({ name: text({ required: true }), color: text() }, call.body);
-  const known = findLabel(call, project, fields.name as string);
+  const fields = readNew(fieldsOf(LabelRow, { name: { required: true } }), call.body);
+  const known = findLabel(call, project, fields.name);
   return known ? labelView(known) : created(labelView(call.store.insert('label', project, fields)));
 }
 
 const cards = collection({
   kind: 'work_item',
   path: '/work-items',
-  fields: {
-    title: text({ required: true }),
-    web_app_id: text(),
-    description: text(),
-    status: oneOf(['backlog', 'in-progress', 'in-review', 'done'], { initial: 'backlog' }),
-    priority: oneOf(['low', 'normal', 'high', 'urgent'], { initial: 'normal' }),
-    labels: texts({ initial: [] }),
-    owner_human: text(),
-    delegate_agent_type: text(),
-    milestone_id: text(),
-  },
+  fields: fieldsOf(WorkItemRow, {
+    title: { required: true },
+    priority: { oneOf: WORK_ITEM_PRIORITIES },
+    key: 'ours',
+  }),
   filters: { webAppId: (app) => ({ web_app_id: app === 'none' ? null : app }), label: has('labels') },
   complete: (call, fields, old) => {
     const project = old ? String(old.project_id) : call.project;
@@ -125,9 +111,13 @@ const cardAttachments = collection({
   path: '/work-items/:card/attachments',
   under: { kind: 'work_item', segment: 'card' },
   fields: {
-    file_name: text({ required: true }),
-    mime_type: text({ initial: 'application/octet-stream' }),
-    size_bytes: number({ initial: 0 }),
+    ...fieldsOf(AttachmentRow, {
+      fileName: { required: true },
+      mimeType: { initial: 'application/octet-stream' },
+      workItemId: 'ours',
+      storagePath: 'ours',
+    }),
+    size_bytes: count(),
   },
   verbs: ['list', 'create', 'read'],
   complete: (call, fields) => ({ ...fields, work_item_id: call.param('card') }),

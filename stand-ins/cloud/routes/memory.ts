@@ -1,6 +1,7 @@
+import { anyRecord, numeric, text, textOr } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { pick, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
@@ -37,7 +38,7 @@ function find(call: Call, project: string, question: string, limit: number, thre
 }
 
 function keep(call: Call, project: string) {
-  const fields = readNew({ content: text({ required: true }), metadata: record() }, call.body);
+  const fields = readNew({ content: required(text()), metadata: anyRecord() }, call.body);
   const { id, content, created_at } = call.store.insert('memory', project, fields);
   return created({ id, content, status: 'done', created_at });
 }
@@ -56,26 +57,36 @@ function forget(call: Call) {
 
 /** The project that a container tag names. */
 function tagged(call: Call): string {
-  const tag = pick(call.body, 'containerTag');
-  if (typeof tag !== 'string') throw notFound('project');
-  return call.need('project', tag).id;
+  const { container_tag } = readNew({ container_tag: text() }, call.body);
+  if (!container_tag) throw notFound('project');
+  return call.need('project', container_tag).id;
 }
 
-const query = (call: Call) => String(pick(call.body, 'query') ?? '');
-const limit = (call: Call) => Math.min(Number(pick(call.body, 'limit') ?? 10) || 10, 100);
+const QUESTION = { query: textOr(''), limit: initially(numeric(), 10) };
+
+function questionIn(call: Call) {
+  const { query, limit } = readNew(QUESTION, call.body);
+  return { query, limit: Math.min(limit || 10, 100) };
+}
+
+function searchMemories(call: Call) {
+  const { query, limit } = questionIn(call);
+  return { results: find(call, tagged(call), query, limit, 0) };
+}
 
 function searchDocuments(call: Call) {
+  const { query, limit } = questionIn(call);
   const found = call.store.list('document', { under: tagged(call) }).map((document) => {
     const content = plainText(document.content_json);
     return {
       title: String(document.title),
       content,
-      score: similarity(query(call), `${document.title} ${content}`),
+      score: similarity(query, `${document.title} ${content}`),
     };
   });
   const best = found.filter(({ score }) => score > 0).sort((a, b) => b.score - a.score);
   return {
-    results: best.slice(0, limit(call)).map(({ title, content }) => ({
+    results: best.slice(0, limit).map(({ title, content }) => ({
       title,
       summary: content.slice(0, 300),
       chunks: content.match(/.{1,1000}/gs) ?? [],
@@ -88,6 +99,6 @@ export const memoryRoutes: Routes = {
   'GET /projects/:project/memory/search': searchNotes,
   'POST /projects/:project/memory/:memory/forget': forget,
   'POST /v1/memories': (call) => keep(call, tagged(call)),
-  'POST /v1/memories/search': (call) => ({ results: find(call, tagged(call), query(call), limit(call), 0) }),
+  'POST /v1/memories/search': searchMemories,
   'POST /v1/documents/search': searchDocuments,
 };

@@ -1,6 +1,7 @@
+import { oneOf, text } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { notFound } from '@/stand-ins/cloud/failure';
-import { oneOf, readNew, text } from '@/stand-ins/cloud/fields';
+import { readNew, required } from '@/stand-ins/cloud/fields';
 import { notePage } from '@/stand-ins/cloud/pages/notes';
 import { page } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -36,11 +37,11 @@ function open(call: Call, project = call.project): Row {
 function setMode(call: Call) {
   const { environment, mode } = readNew(
     {
-      environment: oneOf(['production', 'preview'], { required: true }),
-      mode: oneOf(['test', 'live'], { required: true }),
+      environment: required(oneOf('production', 'preview')),
+      mode: required(oneOf('test', 'live')),
     },
     call.body,
-  ) as { environment: string; mode: Mode };
+  );
   const account = open(call);
   const modes = { ...(account.modes as object), [environment]: mode };
   call.store.change('payment_account', account.id, { modes });

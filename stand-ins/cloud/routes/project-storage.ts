@@ -1,6 +1,7 @@
+import { flag, oneOf, text, textOr } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
-import { flag, oneOf, readNew, text } from '@/stand-ins/cloud/fields';
+import { readNew, required } from '@/stand-ins/cloud/fields';
 import { safeName, safePrefix } from '@/stand-ins/cloud/file-store';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -26,13 +27,13 @@ const view = (call: Call, file: StoredFile) => ({
 
 async function upload(call: Call) {
   const { filename, folder, data_base64 } = readNew(
-    { filename: text({ required: true }), folder: text({ initial: '' }), data_base64: text({ initial: '' }) },
+    { filename: required(text()), folder: textOr(''), data_base64: textOr('') },
     call.body,
-  ) as Record<string, string>;
-  const key = [safePrefix(folder!), safeName(filename!)].filter(Boolean).join('/');
+  );
+  const key = [safePrefix(folder), safeName(filename)].filter(Boolean).join('/');
   provision(call);
   const place = { owner: call.project, path: root(call) + key };
-  const file = await call.cloud.files.save(place, decodeFile(data_base64!));
+  const file = await call.cloud.files.save(place, decodeFile(data_base64));
   return created({ url: fileUrl(call, file), key });
 }
 
@@ -43,9 +44,9 @@ function object(call: Call, key: unknown): StoredFile {
 }
 
 function rename(call: Call) {
-  const fields = readNew({ old_key: text({ required: true }), new_key: text({ required: true }) }, call.body);
+  const fields = readNew({ old_key: required(text()), new_key: required(text()) }, call.body);
   const file = object(call, fields.old_key);
-  const key = safePrefix(fields.new_key as string);
+  const key = safePrefix(fields.new_key);
   if (!key) throw badRequest('The file needs a name.');
   const path = root(call) + key;
   if (call.cloud.files.find(path)) throw conflict('There is already a file with this name.');
@@ -77,11 +78,11 @@ function backend(call: Call) {
 function toggle(call: Call) {
   const { capability, enabled } = readNew(
     {
-      capability: oneOf(['functions', 'storage'], { required: true }),
-      enabled: flag({ required: true }),
+      capability: required(oneOf('functions', 'storage')),
+      enabled: required(flag()),
     },
     call.body,
-  ) as { capability: string; enabled: boolean };
+  );
   const known = call.store.first('dedicated_backend', { under: call.project });
   if (known) call.store.change('dedicated_backend', known.id, { [capability]: enabled });
   else call.store.insert('dedicated_backend', call.project, { [capability]: enabled });

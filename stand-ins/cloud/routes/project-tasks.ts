@@ -1,18 +1,8 @@
-import type { TaskBrief } from '@/common/records/project-task';
-import type { InSnakeCase } from '@/common/records/schema';
+import { TaskRow, taskBrief } from '@/common/records/project-task';
+import { oneOf, record, text, textOr, texts } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, conflict, notFound } from '@/stand-ins/cloud/failure';
-import {
-  type Field,
-  type Fields,
-  list,
-  oneOf,
-  pick,
-  readChanges,
-  readNew,
-  text,
-  texts,
-} from '@/stand-ins/cloud/fields';
+import { fieldsOf, only, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import {
   DONE,
   findTask,
@@ -25,39 +15,22 @@ import {
 } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
-import type { ProjectTask, TaskStatus } from '@/stand-ins/cloud/rows';
+import type { ProjectTask } from '@/stand-ins/cloud/rows';
 
 const CATEGORIES = ['data_reports', 'web', 'mobile', 'service', 'automation', 'docs', 'design', 'incident'];
 
-const BRIEF = {
-  title: text({ required: true }),
-  summary: text(),
-  category: oneOf(CATEGORIES),
-  priority: oneOf(['urgent', 'high', 'normal', 'low'], { initial: 'normal' }),
-  labels: texts({ initial: [] }),
-  targets: list({ initial: [] }),
-  role: text(),
-  depends_on: texts(),
-  scope_paths: texts(),
-  estimate: oneOf(['10m', '30m', '45m', '1h', '1h+']),
-  attachments: list({ initial: [], max: 20 }),
-  goal_id: text(),
-  phase: text(),
-  channel_id: text(),
-} satisfies Record<InSnakeCase<TaskBrief>, Field>;
-const TASK: Fields = {
-  ...BRIEF,
-  agent_override: text(),
-  agent_model_override: text(),
-  agent_effort_override: text(),
-};
-const CHANGES: Fields = {
-  ...TASK,
-  agent_type: text(),
-  agent_model: text(),
-  agent_effort: text(),
-  result_summary: text(),
-};
+const BRIEF = fieldsOf(record(taskBrief), {
+  title: { required: true },
+  category: { oneOf: CATEGORIES },
+  priority: { oneOf: ['urgent', 'high', 'normal', 'low'], initial: 'normal' },
+  estimate: { oneOf: ['10m', '30m', '45m', '1h', '1h+'] },
+  attachments: { max: 20 },
+});
+const ROW = fieldsOf(TaskRow, { createdByKind: { oneOf: ['owner', 'agent', 'system'], initial: 'owner' } });
+
+const TASK = { ...BRIEF, ...only(ROW, 'agent_override', 'agent_model_override', 'agent_effort_override') };
+const NEW_TASK = { ...TASK, ...only(ROW, 'parent_task_id', 'created_by_kind') };
+const CHANGES = { ...TASK, ...only(ROW, 'agent_type', 'agent_model', 'agent_effort', 'result_summary') };
 
 const current = (call: Call) => findTask(call, call.param('task'));
 const view = (call: Call, task: ProjectTask) => taskView(call.store, task);
@@ -96,15 +69,10 @@ function openConversation(call: Call, task: ProjectTask): string {
 
 function create(call: Call) {
   const { store } = call;
-  const named = pick(call.body, 'parentTaskId');
-  const parent = typeof named === 'string' && named ? findTask(call, named) : null;
+  const { parent_task_id, created_by_kind, ...fields } = readNew(NEW_TASK, call.body);
+  const parent = parent_task_id ? findTask(call, parent_task_id) : null;
   if (parent?.parent_task_id) throw badRequest('A plan is one level deep.');
   const project = call.need('project', parent?.project_id ?? call.project);
-  const fields = readNew(TASK, call.body) as Partial<ProjectTask>;
-  const { created_by_kind } = readNew(
-    { created_by_kind: oneOf(['owner', 'agent', 'system'], { initial: 'owner' }) },
-    call.body,
-  ) as Pick<ProjectTask, 'created_by_kind'>;
   // An incident that the system itself noticed needs nobody's go-ahead.
   const urgent = !parent && fields.category === 'incident' && created_by_kind === 'system';
   const now = store.now();
@@ -128,9 +96,9 @@ function create(call: Call) {
     ended_at: null,
     accepted_at: null,
   });
-  const message = pick(call.body, 'channelMessageId');
-  if (typeof message === 'string' && message) {
-    const { id } = call.need('channel_message', message);
+  const { channel_message_id } = readNew({ channel_message_id: text() }, call.body);
+  if (channel_message_id) {
+    const { id } = call.need('channel_message', channel_message_id);
     store.insert('message_attachment', id, { resource_type: 'task', resource_id: task.id });
   }
   if (parent) return created(view(call, task));
@@ -172,19 +140,17 @@ function archiveAccepted(call: Call) {
 }
 
 function move(call: Call) {
-  const { status } = readNew({ status: oneOf(STATUSES, { required: true }) }, call.body);
-  return view(call, moveTask(call.store, current(call), status as TaskStatus));
+  const { status } = readNew({ status: required(oneOf(...STATUSES)) }, call.body);
+  return view(call, moveTask(call.store, current(call), status));
 }
 
 function decide(call: Call) {
-  const fields = readNew(
-    { decision: oneOf(['approved', 'declined'], { required: true }), note: text() },
-    call.body,
-  ) as { decision: 'approved' | 'declined'; note: string | null };
+  const sent = { decision: required(oneOf('approved', 'declined')), note: text() };
+  const { decision, note } = readNew(sent, call.body);
   const changes = {
-    approval_state: fields.decision,
-    approval_note: fields.note,
-    approved_at: fields.decision === 'approved' ? call.store.now() : null,
+    approval_state: decision,
+    approval_note: note,
+    approved_at: decision === 'approved' ? call.store.now() : null,
   };
   return view(call, call.store.change('project_task', current(call).id, changes));
 }
@@ -201,16 +167,13 @@ function stop(call: Call) {
   return view(call, call.store.change('project_task', stopped.id, { stopped_at: call.store.now() }));
 }
 
-const REASON = { note: text({ from: ['reason'], initial: '' }) };
+const REASON = { note: { ...textOr(''), from: 'reason' } };
 
 function sendBack(call: Call) {
   const task = current(call);
-  const { note, subtask_ids } = readNew({ ...REASON, subtask_ids: texts() }, call.body) as {
-    note: string;
-    subtask_ids: string[] | null;
-  };
+  const { note, subtask_ids } = readNew({ ...REASON, subtask_ids: texts() }, call.body);
   const steps = stepsOf(call.store, task.id);
-  const chosen = subtask_ids?.length
+  const chosen = subtask_ids.length
     ? steps.filter(({ id, key }) => subtask_ids.includes(id) || subtask_ids.includes(key))
     : steps.filter(({ status }) => DONE.includes(status));
   return { reopened: reopenSteps(call.store, task, chosen, note).map((step) => view(call, step)) };
@@ -222,7 +185,7 @@ function reopen(call: Call) {
   refuseWhileOpen(call.store, [step]);
   const parent = call.store.get('project_task', step.parent_task_id)!;
   const { note } = readNew(REASON, call.body);
-  const [reopened] = reopenSteps(call.store, parent, [step], note as string);
+  const [reopened] = reopenSteps(call.store, parent, [step], note);
   return view(call, reopened!);
 }
 
@@ -232,7 +195,7 @@ export const projectTaskRoutes: Routes = {
   'POST /project-tasks/archive-accepted': archiveAccepted,
   'GET /project-tasks/:task': detail,
   'PATCH /project-tasks/:task': (call) => {
-    const changes = readChanges(CHANGES, call.body) as Partial<ProjectTask>;
+    const changes = readChanges(CHANGES, call.body);
     return view(call, call.store.change('project_task', current(call).id, changes));
   },
   'DELETE /project-tasks/:task': remove,

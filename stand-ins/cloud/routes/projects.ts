@@ -1,24 +1,23 @@
+import { Project as ProjectRecord } from '@/common/records/project';
+import { flag, text } from '@/common/records/schema';
 import { openProject } from '@/stand-ins/cloud/accounts';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest } from '@/stand-ins/cloud/failure';
-import { type Fields, flag, pick, readChanges, readNew, text } from '@/stand-ins/cloud/fields';
+import { fieldsOf, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { emptySections, removeProject, SECTION_NAMES } from '@/stand-ins/cloud/project-removal';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Project } from '@/stand-ins/cloud/rows';
 
-const PROJECT: Fields = {
-  name: text({ required: true }),
-  description: text(),
-  image_url: text(),
-  default_provider: text(),
-  default_model: text(),
-};
-const NEW_PROJECT: Fields = {
-  ...PROJECT,
-  project_type: text({ initial: 'web' }),
-  is_operation_task: flag({ initial: false }),
-  is_enable_cloud: flag({ initial: true }),
+const PROJECT = {
+  ...fieldsOf(ProjectRecord, {
+    name: { required: true },
+    project_type: { initial: 'web', fixed: true },
+    is_enable_cloud: { initial: true, fixed: true },
+    organization_id: 'ours',
+    user_id: 'ours',
+  }),
+  is_operation_task: { ...flag(), fixed: true },
 };
 
 function allProjects(call: Call): Project[] {
@@ -41,14 +40,15 @@ function projectsOf(call: Call) {
 }
 
 function create(call: Call) {
-  const organization = pick(call.body, 'organization_id') ?? call.user.active_organization_id;
-  if (typeof organization !== 'string') throw badRequest('Choose the organization of the new project.');
-  const fields = readNew(NEW_PROJECT, call.body) as Partial<Project> & { name: string };
+  const { organization_id } = readNew({ organization_id: text() }, call.body);
+  const organization = organization_id ?? call.user.active_organization_id;
+  if (!organization) throw badRequest('Choose the organization of the new project.');
+  const fields = readNew(PROJECT, call.body);
   return created(openProject(call.store, call.user.id, call.need('organization', organization).id, fields));
 }
 
 function change(call: Call) {
-  const changes: Partial<Project> = readChanges(PROJECT, call.body);
+  const changes = readChanges(PROJECT, call.body);
   // The settings page clears a default with an empty text.
   if (changes.default_provider === '') changes.default_provider = null;
   if (changes.default_model === '') changes.default_model = null;

@@ -1,17 +1,18 @@
+import { text } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
-import { type Fields, readNew, text } from '@/stand-ins/cloud/fields';
+import { readNew, required } from '@/stand-ins/cloud/fields';
 import type { Routes } from '@/stand-ins/cloud/router';
 
 /** The first-run questions of an organization. */
 
-const ANSWERS: Fields = {
-  primary_role: text({ required: true }),
-  main_goal: text({ required: true }),
-  team_size: text({ required: true }),
-  company_stage: text({ required: true }),
-  industry: text({ required: true }),
-  intended_use_case: text({ required: true }),
-  description: text({ max: 2000 }),
+const ANSWERS = {
+  primary_role: required(text()),
+  main_goal: required(text()),
+  team_size: required(text()),
+  company_stage: required(text()),
+  industry: required(text()),
+  intended_use_case: required(text()),
+  description: { ...text(), max: 2000 },
 };
 const NONE = Object.fromEntries(Object.keys(ANSWERS).map((name) => [name, null]));
 

@@ -1,7 +1,8 @@
 import type { ServerResponse } from 'node:http';
+import { numeric, text, textOr } from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, Failure, notFound, unauthorized } from '@/stand-ins/cloud/failure';
-import { number, readNew, text } from '@/stand-ins/cloud/fields';
+import { initially, readNew, required } from '@/stand-ins/cloud/fields';
 import { safeName, safePrefix } from '@/stand-ins/cloud/file-store';
 import { Reply } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -57,20 +58,20 @@ export const decodeFile = (value: string) => Buffer.from(value.replace(/^data:[^
 function fromJson(call: Call) {
   const fields = readNew(
     {
-      file: text({ required: true }),
-      file_name: text({ initial: 'upload' }),
+      file: required(text()),
+      file_name: textOr('upload'),
       file_type: text(),
       prefix: text(),
       organization_id: text(),
     },
     call.body,
-  ) as Record<string, string>;
+  );
   return keep(call, {
     organization: fields.organization_id,
     prefix: fields.prefix,
-    name: fields.file_name!,
-    type: fields.file_type,
-    bytes: decodeFile(fields.file!),
+    name: fields.file_name,
+    type: fields.file_type ?? undefined,
+    bytes: decodeFile(fields.file),
   });
 }
 
@@ -83,20 +84,14 @@ interface Upload {
 function presign(call: Call) {
   const fields = readNew(
     {
-      filename: text({ required: true }),
+      filename: required(text()),
       content_type: text(),
-      prefix: text({ initial: '' }),
+      prefix: textOr(''),
       organization_id: text(),
-      expires_in: number({ initial: 3600 }),
+      expires_in: initially(numeric(), 3600),
     },
     call.body,
-  ) as {
-    filename: string;
-    content_type: string | null;
-    prefix: string;
-    organization_id: string;
-    expires_in: number;
-  };
+  );
   const owner = organizationOf(call, fields.organization_id);
   const path = [owner, safePrefix(fields.prefix), safeName(fields.filename)].filter(Boolean).join('/');
   const upload: Upload = { path, contentType: fields.content_type };

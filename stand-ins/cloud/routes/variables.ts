@@ -1,6 +1,18 @@
+import { AppVariable } from '@/common/records/app-variable';
+import {
+  AnyRow,
+  anything,
+  flag,
+  flagOrNull,
+  listOf,
+  maybe,
+  oneOf,
+  text,
+  textOr,
+} from '@/common/records/schema';
 import type { Call } from '@/stand-ins/cloud/call';
 import { badRequest, notFound } from '@/stand-ins/cloud/failure';
-import { flag, list, oneOf, pick, readNew, text } from '@/stand-ins/cloud/fields';
+import { fieldsOf, only, readNew, required } from '@/stand-ins/cloud/fields';
 import type { Routes } from '@/stand-ins/cloud/router';
 import { type App, ENVIRONMENTS, type Environment, type Variable } from '@/stand-ins/cloud/rows';
 import { findVariable, MANAGED_KEYS, mask, rotateKey, setVariable } from '@/stand-ins/cloud/variables';
@@ -11,17 +23,18 @@ import { appOf } from './apps';
 /** The app that is meant; a request that names none means the project's primary one. */
 function meantApp(call: Call): App {
   if (call.params.app) return appOf(call);
-  const named = call.asked('webAppId') ?? pick(call.body, 'webAppId');
-  if (typeof named === 'string' && named) return call.needBelow('app', call.project, named);
+  const named = call.asked('webAppId') ?? readNew({ web_app_id: text() }, call.body).web_app_id;
+  if (named) return call.needBelow('app', call.project, named);
   const primary = call.store.first('app', { under: call.project, where: { is_primary: true } });
   if (!primary) throw notFound('app');
   return primary;
 }
 
+const ENVIRONMENT = { environment: oneOf(...ENVIRONMENTS) };
+
 function askedEnvironment(call: Call): Environment | undefined {
-  const named = call.asked('environment') ?? pick(call.body, 'environment');
-  if (named === undefined || named === null || named === '') return undefined;
-  return oneOf(ENVIRONMENTS).read(named, 'environment') as Environment;
+  const environment = call.asked('environment');
+  return readNew(ENVIRONMENT, environment ? { environment } : call.body).environment ?? undefined;
 }
 
 const clear = ({ values }: Variable, environment?: Environment) =>
@@ -69,33 +82,30 @@ function one(call: Call) {
 
 const NAME = /^[A-Za-z_][A-Za-z0-9_]*$/;
 
+const VARIABLE = {
+  ...only(fieldsOf(AppVariable, { key: { required: true } }), 'key', 'description'),
+  is_secret: flagOrNull(),
+  value: textOr(''),
+  target: maybe(listOf(anything())),
+};
+const TARGET = { target: required(oneOf(...ENVIRONMENTS)) };
+
 function write(call: Call) {
   const app = meantApp(call);
   const environment = askedEnvironment(call);
-  const { envs } = readNew({ envs: list() }, call.body) as { envs: Record<string, unknown>[] | null };
+  const { envs } = readNew({ envs: maybe(listOf(AnyRow)) }, call.body);
   for (const entry of envs ?? [call.body]) {
-    const { key, value, is_secret, description, target } = readNew(
-      {
-        key: text({ required: true }),
-        value: text({ initial: '' }),
-        is_secret: flag(),
-        description: text(),
-        target: list(),
-      },
-      entry,
-    ) as {
-      key: string;
-      value: string;
-      is_secret: boolean | null;
-      description: string | null;
-      target: unknown[] | null;
-    };
-    if (!NAME.test(key)) throw badRequest(`"${key}" can't be the name of a variable.`);
-    const named = target?.map((name) => oneOf(ENVIRONMENTS).read(name, 'target') as Environment);
+    const { target, ...sent } = readNew(VARIABLE, entry);
+    if (!NAME.test(sent.key)) throw badRequest(`"${sent.key}" can't be the name of a variable.`);
+    const named = target?.map((each) => readNew(TARGET, { target: each }).target);
     const targets = named ?? (environment ? [environment] : undefined);
-    setVariable(call.store, app.id, key, value, { targets, isSecret: is_secret ?? undefined, description });
+    setVariable(call.store, app.id, sent.key, sent.value, {
+      targets,
+      isSecret: sent.is_secret ?? undefined,
+      description: sent.description,
+    });
   }
-  const { redeploy } = readNew({ redeploy: flag({ from: ['is_redeploy_latest_version'] }) }, call.body);
+  const { redeploy } = readNew({ redeploy: { ...flag(), from: 'is_redeploy_latest_version' } }, call.body);
   if (redeploy) call.cloud.deployer.redeploy(app, 'env');
   return all(call);
 }

@@ -1,5 +1,7 @@
+import { anyRecord, flag, oneOf, text } from '@/common/records/schema';
+import { VoiceMessage } from '@/common/records/voice-conversation';
 import type { Call } from '@/stand-ins/cloud/call';
-import { type Fields, flag, oneOf, readChanges, readNew, record, text } from '@/stand-ins/cloud/fields';
+import { fieldsOf, initially, readChanges, readNew, required } from '@/stand-ins/cloud/fields';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
 import type { Row } from '@/stand-ins/cloud/rows';
@@ -8,13 +10,20 @@ import type { Row } from '@/stand-ins/cloud/rows';
 
 const HOUR_MS = 60 * 60 * 1000;
 
-const TALK: Fields = {
+const TALK = {
   sub_agent_id: text(),
-  voice_agent_id: text({ required: true }),
-  metadata: record({ initial: {} }),
-  is_collab: flag({ initial: false }),
+  voice_agent_id: required(text()),
+  metadata: initially(anyRecord(), {}),
+  is_collab: flag(),
   directory: text(),
 };
+
+const MESSAGE = fieldsOf(VoiceMessage, {
+  role: { required: true },
+  content: { required: true },
+  metadata: { initial: {} },
+  timestamp: 'ours',
+});
 
 const messages = (call: Call, under: string) =>
   call.store.list('voice_message', { under }).map(({ role, content, metadata, created_at: timestamp }) => ({
@@ -52,28 +61,21 @@ function all(call: Call) {
 }
 
 function say(call: Call) {
-  const fields = readNew(
-    {
-      role: oneOf(['user', 'agent', 'system'], { required: true }),
-      content: text({ required: true }),
-      metadata: record({ initial: {} }),
-    },
-    call.body,
-  );
+  const fields = readNew(MESSAGE, call.body);
   const { created_at: timestamp } = call.store.insert('voice_message', current(call).id, fields);
   return created({ ...fields, timestamp });
 }
 
 function addTask(call: Call) {
   const talk = current(call);
-  const { task_id } = readNew({ task_id: text({ required: true }) }, call.body);
-  const { id } = call.need('ai_task', task_id as string);
+  const { task_id } = readNew({ task_id: required(text()) }, call.body);
+  const { id } = call.need('ai_task', task_id);
   const task_ids = [...new Set([...(talk.task_ids as string[]), id])];
   return view(call, call.store.change('voice_conversation', talk.id, { task_ids }));
 }
 
 function change(call: Call) {
-  const changes = readChanges({ status: oneOf(['ended']) }, call.body);
+  const changes = readChanges({ status: oneOf('ended') }, call.body);
   return view(call, call.store.change('voice_conversation', current(call).id, changes));
 }
 

@@ -1,56 +1,43 @@
-import type {
-  WorkflowNode as StoredNode,
-  WorkflowTrigger as StoredTrigger,
-  Workflow as StoredWorkflow,
+import { AnyRow, listIn } from '@/common/records/schema';
+import {
+  WorkflowNode as NodeRecord,
+  WorkflowTrigger as TriggerRecord,
+  WorkflowConnection,
+  Workflow as WorkflowRecord,
 } from '@/common/records/workflow';
 import type { Call } from '@/stand-ins/cloud/call';
 import { findNodeType, NODE_TYPES } from '@/stand-ins/cloud/catalog/node-types';
 import { badRequest, Failure, notFound } from '@/stand-ins/cloud/failure';
-import {
-  anything,
-  type Body,
-  type Field,
-  type Fields,
-  flag,
-  list,
-  number,
-  readChanges,
-  readNew,
-  record,
-  text,
-} from '@/stand-ins/cloud/fields';
+import { type Body, fieldsOf, only, readChanges, readNew } from '@/stand-ins/cloud/fields';
 import { created, Reply } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
-import type { Workflow, WorkflowLink, WorkflowNode, WorkflowTrigger } from '@/stand-ins/cloud/rows';
+import type { Workflow, WorkflowTrigger } from '@/stand-ins/cloud/rows';
 import { startWorkflow } from '@/stand-ins/cloud/workflow-runs';
 
 /** The workflow service: graphs of nodes, what starts them, and their runs. */
 
-const WORKFLOW: Fields = {
-  name: text({ required: true }),
-  description: text(),
-  workflow_type: text({ initial: 'standard' }),
-};
-const NODE = {
-  name: text({ required: true }),
-  node_type: text({ required: true }),
-  position_x: number({ initial: 0 }),
-  position_y: number({ initial: 0 }),
-  parameters: record({ initial: {} }),
-  notes: text(),
-} satisfies Record<Exclude<keyof StoredNode, 'id'>, Field>;
-const LINK = {
-  source_node_id: text({ required: true }),
-  target_node_id: text({ required: true }),
-  source_output: text({ initial: 'main' }),
-  target_input: text({ initial: 'main' }),
-} satisfies Record<Exclude<keyof StoredWorkflow['connections'][number], 'id'>, Field>;
-const TRIGGER = {
-  type: text({ required: true }),
-  name: text(),
-  enabled: flag({ initial: true }),
-  configuration: anything({ initial: {} }),
-} satisfies Record<Exclude<keyof StoredTrigger, 'id' | 'workflow_id'>, Field>;
+const WORKFLOW = only(
+  fieldsOf(WorkflowRecord, { name: { required: true }, workflow_type: { initial: 'standard' } }),
+  'name',
+  'description',
+  'workflow_type',
+);
+const NODE = fieldsOf(NodeRecord, {
+  name: { required: true },
+  node_type: { required: true },
+  parameters: { initial: {} },
+});
+const LINK = fieldsOf(WorkflowConnection, {
+  source_node_id: { required: true },
+  target_node_id: { required: true },
+  source_output: { initial: 'main' },
+  target_input: { initial: 'main' },
+});
+const TRIGGER = fieldsOf(TriggerRecord, {
+  type: { required: true },
+  enabled: { initial: true },
+  workflow_id: 'ours',
+});
 
 const current = (call: Call) => call.need('workflow', call.param('workflow'));
 
@@ -86,7 +73,7 @@ function ofOrganization(call: Call) {
 
 function create(call: Call) {
   const project = call.need('project', call.project);
-  const fields = readNew(WORKFLOW, call.body) as Partial<Workflow>;
+  const fields = readNew(WORKFLOW, call.body);
   const place = { project_id: project.id, organization_id: project.organization_id };
   return created(
     view(call, call.store.insert('workflow', project.id, { ...place, ...fields, status: 'DRAFT' })),
@@ -114,7 +101,7 @@ type Drawn = 'workflow_node' | 'workflow_link';
 function draw(call: Call) {
   const { id: under } = current(call);
   const { store } = call;
-  const { operations } = readNew({ operations: list({ initial: [] }) }, call.body) as { operations: Body[] };
+  const { operations } = readNew({ operations: listIn(AnyRow) }, call.body);
   const created_nodes: Record<string, string> = {};
   const created_connections: Record<string, string> = {};
 
@@ -136,7 +123,7 @@ function draw(call: Call) {
     switch (operation.type) {
       case 'CREATE_NODE': {
         const known = temp_id ? find('workflow_node', temp_id) : undefined;
-        const fields = readNew(NODE, operation) as Partial<WorkflowNode>;
+        const fields = readNew(NODE, operation);
         const node =
           known ?? store.insert('workflow_node', under, { workflow_id: under, ...fields, temp_id });
         if (temp_id) created_nodes[temp_id] = node.id;
@@ -154,7 +141,7 @@ function draw(call: Call) {
       }
       case 'CREATE_CONNECTION': {
         const known = temp_id ? find('workflow_link', temp_id) : undefined;
-        const fields = readNew(LINK, operation) as Partial<WorkflowLink>;
+        const fields = readNew(LINK, operation);
         const source_node_id = end(fields.source_node_id);
         const target_node_id = end(fields.target_node_id);
         if (!known && !(source_node_id && target_node_id)) break;
@@ -178,7 +165,7 @@ function draw(call: Call) {
 
 function addNode(call: Call) {
   const { id } = current(call);
-  const fields = readNew(NODE, call.body) as Partial<WorkflowNode>;
+  const fields = readNew(NODE, call.body);
   return created(
     plain(call.store.insert('workflow_node', id, { workflow_id: id, ...fields, temp_id: null })),
   );
@@ -186,7 +173,7 @@ function addNode(call: Call) {
 
 function addLink(call: Call) {
   const { id } = current(call);
-  const fields = readNew(LINK, call.body) as Partial<WorkflowLink>;
+  const fields = readNew(LINK, call.body);
   for (const end of [fields.source_node_id, fields.target_node_id])
     if (call.store.place(end!)?.parent !== id) throw notFound('node');
   return created(
@@ -199,7 +186,7 @@ const trigger = (call: Call) => call.need('workflow_trigger', call.param('trigge
 
 function addTrigger(call: Call) {
   const { id } = current(call);
-  const fields = readNew(TRIGGER, call.body) as Partial<WorkflowTrigger>;
+  const fields = readNew(TRIGGER, call.body);
   return created(call.store.insert('workflow_trigger', id, { workflow_id: id, ...fields }));
 }
 

@@ -1,49 +1,24 @@
-export interface Stamped {
-  id: string;
-  created_at: string;
-  updated_at: string;
-}
+import type { BrimletUser, Organization as OrganizationRecord } from '@/common/records/account';
+import type { BridgeDevice } from '@/common/records/bridge-device';
+import type { Project as ProjectRecord } from '@/common/records/project';
+import type { Kept, Stamped } from './row';
 
-export interface User extends Stamped {
-  email: string;
-  full_name: string | null;
-  image_url: string | null;
-  active_organization_id: string | null;
-  active_project_id: string | null;
+export interface User extends Kept<BrimletUser> {
   provider: 'email' | 'google';
   /** Salted digest; null for an account that only ever signed in through the browser. */
   password: string | null;
   last_sign_in_at: string;
 }
 
-export interface Organization extends Stamped {
-  name: string;
-  description: string | null;
-  logo_url: string | null;
-}
+export type Organization = Kept<OrganizationRecord>;
 
-export interface Project extends Stamped {
-  name: string;
-  description: string | null;
-  image_url: string | null;
-  organization_id: string;
-  user_id: string;
-  project_type: string;
+export interface Project extends Kept<ProjectRecord> {
   is_operation_task: boolean;
-  is_enable_cloud: boolean;
   key_prefix: string;
-  default_provider: string | null;
-  default_model: string | null;
 }
 
-export interface Device extends Stamped {
-  /** The identity the computer gave itself; `id` is this record's own. */
-  device_id: string;
-  device_name: string | null;
-  platform: string | null;
-  user_id: string;
-  project_id: string;
-  last_seen: string | null;
+/** `device_id` is the identity that the computer gave itself, `id` this record's own. */
+export interface Device extends Kept<BridgeDevice> {
   tools: DeviceTool[];
   disabled_tools: string[];
   /** The agent tools found on it, as it last reported them. */

@@ -1,5 +1,5 @@
 import type { Manifest } from '@/stand-ins/cloud/catalog/app-types';
-import type { Stamped } from './account';
+import type { Stamped } from './row';
 
 export interface App extends Stamped {
   project_id: string;

@@ -1,4 +1,4 @@
-import type { Stamped } from './account';
+import type { Stamped } from './row';
 
 /** An account at another company's app, connected for a project. */
 export interface ConnectionRow extends Stamped {

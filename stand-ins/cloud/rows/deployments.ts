@@ -1,4 +1,4 @@
-import type { Stamped } from './account';
+import type { Stamped } from './row';
 
 /** How what was built is served. */
 export type Site =

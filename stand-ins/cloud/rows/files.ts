@@ -1,4 +1,4 @@
-import type { Stamped } from './account';
+import type { Stamped } from './row';
 
 /** A stored file. Its bytes lie on disk under the record's id, so no name ever becomes a path there. */
 export interface StoredFile extends Stamped {

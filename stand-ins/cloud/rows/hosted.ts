@@ -1,4 +1,4 @@
-import type { Stamped } from './account';
+import type { Stamped } from './row';
 
 export interface HostedAgent extends Stamped {
   project_id: string;

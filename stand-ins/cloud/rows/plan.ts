@@ -1,52 +1,30 @@
-import type { Stamped } from './account';
-import type { Mention } from './work';
+import type {
+  ChannelMessage as ChannelMessageRecord,
+  Channel as ChannelRecord,
+} from '@/common/records/channel';
+import type { GoalCriterion, Goal as GoalRecord } from '@/common/records/goal';
+import type { TaskAttachment, TaskRow, TaskTarget } from '@/common/records/project-task';
+import type { Kept, Stamped } from './row';
 
 export type TaskStatus =
   'backlog' | 'todo' | 'working' | 'checking' | 'ready' | 'accepted' | 'archived' | 'failed';
 
-export interface StoredTarget {
-  kind: 'app' | 'infra' | 'workflow';
-  appId?: string;
-  ref?: string;
-  isPrimary?: boolean;
-}
+/** As it was sent. */
+export type StoredTarget = Partial<TaskTarget>;
+
+/** What is worked out whenever a task is read, or kept as it was sent. */
+type NotInTask = 'plannedRunner' | 'work' | 'subtaskTotal' | 'subtaskDone' | 'targets' | 'attachments';
 
 /** A task, or with a parent a step of its plan. */
-export interface ProjectTask extends Stamped {
+export interface ProjectTask extends Kept<TaskRow, NotInTask> {
   key: string;
   project_id: string;
-  parent_task_id: string | null;
-  conversation_id: string | null;
-  channel_id: string | null;
-  goal_id: string | null;
-  phase: string | null;
-  title: string;
-  summary: string | null;
-  category: string | null;
   priority: 'urgent' | 'high' | 'normal' | 'low';
   status: TaskStatus;
-  approval_state: 'awaiting' | 'approved' | 'declined' | null;
-  approved_at: string | null;
   approval_note: string | null;
-  role: string | null;
-  depends_on: string[] | null;
-  scope_paths: string[] | null;
-  estimate: string | null;
-  labels: string[];
   targets: StoredTarget[];
-  attachments: { type: 'file' | 'url'; value: string; note?: string }[];
-  agent_type: string | null;
-  agent_model: string | null;
-  agent_effort: string | null;
-  agent_override: string | null;
-  agent_model_override: string | null;
-  agent_effort_override: string | null;
-  result_summary: string | null;
+  attachments: Partial<TaskAttachment>[];
   created_by_kind: 'owner' | 'agent' | 'system';
-  stopped_at: string | null;
-  started_at: string | null;
-  ended_at: string | null;
-  accepted_at: string | null;
 }
 
 export interface Attempt extends Stamped {
@@ -64,44 +42,23 @@ export interface Attempt extends Stamped {
   ended_at: string | null;
 }
 
-export interface Criterion {
-  id: string;
-  text: string;
-  met: boolean | null;
-  note: string | null;
-  checkedAt: string | null;
-}
+export type Criterion = Required<GoalCriterion>;
 
-export interface Goal extends Stamped {
+export interface Goal
+  extends Kept<GoalRecord, 'currentPhase' | 'taskTotal' | 'taskDone' | 'progress' | 'projectName'> {
   project_id: string;
-  channel_id: string | null;
-  title: string;
-  outcome: string | null;
   status: 'proposed' | 'agreed' | 'working' | 'delivered' | 'abandoned';
   /** Set by hand; otherwise the current phase follows from the work. */
   chosen_phase: string | null;
   phases: { name: string; criteria: Criterion[] }[];
 }
 
-export interface Channel extends Stamped {
+export interface Channel extends Kept<ChannelRecord> {
   project_id: string;
-  name: string;
-  description: string | null;
-  is_default: boolean;
 }
 
-export interface ChannelMessage extends Stamped {
+export interface ChannelMessage extends Kept<ChannelMessageRecord, 'author' | 'attachments'> {
   channel_id: string;
-  seq: number;
-  author_kind: 'user' | 'agent';
-  user_id: string | null;
-  agent_role: string | null;
-  agent_type: string | null;
-  agent_model: string | null;
-  content: string;
-  mentions: Mention[];
-  ask_replies: { sourceMessageId: string; askId: string; text: string }[];
-  pinned_at: string | null;
 }
 
 export interface MessageAttachment extends Stamped {

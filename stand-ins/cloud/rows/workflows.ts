@@ -1,73 +1,48 @@
-import type { Stamped } from './account';
+import type * as records from '@/common/records/workflow';
+import type { Kept, Stamped } from './row';
 
-export interface Workflow extends Stamped {
+export interface Workflow
+  extends Stamped,
+    Kept<records.Workflow, 'version' | 'nodes' | 'connections' | 'triggers'> {
   project_id: string;
   organization_id: string;
-  name: string;
-  description: string | null;
   status: 'DRAFT' | 'ACTIVE' | 'INACTIVE' | 'ARCHIVED';
   workflow_type: string;
 }
 
-export interface WorkflowNode extends Stamped {
+/** What a canvas drew, and what it called it before it was saved. */
+interface Drawn {
   workflow_id: string;
-  name: string;
-  node_type: string;
-  position_x: number;
-  position_y: number;
-  parameters: Record<string, unknown>;
-  /** What its makers want to remember about it. */
-  notes: string | null;
-  /** What the canvas called it before it was saved. */
   temp_id: string | null;
 }
 
-export interface WorkflowLink extends Stamped {
-  workflow_id: string;
-  source_node_id: string;
-  target_node_id: string;
+export interface WorkflowNode extends Drawn, Kept<records.WorkflowNode> {
+  parameters: Record<string, unknown>;
+}
+
+export interface WorkflowLink extends Drawn, Kept<records.WorkflowConnection> {
   source_output: string;
   target_input: string;
-  temp_id: string | null;
 }
 
-export interface WorkflowTrigger extends Stamped {
-  workflow_id: string;
-  type: string;
-  name: string | null;
-  enabled: boolean;
+export interface WorkflowTrigger extends Kept<records.WorkflowTrigger, 'configuration'> {
   /** An object, or the same as JSON text. */
   configuration: unknown;
 }
 
 type ExecutionStatus = 'pending' | 'running' | 'success' | 'error' | 'cancelled' | 'timeout';
 
-export interface Execution extends Stamped {
-  workflow_id: string;
+export interface Execution extends Kept<records.WorkflowExecution> {
   workflow_name: string;
   status: ExecutionStatus;
   mode: 'manual' | 'trigger';
-  trigger_type: string | null;
-  input: unknown;
-  output: unknown;
-  error: string | null;
-  started_at: string;
   ended_at: string | null;
-  duration_ms: number | null;
 }
 
-export interface NodeRun extends Stamped {
+export interface NodeRun extends Kept<records.NodeRun> {
   execution_id: string;
-  execution_order: number;
-  node_id: string;
-  node_name: string;
-  node_type: string;
   status: ExecutionStatus;
-  input: unknown;
-  output: unknown;
-  error: string | null;
   started_at: string;
-  duration_ms: number | null;
 }
 
 export interface WorkflowRows {

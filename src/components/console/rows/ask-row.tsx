@@ -1,13 +1,12 @@
 'use client';
 
 import { ShieldQuestionMark } from 'lucide-react';
-import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { track } from '@/src/analytics/analytics';
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
-import { Button, ErrorNote, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, useTry } from '@/src/components/kit';
 import type { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 
@@ -32,19 +31,17 @@ export function AskRow({
   surface?: string;
   variant?: Variant;
 }) {
-  const [error, setError] = useState<string | null>(null);
-
-  const [answering, answer] = useBusy(async (response: 'yes' | 'no') => {
-    setError(null);
+  const [answering, answer, error] = useTry(async (response: 'yes' | 'no') => {
     const outcome = await respondToRequest(call, ask.id, response);
-    // The row goes with the question.
-    if (!outcome.ok && outcome.gone) toast.info(outcome.message);
-    else if (!outcome.ok) setError(outcome.message);
-    else {
+    onAnswered();
+    if (outcome.ok) {
       const decision = response === 'yes' ? 'approved' : 'declined';
       track('attention_answered', { surface, kind: 'ask', decision });
+      return null;
     }
-    onAnswered();
+    if (!outcome.gone) return outcome.message;
+    // The row goes with the question.
+    toast.info(outcome.message);
   });
 
   return (

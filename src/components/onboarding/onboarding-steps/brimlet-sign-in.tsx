@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { connectComputer } from '@/src/auth/connect-computer';
-import { Button, ErrorNote, Spinner, useBusy } from '@/src/components/kit';
+import { Button, ErrorNote, Spinner, useTry } from '@/src/components/kit';
 import { useBrimletSignIn } from '@/src/components/onboarding/onboarding-prefs';
 import { StepFrame } from '@/src/components/onboarding/step-frame';
 import { useProjectStore } from '@/src/stores/project';
@@ -25,12 +25,10 @@ export function BrimletSignInStep({
   useEffect(() => {
     if (isSignedIn) void register();
   }, [isSignedIn, register]);
-  const [error, setError] = useState<string | null>(null);
-  const [busy, signIn] = useBusy(async () => {
-    setError(null);
+  const [busy, signIn, error] = useTry(async () => {
     const outcome = await connectComputer(userId, projectId);
-    if (!outcome.success) setError(outcome.error || 'This computer couldn’t be signed in. Try again.');
     refresh();
+    return outcome.success ? null : outcome.error || 'This computer couldn’t be signed in. Try again.';
   });
   return (
     <StepFrame

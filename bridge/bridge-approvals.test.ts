@@ -1,11 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import {
-  clearAlwaysAllowRules,
-  getAlwaysAllowRules,
-  isAlwaysAllowed,
-  loadAlwaysAllowRules,
-  requestApproval,
-} from './bridge-approval';
+import { Approvals } from '@/quarn/daemon/server/approvals';
+import { BridgeApprovals } from './bridge-approvals';
 import { showBox } from './capabilities/platform/desktop-services';
 
 vi.mock('./capabilities/platform/desktop-services', () => ({ showBox: vi.fn() }));
@@ -20,8 +15,9 @@ const command = (params: Record<string, unknown>, id = 1) => ({
 });
 const listing = command({ command: 'ls', args: ['-la'], cwd: '/x' });
 
+let approvals: BridgeApprovals;
 beforeEach(() => {
-  clearAlwaysAllowRules();
+  approvals = new BridgeApprovals(new Approvals());
   box.mockReset();
   vi.useFakeTimers();
 });
@@ -32,7 +28,7 @@ test('asks with everything that will run, and takes only a clear yes', async () 
   box.mockRejectedValueOnce(new Error('no display'));
   vi.spyOn(console, 'error').mockReturnValueOnce();
   const answers = [];
-  for (let i = 0; i < 4; i += 1) answers.push(await requestApproval(listing));
+  for (let i = 0; i < 4; i += 1) answers.push(await approvals.ask(listing));
   expect(answers).toEqual(['allow_once', 'deny', 'deny', 'deny']);
   expect(box.mock.calls[0]![0]).toMatchObject({
     detail: expect.stringMatching(
@@ -42,41 +38,41 @@ test('asks with everything that will run, and takes only a clear yes', async () 
     defaultId: DENY,
     cancelId: DENY,
   });
-  expect(getAlwaysAllowRules()).toEqual([]);
+  expect(approvals.getAlwaysAllowRules()).toEqual([]);
 });
 
 test('"Allow Always" covers the same request and no other', async () => {
   box.mockResolvedValueOnce(ALWAYS);
-  expect(await requestApproval(listing)).toBe('allow_always');
-  expect(await requestApproval(command({ cwd: '/x', args: ['-la'], command: 'ls' }, 2))).toBe('allow_once');
+  expect(await approvals.ask(listing)).toBe('allow_always');
+  expect(await approvals.ask(command({ cwd: '/x', args: ['-la'], command: 'ls' }, 2))).toBe('allow_once');
   expect(box).toHaveBeenCalledTimes(1);
   // Who wants to confirm each time is asked all the same, and not offered what wouldn't hold.
   box.mockResolvedValueOnce(DENY);
-  expect(await requestApproval(listing, true)).toBe('deny');
+  expect(await approvals.ask(listing, true)).toBe('deny');
   expect(box.mock.lastCall![0].buttons).toEqual(['Deny', 'Allow Once']);
   const others = [
     { command: 'ls' },
     { command: 'ls', args: ['-la'], cwd: '/y' },
     { command: 'ls -la', cwd: '/x' },
   ];
-  expect(others.filter((params) => isAlwaysAllowed(command(params)))).toEqual([]);
+  expect(others.filter((params) => approvals.isAlwaysAllowed(command(params)))).toEqual([]);
 
   // The owner can write a rule with the beginning of its digest.
-  const [rule] = getAlwaysAllowRules();
-  loadAlwaysAllowRules([rule!.slice(0, 'shell.runCommand:'.length + 16)]);
-  expect(isAlwaysAllowed(listing)).toBe(true);
-  loadAlwaysAllowRules([]);
-  expect(isAlwaysAllowed(listing)).toBe(false);
+  const [rule] = approvals.getAlwaysAllowRules();
+  approvals.loadAlwaysAllowRules([rule!.slice(0, 'shell.runCommand:'.length + 16)]);
+  expect(approvals.isAlwaysAllowed(listing)).toBe(true);
+  approvals.loadAlwaysAllowRules([]);
+  expect(approvals.isAlwaysAllowed(listing)).toBe(false);
 });
 
 test('nobody answering is a no; a late "Allow Always" counts the next time', async () => {
   let press: (button: number) => void = () => {};
   box.mockReturnValueOnce(new Promise((done) => (press = done)));
-  const answer = requestApproval(listing);
+  const answer = approvals.ask(listing);
   await vi.advanceTimersByTimeAsync(90_000);
   expect(await answer).toBe('deny');
-  expect(isAlwaysAllowed(listing)).toBe(false);
+  expect(approvals.isAlwaysAllowed(listing)).toBe(false);
   press(ALWAYS);
   await vi.advanceTimersByTimeAsync(0);
-  expect(isAlwaysAllowed(listing)).toBe(true);
+  expect(approvals.isAlwaysAllowed(listing)).toBe(true);
 });

@@ -1,0 +1,125 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ApiFetchRequest } from '@/common/daemon/envelope';
+import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
+import { Outbox } from '@/quarn/daemon/cloud/outbox';
+import { UpstreamClient } from '@/quarn/daemon/cloud/upstream';
+import type { AttentionNotice } from '@/quarn/daemon/console/attention-news';
+import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
+import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
+import { forgetConversations } from '@/quarn/daemon/runs/active-conversation';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
+import { type ApprovalPresenter, Approvals } from '@/quarn/daemon/server/approvals';
+import { daemonParts } from '@/quarn/daemon/server/parts';
+import { QuarnDaemon } from '@/quarn/daemon/server/server';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { endOwnLeftovers } from '@/system/leftovers';
+import { apiFetch } from './api-fetch';
+import { ensureCliInstalled } from './cli-refresh';
+import { daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
+import { forgetHandshake, publishHandshake } from './handshake';
+import { buildHostContext } from './host-context';
+import { guarded, runStepsBeforeDaemon } from './start-steps';
+
+/** What quitting waits for the records of runs that it ends. */
+const RUNS_END_MS = 1_500;
+/** The same for a sign-in of another owner. An agent has ten seconds to end by itself. */
+const OWNER_CHANGE_MS = 12_000;
+
+/** How the owner hears of what happens behind the pages. */
+export interface OwnerNews {
+  /** The window that asks for approvals. */
+  approvals: ApprovalPresenter;
+  /** Something begins to wait for them. */
+  announce(notice: AttentionNotice): void;
+  /** The cloud will never take some work, for this reason. */
+  refused(reason: string): void;
+}
+
+/** The daemon of this app with all that it works with. Its parts are there before it listens, and pages may ask it by then. */
+export class AppDaemon {
+  readonly parts: DaemonParts;
+  readonly feed: ConsoleFeed;
+  /** Nothing before it listens, and when it can't run. */
+  server?: QuarnDaemon;
+  /** Resolves when it has come up, and also when it can't run: the app comes up without it. */
+  started?: Promise<void>;
+
+  constructor(owner: OwnerNews) {
+    const host = buildHostContext();
+    const upstream = new UpstreamClient(host);
+    const outbox = new Outbox(upstream, owner.refused);
+    const approvals = new Approvals(owner.approvals);
+    this.parts = daemonParts(host, { upstream, outbox, approvals, ...desktopParts(), equipFolder });
+    this.feed = new ConsoleFeed(
+      this.parts.openProject,
+      (path) => this.server?.requestSelf({ path }),
+      owner.announce,
+    );
+  }
+
+  start(): Promise<void> {
+    this.started = this.comeUp();
+    return this.started;
+  }
+
+  private async comeUp(): Promise<void> {
+    const followUp = await runStepsBeforeDaemon(this.parts);
+    const server = new QuarnDaemon(this.parts, { ...daemonHooks, sessionChanged: () => publish(server) });
+    const port = await guarded('start the daemon', () => server.start());
+    if (port !== undefined) {
+      this.server = server;
+      // Windows may have been waiting for it.
+      this.feed.refresh();
+      await publish(server);
+      await followUp();
+    }
+    // Takes as long as it likes, and agents keep their command also when the daemon can't run.
+    void ensureCliInstalled({ refreshOnly: true });
+  }
+
+  /** A request from within this process, answered as the pages' are. */
+  readonly ask = (request: ApiFetchRequest) => apiFetch(this.server, request);
+
+  /**
+   * Ends it and takes its session file away, so that no program knocks at a door that is gone. Resolves when nothing runs
+   * any more that it or its agents started.
+   */
+  async stop(): Promise<void> {
+    const servers = stopAllDevServers();
+    this.feed.stop();
+    const session = this.server?.getSession();
+    this.server?.stop();
+    this.server = undefined;
+    forgetHandshake(session);
+    beginNoMore();
+    // Agents that are ended without this would read as failed, and the steps they are on with them.
+    leaveAllTurns();
+    await untilNothingRuns(RUNS_END_MS);
+    await this.parts.outbox.kept();
+    await endOwnLeftovers();
+    await servers;
+  }
+
+  /**
+   * Ends what agents of this computer do, and what they ask, before another owner signs in: from then on all that they
+   * call would go out in that one's name. Steps of plans stay stopped until their owner is back.
+   */
+  async endWorkOfOwner(): Promise<void> {
+    const { approvals, outbox } = this.parts;
+    approvals.denyAll();
+    stopTurnsToCome();
+    await stopRuns(outbox, listActiveRuns());
+    await untilNothingRuns(OWNER_CHANGE_MS);
+    forgetConversations();
+  }
+}
+
+async function untilNothingRuns(patienceMs: number): Promise<void> {
+  const until = Date.now() + patienceMs;
+  while (listActiveRuns().length > 0 && Date.now() < until) await sleep(20);
+}
+
+const publish = (server: QuarnDaemon) =>
+  guarded('write the session file', () => publishHandshake(server.getSession()));
