@@ -29,6 +29,9 @@ export const text = () => v.fallback(v.nullable(v.pipe(v.string(), v.nonEmpty())
 /** A text that may be left out. */
 export const optionalText = () => v.fallback(v.optional(v.string()), undefined);
 
+/** A web address that may be left out. */
+export const optionalAddress = () => v.fallback(v.optional(v.pipe(v.string(), v.url())), undefined);
+
 /** A text that always says something. */
 export const textOr = (fallback: string) => v.fallback(v.pipe(v.string(), v.nonEmpty()), fallback);
 
