@@ -1,7 +1,7 @@
 'use client';
 
 import { type ReactNode, useEffect, useState } from 'react';
-import type { ConfigurationArea, ConfigurationOwner } from '@/common/bridge/desktop-configuration';
+import type { ConfigurationArea, ConfigurationOwner } from '@/common/records/desktop-configuration';
 import type { ConfigurationView } from '@/common/channels/bridge';
 import { readConfiguration } from '@/src/actions/desktop-configuration';
 import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
