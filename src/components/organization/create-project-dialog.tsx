@@ -3,6 +3,7 @@
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
 import { createProject } from '@/src/actions/projects';
 import { projectHref } from '@/src/components/common/page-links.pure';
 import { Button, Input, Modal, useBusy } from '@/src/components/kit';
@@ -53,7 +54,7 @@ export function CreateProjectDialog({
       if (!stay) router.push(returnTo ? `/quarn/${returnTo}` : projectHref(project.id));
     } catch (error) {
       console.error('Failed to create project:', error);
-      toast.error((error as Error).message || 'Couldn’t create the project.');
+      toast.error(messageOf(error) || 'Couldn’t create the project.');
     }
   });
 
