@@ -5,7 +5,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { createProject } from '@/src/actions/projects';
 import { projectHref } from '@/src/components/common/page-links.pure';
-import { Button, Input, Modal, useBusy } from '@/src/components/kit';
+import { Input, Modal, PrimaryAction, useBusy } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { switchActiveProject } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -66,9 +66,9 @@ export function CreateProjectDialog({
       busy={creating}
       onClose={close}
       footer={
-        <Button size="action" loading={creating} disabled={!name.trim()} onClick={create}>
+        <PrimaryAction loading={creating} disabled={!name.trim()} onClick={create}>
           Create Project
-        </Button>
+        </PrimaryAction>
       }
     >
       <form
