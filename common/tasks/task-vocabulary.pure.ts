@@ -37,7 +37,7 @@ export const INFRA_OPTIONS: readonly (TaskWord & { ref: string })[] = [
 ];
 const infra = (ref: string | null) => INFRA_OPTIONS.find((option) => option.ref === ref);
 
-const LABELS: Readonly<Record<TaskStatus, string>> = {
+export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
   backlog: 'Backlog',
   todo: 'To do',
   working: 'Working',
@@ -48,7 +48,7 @@ const LABELS: Readonly<Record<TaskStatus, string>> = {
   archived: 'Archived',
 };
 /** A word that a newer version has is shown as it is. */
-export const statusLabel = (status: string) => entry(LABELS, status) ?? status;
+export const statusLabel = (status: string) => entry(STATUS_LABEL, status) ?? status;
 
 type Standing = Pick<ProjectTask, 'status' | 'work'> &
   Partial<Pick<ProjectTask, 'category' | 'createdByKind'>>;
