@@ -12,7 +12,7 @@ import type {
   DetectedBrowser,
   FolderCheck,
   TerminalConfig,
-} from '@/common/bridge/desktop-configuration';
+} from '@/common/records/desktop-configuration';
 
 /** Without a bridge client the two reads answer null. */
 export interface BridgeRequests {

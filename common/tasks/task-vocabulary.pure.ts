@@ -3,7 +3,7 @@ import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
 import { isInProgress, type TaskStatus } from '@/common/tasks/task-status.pure';
 import { titleCase } from '@/common/text/title-case.pure';
-import { isOpenIncident } from './project-task';
+import { isOpenAutomaticIncident } from './project-task';
 import { roleMeta } from './roles.pure';
 
 /** The words and marks of project tasks, the same on every page. Icons are names in the icon set. */
@@ -60,7 +60,7 @@ export const isLeftAlone = ({ status, work }: Standing) => isInProgress(status) 
 export function statusWord(task: Standing): string {
   const { status, category = null, createdByKind = null } = task;
   if (!isLeftAlone(task)) return statusLabel(status);
-  return isOpenIncident({ status, category, createdByKind }) ? 'Open problem' : 'Stopped';
+  return isOpenAutomaticIncident({ status, category, createdByKind }) ? 'Open problem' : 'Stopped';
 }
 
 /** The columns of a board, in the order in which work passes them. */

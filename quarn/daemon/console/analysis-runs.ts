@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { constants, mkdirSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import type {
-  AnalysisArtifact,
-  AnalysisInput,
+import {
+  type AnalysisArtifact,
+  type AnalysisInput,
   AnalysisRunRecord,
-  AnalysisWorkflow,
-} from '@/common/apps/analysis';
+  type AnalysisWorkflow,
+} from '@/common/records/analysis';
+import { readAs } from '@/common/records/schema';
 import { ensureRunIgnore, entriesIn, RUN_DIR, readRecord, writeRecord } from './analysis-workflows';
 
 /** The folder of each run: its record, the files that it was given and all that its steps wrote. */
@@ -52,9 +53,7 @@ export function listAnalysisRuns(appDir: string): AnalysisRunRecord[] {
   const runs = join(appDir, RUN_DIR);
   return entriesIn(runs)
     .filter((entry) => entry.isDirectory())
-    .map(({ name }) => readRecord(join(runs, name, 'run.json')))
-    .filter((record) => record?.id && Array.isArray(record.steps) && Array.isArray(record.artifacts))
-    .map((record) => record as unknown as AnalysisRunRecord)
+    .flatMap(({ name }) => readAs(AnalysisRunRecord, readRecord(join(runs, name, 'run.json'))) ?? [])
     .sort((a, b) => b.startedAt.localeCompare(a.startedAt));
 }
 
