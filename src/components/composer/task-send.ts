@@ -2,6 +2,7 @@ import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { AskReply } from '@/common/records/conversation';
 import { MessageMention } from '@/common/records/mention';
+import type { TaskRunner } from '@/common/records/project-task';
 import {
   either,
   flag,
@@ -17,13 +18,6 @@ import {
 } from '@/common/records/schema';
 import { postChannelMessage } from '@/src/actions/project-channels';
 import type { DaemonRequest } from '@/src/quarn-client/ask-daemon';
-
-/** What works, or worked: a local agent with its model and effort. */
-export interface Runner {
-  agentType?: string | null;
-  model?: string | null;
-  effort?: string | null;
-}
 
 /** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
 
@@ -94,7 +88,11 @@ const ChannelMessageToSend = record({
 export type ChannelMessageToSend = Read<typeof ChannelMessageToSend>;
 
 /** A choice in a picker, as a message carries it. */
-export const toRunOn = ({ agentType, model, effort }: Runner): ChannelMessageToSend['runOn'] => ({
+export const toRunOn = ({
+  agentType,
+  model,
+  effort,
+}: Partial<TaskRunner>): ChannelMessageToSend['runOn'] => ({
   agentType: agentType ?? undefined,
   model: model ?? '',
   effort: effort ?? '',
