@@ -3,6 +3,10 @@
  * as `googlesheets`, and its actions begin with it ("GOOGLESHEETS_BATCH_GET").
  */
 
+/** Whether an account of such an app can be used. */
+export const isConnected = (status: string | null | undefined) =>
+  /^\s*(?:active|connected|enabled)\s*$/i.test(status ?? '');
+
 /** Names that their owners write in a way no rule would find. */
 const NAMES = new Map(
   Object.entries({

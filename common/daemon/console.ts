@@ -55,7 +55,7 @@ export interface ConsoleActiveTask {
   taskId: string;
   key?: string;
   title: string;
-  status: 'todo' | 'working' | 'checking';
+  status: string;
   subtaskTotal: number;
   subtaskDone: number;
   channelId?: string;

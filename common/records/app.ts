@@ -1,6 +1,17 @@
 import { type AppRecordType, kindNamed } from '@/common/apps/app-kinds';
-import { isRecord } from '@/common/daemon/json.pure';
-import { anything, id, maybe, optionalText, type Read, record, shaped, text, textOr } from './schema';
+import {
+  anything,
+  either,
+  id,
+  listOf,
+  maybe,
+  optionalText,
+  type Read,
+  record,
+  shaped,
+  text,
+  textOr,
+} from './schema';
 
 const STATUS_WORDS: Readonly<Record<string, readonly string[]>> = {
   live: ['live', 'ready', 'deployed', 'success'],
@@ -21,6 +32,7 @@ const PreviewRow = record({
 const AppRow = record({
   id: id(),
   projectId: text(),
+  organizationId: optionalText(),
   name: textOr('Untitled app'),
   description: optionalText(),
   /** As it was stored, perhaps with an older word. */
@@ -60,6 +72,7 @@ export const AppRecord = shaped(AppRow, (row) => {
   return {
     id: row.id,
     projectId: row.projectId,
+    organizationId: row.organizationId,
     name: row.name,
     type,
     framework: row.framework ?? storedKind(row.type)?.framework ?? undefined,
@@ -80,11 +93,11 @@ export const AppRecord = shaped(AppRow, (row) => {
 
 export type AppRecord = Read<typeof AppRecord>;
 
-/** The cloud answers a list of apps or `{apps}`; nothing for anything else. */
-export function appRowsIn(data: unknown): Record<string, unknown>[] | undefined {
-  const rows = isRecord(data) ? data.apps : data;
-  return Array.isArray(rows) ? rows.filter(isRecord) : undefined;
-}
+/** The apps of a project. The list came in two shapes over time. */
+export const AppList = either(
+  listOf(AppRecord),
+  shaped(record({ apps: listOf(AppRecord) }), ({ apps }) => apps),
+);
 
 /** What may be missing. */
 type AsStored = Pick<
@@ -113,10 +126,6 @@ const storedKind = (type: string | null | undefined) =>
 /** A type that nobody knows is shown as a web app. */
 const normalizeType = (stored: string | null) =>
   (storedKind(stored?.toLowerCase())?.type ?? 'web') as AppRecordType;
-
-/** Whether a stored app answers requests. */
-export const isStoredApi = (type: unknown): boolean =>
-  typeof type === 'string' && (storedKind(type)?.isApi ?? false);
 
 function normalizeStatus(stored: string | null): string {
   const word = (stored ?? '').toLowerCase();

@@ -21,22 +21,25 @@ import {
 } from './schema';
 
 /** An account of the project at another company. */
-export const Connection = record({
-  id: id(),
-  toolkit: optional(text()),
-  slug: optional(text()),
-  name: optional(text()),
-  status: optional(text()),
-  account_display_name: optional(text()),
-  reference_user_id: optional(text()),
-  connected_at: optional(text()),
-  scope: optional(text()),
-});
+export const Connection = record(
+  {
+    id: id(),
+    toolkit: optional(text()),
+    slug: optional(text()),
+    name: optional(text()),
+    status: optional(text()),
+    account_display_name: optional(text()),
+    reference_user_id: optional(text()),
+    connected_at: optional(text()),
+    scope: optional(text()),
+  },
+  { toolkit: 'toolkit_slug', slug: 'app_name', status: 'state' },
+);
 
-/** The list came in two shapes over time. */
+/** The list came in several shapes over time. */
 export const ConnectionList = either(
   listOf(Connection),
-  shaped(record({ items: listIn(Connection) }), ({ items }) => items),
+  shaped(record({ items: listIn(Connection) }, { items: 'connections' }), ({ items }) => items),
 );
 
 /** An app that can be connected. */

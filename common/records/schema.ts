@@ -51,14 +51,15 @@ export const numberOrText = () => v.fallback(v.optional(v.union([v.number(), v.s
 
 export const number = () => v.fallback(v.nullable(v.pipe(v.number(), v.finite())), null);
 
-/** A number that may arrive as text, as databases give exact ones. */
-export const numeric = () => {
-  const written = v.union([v.number(), v.pipe(v.string(), v.nonEmpty())]);
-  return v.fallback(v.nullable(v.pipe(written, v.transform(Number), v.finite())), null);
-};
+/** Databases give exact numbers as text. */
+const writtenNumber = () =>
+  v.pipe(v.union([v.number(), v.pipe(v.string(), v.nonEmpty())]), v.transform(Number), v.finite());
+
+/** A number that may arrive as text. */
+export const numeric = () => v.fallback(v.nullable(writtenNumber()), null);
 
 /** How many there are. */
-export const count = (usual = 0) => v.fallback(v.pipe(v.number(), v.finite()), usual);
+export const count = (usual = 0) => v.fallback(writtenNumber(), usual);
 
 /** Yes, no, or not known. */
 export const flagOrNull = () => v.fallback(v.nullable(v.boolean()), null);

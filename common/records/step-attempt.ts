@@ -6,6 +6,8 @@ export const StepAttempt = record({
   subtask_id: textOr(''),
   attempt: count(),
   status: textOr('unknown'),
+  /** What was said about it when it came back. */
+  reason: optional(text()),
   agent_type: optional(text()),
   started_at: optional(text()),
   ended_at: optional(text()),

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
-import { firstText, isRecord } from '@/common/daemon/json.pure';
-import { appRowsIn } from '@/common/records/app';
+import { isRecord } from '@/common/daemon/json.pure';
+import { AppList } from '@/common/records/app';
 import type { AppFolder } from '@/common/records/app-folder';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { soon } from '@/quarn/daemon/server/known-apps';
@@ -112,7 +112,6 @@ function mayStillExist(path: string | null | undefined): boolean {
 
 /** Nothing when nobody could say; that is not the same as none. */
 async function liveAppIds(upstream: UpstreamLike, project: string): Promise<Set<string> | undefined> {
-  const { ok, data } = await upstream.call({ path: '/apps', query: { project } });
-  const rows = ok ? appRowsIn(data) : undefined;
-  return rows && new Set(rows.flatMap((row) => firstText(row.id, row.web_app_id) ?? []));
+  const { data: apps } = await upstream.call({ path: '/apps', query: { project }, reads: AppList });
+  return apps && new Set(apps.map(({ id }) => id));
 }

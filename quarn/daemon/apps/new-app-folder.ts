@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { isRecord } from '@/common/daemon/json.pure';
+import { AppRecord } from '@/common/records/app';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import {
   appFolderState,
@@ -93,6 +93,6 @@ async function appNames(
   const names = { ...project, appId: webAppId };
   if (appName) return { ...names, appName };
   const path = upstreamPath('projects', projectId, 'web-apps', webAppId);
-  const { ok, data } = await upstream.call({ path });
-  return { ...names, appName: ok && isRecord(data) && typeof data.name === 'string' ? data.name : null };
+  const { data: app } = await upstream.call({ path, reads: AppRecord });
+  return { ...names, appName: app?.name ?? null };
 }

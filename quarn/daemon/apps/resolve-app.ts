@@ -1,13 +1,11 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
-import { textOf } from '@/common/daemon/json.pure';
-import { AppRecord, appRowsIn } from '@/common/records/app';
+import { AppList, AppRecord } from '@/common/records/app';
 import { readAs } from '@/common/records/schema';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
 import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/server/known-apps';
-import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
@@ -46,12 +44,11 @@ export async function resolveAppForFolder(
     if (standing) return { webAppId: standing };
   }
 
-  const answer = await upstream.call({ path: '/apps', query: { project: projectId } });
+  const answer = await upstream.call({ path: '/apps', query: { project: projectId }, reads: AppList });
   if (!answer.ok) return { error: answer.errorMessage };
-  const apps = appRowsIn(answer.data) ?? [];
-  const only = apps.length === 1 && textOf(apps[0]?.id);
-  if (only) return { webAppId: only };
-  if (apps.length === 0) return { error: 'This project has no app yet.' };
+  const [only, ...others] = answer.data;
+  if (only && others.length === 0) return { webAppId: only.id };
+  if (!only) return { error: 'This project has no app yet.' };
   return { error: `Couldn't tell which app to ${verb}. Run this from the app's folder, or say which app.` };
 }
 
@@ -66,32 +63,29 @@ export async function resolveAppFolder(
 }
 
 /** An app's record as the cloud has it or, while that is away or slow, as far as it was last heard of. */
-export async function readAppSoon(upstream: UpstreamLike, appId: string): Promise<UpstreamResult> {
+export async function readAppSoon(upstream: UpstreamLike, appId: string): Promise<UpstreamResult<AppRecord>> {
   const asked = askForApp(upstream, appId);
   const answer = await soon(asked);
   if (answer) return answer;
-  const known = (await readKnownApps()).get(appId);
-  return known?.projectId ? { ok: true, status: 200, data: { id: appId, ...known } } : asked;
+  const known = readAs(AppRecord, { id: appId, ...(await readKnownApps()).get(appId) });
+  return known?.projectId ? { ok: true, status: 200, data: known } : asked;
 }
 
 /** An app's record as the cloud has it now. */
-export async function askForApp(upstream: UpstreamLike, appId: string): Promise<UpstreamResult> {
-  const answer = await upstream.call({ path: upstreamPath('apps', appId) });
+export async function askForApp(upstream: UpstreamLike, appId: string): Promise<UpstreamResult<AppRecord>> {
+  const answer = await upstream.call({ path: upstreamPath('apps', appId), reads: AppRecord });
   if (answer.ok) await rememberRecords([answer.data]);
   else if (answer.status === 404) await forgetApp(appId);
   return answer;
 }
 
 /** Whose the apps are, and of which kind, for while the cloud is away. */
-export const rememberRecords = (rows: readonly unknown[]): Promise<void> =>
+export const rememberRecords = (apps: readonly AppRecord[]): Promise<void> =>
   rememberApps(
     new Map(
-      rows.flatMap((row) => {
-        const { id, projectId, type, framework } = readAs(AppRecord, row) ?? {};
-        return id && projectId
-          ? [[id, { projectId, organizationId: orgOfRow(row), type, framework }] as const]
-          : [];
-      }),
+      apps.flatMap(({ id, projectId, organizationId, type, framework }) =>
+        projectId ? [[id, { projectId, organizationId, type, framework }]] : [],
+      ),
     ),
   );
 
@@ -101,7 +95,7 @@ export async function projectOfApp(
   appId: string,
 ): Promise<string | undefined> {
   const app = await readAppSoon(upstream, appId);
-  return readAs(AppRecord, app.data)?.projectId || host.getDefaultProjectId();
+  return app.data?.projectId || host.getDefaultProjectId();
 }
 
 export interface AppOnDisk {

@@ -2,8 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { BUILD_PROFILE, type ExpoAppConfig } from '@/common/apps/builds';
-import { AppRecord, appRowsIn } from '@/common/records/app';
-import { readAs } from '@/common/records/schema';
+import { AppList } from '@/common/records/app';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { readKnownApps } from '@/quarn/daemon/server/known-apps';
 import { Refusal } from '@/quarn/daemon/server/respond';
@@ -90,9 +89,11 @@ async function ownSlug({ daemon, appId, cwd }: PhoneApp): Promise<ExpoAppConfig 
 
 /** As they stand in the folders of this computer, and as they follow from the names of apps that lie on others. */
 async function slugsOfOthers(upstream: UpstreamLike, appId: string): Promise<string[]> {
-  const [known, listed] = await Promise.all([readKnownApps(), upstream.call({ path: '/apps' })]);
-  const named = (appRowsIn(listed.data) ?? [])
-    .flatMap((row) => readAs(AppRecord, row) ?? [])
+  const [known, listed] = await Promise.all([
+    readKnownApps(),
+    upstream.call({ path: '/apps', reads: AppList }),
+  ]);
+  const named = (listed.data ?? [])
     .filter(({ id, type }) => type === 'mobile' && id !== appId)
     .map(({ name }) => slugify(name));
   const here = [...known].flatMap(([id, { folder }]) => (folder && id !== appId ? [folder] : []));

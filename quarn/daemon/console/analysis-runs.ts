@@ -9,6 +9,7 @@ import {
   type AnalysisWorkflow,
 } from '@/common/records/analysis';
 import { readAs } from '@/common/records/schema';
+import { walkFolderSync } from '@/system/walk-folder';
 import { ensureRunIgnore, entriesIn, RUN_DIR, readRecord, writeRecord } from './analysis-workflows';
 
 /** The folder of each run: its record, the files that it was given and all that its steps wrote. */
@@ -95,16 +96,11 @@ const MAX_ARTIFACTS = 500;
 
 export function collectRunArtifacts(runDir: string): AnalysisArtifact[] {
   const found: AnalysisArtifact[] = [];
-  const walk = (at: string) => {
-    for (const entry of entriesIn(join(runDir, at))) {
-      if (found.length >= MAX_ARTIFACTS) return;
-      const path = `${at}/${entry.name}`;
-      const localPath = join(runDir, path);
-      if (entry.isDirectory()) walk(path);
-      else if (entry.isFile())
-        found.push({ name: entry.name, localPath, path, size: statSync(localPath).size });
-    }
-  };
-  walk('outputs');
-  return found.sort((a, b) => a.path.localeCompare(b.path));
+  for (const { path: below, entry } of walkFolderSync(join(runDir, 'outputs'))) {
+    if (found.length === MAX_ARTIFACTS) break;
+    const path = `outputs/${below}`;
+    const localPath = join(runDir, path);
+    if (entry.isFile()) found.push({ name: entry.name, localPath, path, size: statSync(localPath).size });
+  }
+  return found.sort((one, other) => one.path.localeCompare(other.path));
 }

@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import { ProjectTask } from '@/common/records/project-task';
+import { listOf, readAs } from '@/common/records/schema';
 import {
   consoleActiveTasks,
   consoleHandovers,
@@ -7,6 +9,8 @@ import {
 } from './console-attention';
 
 const row = (id: string, status: string, more: object = {}) => ({ id, title: `Task ${id}`, status, ...more });
+/** The board as it is read. */
+const board = (...rows: object[]) => readAs(listOf(ProjectTask), rows)!;
 const incident = row('i', 'working', { category: 'incident', created_by_kind: 'system' });
 
 it('tells the owner what waits for them, and why', () => {
@@ -19,7 +23,7 @@ it('tells the owner what waits for them, and why', () => {
     created_at: 'T0',
     targets: [shop, { kind: 'infra', ref: 'Database' }, shop, null],
   });
-  expect(consoleTaskAttention([plan])).toEqual([
+  expect(consoleTaskAttention(board(plan))).toEqual([
     {
       id: 'task_approval:p',
       taskId: 'p',
@@ -37,19 +41,21 @@ it('tells the owner what waits for them, and why', () => {
   const worker = { stepId: null, role: null, agentType: 'codex', here: true };
   const awaiting = (id: string, work: object, subtaskTotal?: number) =>
     row(id, 'todo', { approvalState: 'awaiting', subtaskTotal, work: { workers: [], ...work } });
-  const waiting = consoleTaskAttention([
-    awaiting('a', { workers: [worker] }),
-    awaiting('half', { workers: [worker] }, 2),
-    awaiting('asks', { questions: [null] }),
-    awaiting('waits', { workers: [worker], questions: [null] }),
-    awaiting('broken', { brokenOff: true }),
-    row('b', 'failed'),
-    row('c', 'ready', { approval_state: 'approved' }),
-    incident,
-    row('d', 'working'),
-    row('e', 'accepted'),
-    row('', 'ready'),
-  ]);
+  const waiting = consoleTaskAttention(
+    board(
+      awaiting('a', { workers: [worker] }),
+      awaiting('half', { workers: [worker] }, 2),
+      awaiting('asks', { questions: [null] }),
+      awaiting('waits', { workers: [worker], questions: [null] }),
+      awaiting('broken', { brokenOff: true }),
+      row('b', 'failed'),
+      row('c', 'ready', { approval_state: 'approved' }),
+      incident,
+      row('d', 'working'),
+      row('e', 'accepted'),
+      row('', 'ready'),
+    ),
+  );
   expect(waiting.map(({ id, message, dismissible }) => [id, message.split(/[.,]/)[0], dismissible])).toEqual([
     ['task_approval:a', 'The team is still preparing the plan', undefined],
     ['task_approval:half', 'The team is still preparing the plan', undefined],
@@ -64,7 +70,7 @@ it('tells the owner what waits for them, and why', () => {
 });
 
 it('counts by the rules that also list', () => {
-  const board = [
+  const tasks = board(
     row('1', 'todo', { approval_state: 'awaiting' }),
     row('2', 'ready'),
     row('3', 'failed'),
@@ -73,25 +79,25 @@ it('counts by the rules that also list', () => {
     row('6', 'checking'),
     row('7', 'accepted'),
     row('8', 'archived', { approval_state: 'awaiting' }),
-  ];
-  expect(consoleWorkCounts(board)).toEqual({ waiting: 3, working: 3, handedOver: 3 });
-  expect(consoleActiveTasks(board).map(({ taskId }) => taskId)).toEqual(['4', '5', '6']);
-  expect(consoleWorkCounts([incident])).toEqual({ waiting: 1, working: 0, handedOver: 0 });
-  expect(consoleActiveTasks([incident])).toEqual([]);
+  );
+  expect(consoleWorkCounts(tasks)).toEqual({ waiting: 3, working: 3, handedOver: 3 });
+  expect(consoleActiveTasks(tasks).map(({ taskId }) => taskId)).toEqual(['4', '5', '6']);
+  expect(consoleWorkCounts(board(incident))).toEqual({ waiting: 1, working: 0, handedOver: 0 });
+  expect(consoleActiveTasks(board(incident))).toEqual([]);
 });
 
 it('shows what was delivered in the last day, the latest first', () => {
   const now = Date.parse('2030-01-02T12:00:00Z');
   const accepted = (id: string, at: object) => row(id, 'accepted', at);
   const items = consoleHandovers(
-    [
+    board(
       accepted('early', { accepted_at: '2030-01-02T04:00:00Z' }),
       accepted('late', { updated_at: '2030-01-02T11:30:00Z' }),
       accepted('edge', { acceptedAt: '2030-01-01T12:00:00Z', updated_at: '2030-01-02T11:00:00Z' }),
       accepted('old', { accepted_at: '2030-01-01T11:59:59Z' }),
       accepted('undated', { accepted_at: 'soon' }),
       row('open', 'ready', { updated_at: '2030-01-02T11:00:00Z' }),
-    ],
+    ),
     now,
   );
   expect(items.map(({ taskId }) => taskId)).toEqual(['late', 'early', 'edge']);

@@ -1,68 +1,53 @@
 import type { AttentionItem, ConsoleActiveTask, HandoverItem, WorkCounts } from '@/common/daemon/console';
-import { isRecord } from '@/common/daemon/json.pure';
-import { readAs } from '@/common/records/schema';
-import { NO_WORK, TaskWork } from '@/common/records/task-work';
+import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { isOpenIncident } from '@/common/tasks/project-task';
+import { isInProgress } from '@/common/tasks/task-status.pure';
 import { asks, canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
 
 /**
  * What of a project's board concerns its owner right now. No process stands behind a plan that waits for approval or
- * work that waits for a look, so both are read from the rows, as the backend answers them in either spelling. Every
- * figure and list of the command center follows these definitions, or two numbers side by side would disagree.
+ * work that waits for a look, so both are read from the tasks. Every figure and list of the command center follows these
+ * definitions, or two numbers side by side would disagree.
  */
 
-export type BoardRow = Record<string, unknown>;
-
-const HANDOVER_STATUSES: ReadonlySet<unknown> = new Set(['checking', 'ready', 'accepted']);
-const UNDER_WAY: ReadonlySet<unknown> = new Set(['todo', 'working', 'checking']);
+const HANDOVER_STATUSES: ReadonlySet<string> = new Set(['checking', 'ready', 'accepted']);
 const HANDOVER_WINDOW_MS = 24 * 60 * 60_000;
 
-const isAwaiting = (row: BoardRow) => textIn(row, 'approval_state', 'approvalState') === 'awaiting';
+const isAwaiting = ({ approvalState }: ProjectTask) => approvalState === 'awaiting';
 
-const isOpenAutomaticIncident = (row: BoardRow) =>
-  isOpenIncident({
-    category: textIn(row, 'category') ?? null,
-    createdByKind: textIn(row, 'created_by_kind', 'createdByKind') ?? null,
-    status: textIn(row, 'status') ?? '',
-  });
-
-const isWorkedOn = (row: BoardRow) =>
-  !isOpenAutomaticIncident(row) && !isAwaiting(row) && UNDER_WAY.has(row.status);
+const isWorkedOn = (task: ProjectTask) =>
+  !isOpenIncident(task) && !isAwaiting(task) && (task.status === 'todo' || isInProgress(task.status));
 
 /** The tasks that need the owner. */
-export function consoleTaskAttention(rows: readonly BoardRow[]): AttentionItem[] {
-  return rows.flatMap((row) => {
-    const task = taskIn(row);
-    const kind = attentionKind(row);
-    if (!task || !kind) return [];
-    const incident = isOpenAutomaticIncident(row);
-    const counts = countsIn(row);
-    const plan = { ...counts, work: readAs(TaskWork, row.work) ?? NO_WORK };
-    const proposal = kind === 'task_approval' ? proposalState(plan) : undefined;
+export function consoleTaskAttention(tasks: readonly ProjectTask[]): AttentionItem[] {
+  return tasks.flatMap((task) => {
+    const kind = attentionKind(task);
+    if (!kind) return [];
+    const incident = isOpenIncident(task);
+    const { summary, category, subtaskTotal } = task;
+    const proposal = kind === 'task_approval' ? proposalState(task) : undefined;
     return {
-      id: `${kind}:${task.taskId}`,
-      ...task,
+      id: `${kind}:${task.id}`,
+      ...named(task),
       kind,
-      ...given({
-        summary: textIn(row, 'summary'),
-        category: textIn(row, 'category'),
-        createdAt: textIn(row, 'updated_at', 'updatedAt', 'created_at'),
-        proposal,
-      }),
-      message: messageFor(kind, proposal && asks(plan) ? 'asks' : proposal, incident, counts.subtaskTotal),
-      ...counts,
-      canApprove: proposal !== undefined && canBeApproved(plan),
-      targets: targetNames(row.targets),
+      summary: summary ?? undefined,
+      category: category ?? undefined,
+      createdAt: task.updatedAt ?? task.createdAt ?? undefined,
+      proposal,
+      message: messageFor(kind, proposal && asks(task) ? 'asks' : proposal, incident, subtaskTotal),
+      ...countsOf(task),
+      canApprove: proposal !== undefined && canBeApproved(task),
+      targets: targetNames(task.targets),
       ...(incident && { dismissible: true as const }),
     };
   });
 }
 
-function attentionKind(row: BoardRow): AttentionItem['kind'] | undefined {
-  if (isAwaiting(row)) return 'task_approval';
-  if (row.status === 'failed' || isOpenAutomaticIncident(row)) return 'task_failure';
-  return row.status === 'ready' ? 'task_review' : undefined;
+function attentionKind(task: ProjectTask): AttentionItem['kind'] | undefined {
+  if (isAwaiting(task)) return 'task_approval';
+  if (task.status === 'failed' || isOpenIncident(task)) return 'task_failure';
+  return task.status === 'ready' ? 'task_review' : undefined;
 }
 
 function messageFor(
@@ -82,87 +67,48 @@ function messageFor(
 }
 
 /** The tasks that are worked on, by the test that also counts them. */
-export function consoleActiveTasks(rows: readonly BoardRow[]): ConsoleActiveTask[] {
-  return rows.filter(isWorkedOn).flatMap((row) => {
-    const task = taskIn(row);
-    if (!task) return [];
-    const status = row.status as ConsoleActiveTask['status'];
-    return {
-      ...task,
-      status,
-      work: readAs(TaskWork, row.work) ?? NO_WORK,
-      ...countsIn(row),
-      ...given({
-        updatedAt: textIn(row, 'updated_at', 'updatedAt'),
-        stoppedAt: textIn(row, 'stopped_at', 'stoppedAt'),
-      }),
-    };
-  });
-}
+export const consoleActiveTasks = (tasks: readonly ProjectTask[]): ConsoleActiveTask[] =>
+  tasks.filter(isWorkedOn).map((task) => ({
+    ...named(task),
+    status: task.status,
+    work: task.work,
+    ...countsOf(task),
+    updatedAt: task.updatedAt ?? undefined,
+    stoppedAt: task.stoppedAt ?? undefined,
+  }));
 
-export function consoleWorkCounts(rows: readonly BoardRow[]): WorkCounts {
-  const shown = rows.filter(({ status }) => status !== 'archived');
+export function consoleWorkCounts(tasks: readonly ProjectTask[]): WorkCounts {
+  const shown = tasks.filter(({ status }) => status !== 'archived');
   return {
-    waiting: shown.filter((row) => attentionKind(row)).length,
+    waiting: shown.filter(attentionKind).length,
     working: shown.filter(isWorkedOn).length,
     handedOver: shown.filter(({ status }) => HANDOVER_STATUSES.has(status)).length,
   };
 }
 
 /** What was accepted in the last day, the latest first. What can't be dated is never shown as recent. */
-export function consoleHandovers(rows: readonly BoardRow[], now = Date.now()): HandoverItem[] {
-  return rows
-    .flatMap((row) => {
-      const task = taskIn(row);
-      const deliveredAt = textIn(row, 'accepted_at', 'acceptedAt', 'updated_at', 'updatedAt');
+export function consoleHandovers(tasks: readonly ProjectTask[], now = Date.now()): HandoverItem[] {
+  return tasks
+    .flatMap((task) => {
+      const deliveredAt = task.acceptedAt ?? task.updatedAt;
       const isRecent = deliveredAt && Date.parse(deliveredAt) >= now - HANDOVER_WINDOW_MS;
-      if (!task || row.status !== 'accepted' || !isRecent) return [];
-      return { ...task, deliveredAt, targets: targetNames(row.targets) };
+      if (task.status !== 'accepted' || !isRecent) return [];
+      return { ...named(task), deliveredAt, targets: targetNames(task.targets) };
     })
     .sort((a, b) => Date.parse(b.deliveredAt) - Date.parse(a.deliveredAt));
 }
 
-/** What every item says of its task; nothing for a row that can't be opened or named. */
-function taskIn(row: BoardRow) {
-  const [taskId, title] = [textIn(row, 'id'), textIn(row, 'title')];
-  if (!taskId || !title) return undefined;
-  return {
-    taskId,
-    title,
-    ...given({ key: textIn(row, 'key'), channelId: textIn(row, 'channel_id', 'channelId') }),
-  };
-}
-
-const countsIn = (row: BoardRow) => ({
-  subtaskTotal: countIn(row, 'subtaskTotal', 'subtask_total'),
-  subtaskDone: countIn(row, 'subtaskDone', 'subtask_done'),
+/** What every item says of its task. */
+const named = ({ id, title, key, channelId }: ProjectTask) => ({
+  taskId: id,
+  title,
+  key: key ?? undefined,
+  channelId: channelId ?? undefined,
 });
 
+const countsOf = ({ subtaskTotal, subtaskDone }: ProjectTask) => ({ subtaskTotal, subtaskDone });
+
 /** Names only, each once: there is one line for them. */
-function targetNames(targets: unknown): string[] {
-  const names = (Array.isArray(targets) ? targets : []).flatMap(
-    (target) => (isRecord(target) && textIn(target, 'appName', 'app_name', 'ref')) || [],
-  );
-  return [...new Set(names)];
-}
-
-/** The first of the fields that says something. */
-export function textIn(row: BoardRow, ...keys: string[]): string | undefined {
-  for (const key of keys) {
-    const value = row[key];
-    if (typeof value === 'string' && value.trim() !== '') return value.trim();
-  }
-  return undefined;
-}
-
-function countIn(row: BoardRow, ...keys: string[]): number {
-  const count = keys
-    .map((key) => (row[key] === undefined ? Number.NaN : Number(row[key])))
-    .find(Number.isFinite);
-  return Math.max(0, Math.trunc(count ?? 0));
-}
-
-/** Without its absent members. */
-function given<T extends object>(fields: T): { [K in keyof T]?: Exclude<T[K], undefined> } {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as never;
-}
+const targetNames = (targets: readonly TaskTarget[]): string[] => [
+  ...new Set(targets.flatMap(({ appName, ref }) => appName ?? ref ?? [])),
+];

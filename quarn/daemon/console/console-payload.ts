@@ -9,9 +9,10 @@ import type {
   ConsolePayload,
   HandoverItem,
 } from '@/common/daemon/console';
-import { isRecord } from '@/common/daemon/json.pure';
+import { AppList, type AppRecord } from '@/common/records/app';
+import { Channel } from '@/common/records/channel';
 import { ProjectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { devServerOutput, listDevServers } from '@/quarn/daemon/apps/dev-servers';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
@@ -22,12 +23,10 @@ import { agentRequestHref } from '@/quarn/daemon/runs/run-notices.pure';
 import { listCommandActivities } from '@/quarn/daemon/server/command-center-activity';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import {
-  type BoardRow,
   consoleActiveTasks,
   consoleHandovers,
   consoleTaskAttention,
   consoleWorkCounts,
-  textIn,
 } from './console-attention';
 import { readWrittenQuestions, unansweredNow, type WrittenQuestion } from './written-questions';
 
@@ -43,20 +42,15 @@ const QUESTIONS_MS = 15_000;
 
 /** What the cloud contributes. */
 interface CloudPart {
-  apps: BoardRow[];
-  board: BoardRow[];
+  apps: AppRecord[];
+  board: ProjectTask[];
   /** What the cloud knows of the work on each task. */
   work: WorkRecords;
   /** Names by channel id. */
   channels: ReadonlyMap<string, string>;
   questions: { found: readonly WrittenQuestion[]; until: number };
-  /** Tasks that agents work on and that the board doesn't list; an empty entry for one that doesn't exist. */
-  tasks: Map<string, TaskName>;
-}
-
-interface TaskName {
-  title?: string;
-  channelId?: string;
+  /** Tasks that agents work on and that the board doesn't list; nothing for one that doesn't exist. */
+  tasks: Map<string, ProjectTask | undefined>;
 }
 
 type ServerOfApp = NonNullable<ConsoleApp['server']>;
@@ -79,25 +73,22 @@ export async function readConsole(
   projectId: string,
 ): Promise<UpstreamResult<ConsolePayload>> {
   const [apps, board] = await Promise.all([
-    upstream.call({ path: '/apps', query: { project: projectId } }),
+    upstream.call({ path: '/apps', query: { project: projectId }, reads: AppList }),
     upstream.call({
       path: '/project-tasks',
       query: { project: projectId, includeArchived: false, limit: BOARD_LIMIT },
+      reads: listOf(ProjectTask),
     }),
   ]);
   if (!apps.ok) return apps;
   if (!board.ok) return board;
   const before = kept.get(projectId);
   // Of a computer that is linked to another project, the board could be that one's.
-  const rows = rowsIn(board.data).filter(({ project_id = projectId }) => project_id === projectId);
+  const tasks = board.data.filter((task) => (task.projectId ?? projectId) === projectId);
   const part: CloudPart = {
-    apps: rowsIn(apps.data).filter(({ id }) => textOf(id)),
-    board: rows,
-    work: await readWorkRecords(
-      upstream,
-      projectId,
-      rows.flatMap((row) => readAs(ProjectTask, row) ?? []),
-    ),
+    apps: apps.data,
+    board: tasks,
+    work: await readWorkRecords(upstream, projectId, tasks),
     channels: before?.channels ?? new Map(),
     questions: before?.questions ?? { found: [], until: 0 },
     tasks: before?.tasks ?? new Map(),
@@ -125,14 +116,13 @@ const runsOf = (projectId: string) =>
 /** What is said in the project. It is never worth a failure of the whole: what was known before stays. */
 async function readTalks(upstream: UpstreamLike, projectId: string, part: CloudPart): Promise<void> {
   if (Date.now() < part.questions.until) return;
-  const answer = await upstream.call({ path: '/project-channels', query: { project: projectId } });
+  const answer = await upstream.call({
+    path: '/project-channels',
+    query: { project: projectId },
+    reads: listOf(Channel),
+  });
   if (!answer.ok) return;
-  part.channels = new Map(
-    rowsIn(answer.data).flatMap((row) => {
-      const [id, name] = [textIn(row, 'id'), textIn(row, 'name')];
-      return id && name ? [[id, name] as const] : [];
-    }),
-  );
+  part.channels = new Map(answer.data.map(({ id, name }) => [id, name]));
   const until = Date.now() + QUESTIONS_MS;
   const found = await readWrittenQuestions(upstream, projectId, part.channels.keys()).catch(() => null);
   if (found) part.questions = { found, until };
@@ -148,16 +138,12 @@ async function nameTasks(
   const unknown = [...ids].filter((id) => !listed.has(id) && !tasks.has(id));
   await Promise.all(
     unknown.map(async (id) => {
-      const { ok, status, data } = await upstream.call({ path: upstreamPath('project-tasks', id) });
-      if (ok || status === 404) tasks.set(id, isRecord(data) ? taskName(data) : {});
+      const path = upstreamPath('project-tasks', id);
+      const { ok, status, data } = await upstream.call({ path, reads: ProjectTask });
+      if (ok || status === 404) tasks.set(id, data);
     }),
   );
 }
-
-const taskName = (row: BoardRow): TaskName => ({
-  title: textIn(row, 'title'),
-  channelId: textIn(row, 'channel_id', 'channelId'),
-});
 
 const serverCard = ({ adopted = false, ...server }: DevServer): ServerOfApp => ({
   ...server,
@@ -168,17 +154,13 @@ const serverCard = ({ adopted = false, ...server }: DevServer): ServerOfApp => (
 /** Everything this process knows is read here, in one go. */
 function join(projectId: string, part: CloudPart): ConsolePayload {
   const runs = runsOf(projectId);
-  const board = part.board.map((row) => {
-    const task = readAs(ProjectTask, row);
-    return task ? { ...row, work: workOf(task, part.work) } : row;
-  });
+  const board = part.board.map((task) => ({ ...task, work: workOf(task, part.work) }));
   const servers = new Map(listDevServers().map((server) => [server.webAppId, serverCard(server)]));
   const cards = runs.map((run) => ({ run, card: agentCard(run, part) }));
   const onApp = new Map(cards.flatMap((entry) => (entry.run.webAppId ? [[entry.run.webAppId, entry]] : [])));
-  const apps = part.apps.map((row) => {
-    const id = textOf(row.id);
-    return appCard(row, servers.get(id) ?? null, onApp.get(id)?.card ?? null);
-  });
+  const apps = part.apps.map((app) =>
+    appCard(app, servers.get(app.id) ?? null, onApp.get(app.id)?.card ?? null),
+  );
   const shown = new Set(apps.map(({ agent }) => agent).filter((agent) => agent !== null));
   const names = new Map(apps.map(({ appId, name }) => [appId, name]));
   const asks = asksOf(projectId, runs);
@@ -210,9 +192,8 @@ function join(projectId: string, part: CloudPart): ConsolePayload {
 
 function agentCard(run: ActiveRunSummary, { board, channels, tasks }: CloudPart): ConsoleAgent {
   const taskId = consoleRunTaskId(run);
-  const row = board.find(({ id }) => id === taskId);
-  const task = row ? taskName(row) : taskId ? tasks.get(taskId) : undefined;
-  const channelId = run.projectChannelId ?? task?.channelId;
+  const task = board.find(({ id }) => id === taskId) ?? tasks.get(taskId ?? '');
+  const channelId = run.projectChannelId ?? task?.channelId ?? undefined;
   const { agent, model, effort, role, startedAt, subtaskId, traceRunId, conversationId, headline } = run;
   return {
     runKey: run.key,
@@ -233,21 +214,20 @@ function agentCard(run: ActiveRunSummary, { board, channels, tasks }: CloudPart)
   };
 }
 
-function appCard(row: BoardRow, server: ServerOfApp | null, agent: ConsoleAgent | null): ConsoleApp {
-  const previewUrl = textIn(row, 'previewUrl', 'preview_url') ?? null;
-  const liveUrl = textIn(row, 'productionUrl', 'production_url') ?? null;
-  const type = textIn(row, 'type');
+function appCard(app: AppRecord, server: ServerOfApp | null, agent: ConsoleAgent | null): ConsoleApp {
+  const previewUrl = app.previewUrl || null;
+  const liveUrl = app.productionUrl || null;
   const idle = server
     ? 'Running, with nobody on it. Nothing in this task touches it.'
     : 'Nothing in this task touches it, so nobody was spun up for it.';
   return {
-    appId: textOf(row.id),
-    name: textIn(row, 'name') ?? 'Untitled app',
-    type: resolveAppTypeKey(type, textIn(row, 'framework')) ?? type ?? null,
+    appId: app.id,
+    name: app.name,
+    type: resolveAppTypeKey(app.type, app.framework),
     previewUrl,
-    previewEmbedUrl: textIn(row, 'previewDeploymentUrl', 'preview_deployment_url') ?? previewUrl,
+    previewEmbedUrl: app.previewDeploymentUrl || previewUrl,
     liveUrl,
-    liveEmbedUrl: textIn(row, 'productionDeploymentUrl', 'production_deployment_url') ?? liveUrl,
+    liveEmbedUrl: app.productionDeploymentUrl || liveUrl,
     server,
     agent,
     idleReason: agent ? null : idle,
@@ -296,5 +276,3 @@ function withApp(item: HandoverItem, apps: readonly ConsoleApp[]): HandoverItem 
 }
 
 const sameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase();
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-const rowsIn = (data: unknown): BoardRow[] => (Array.isArray(data) ? data.filter(isRecord) : []);

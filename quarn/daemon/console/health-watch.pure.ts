@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '@/common/daemon/json.pure';
+import type { AppRecord } from '@/common/records/app';
 import { plural } from '@/common/text/title-case.pure';
 
 /** The rules of the health watch. A monitor that cries wolf teaches its owner to ignore the real alarm. */
@@ -63,19 +63,12 @@ export function recordProbe(
  * Where the apps of a project can be reached for good. The address of a single deployment ends with the next one:
  * looking there would report an outage after every publish.
  */
-export function targetsFrom(apps: readonly unknown[]): HealthTarget[] {
-  return apps.filter(isRecord).flatMap((app) => {
-    const appId = textOf(app.id);
-    if (!appId) return [];
-    const appName = textOf(app.name)?.trim() || 'This app';
+export const targetsFrom = (apps: readonly AppRecord[]): HealthTarget[] =>
+  apps.flatMap(({ id: appId, name: appName, productionUrl, previewUrl }) => {
     const at = (environment: HealthTarget['environment'], url: string | undefined) =>
       url ? [{ appId, appName, environment, url }] : [];
-    return [
-      ...at('production', textOf(app.productionUrl) ?? textOf(app.production_url)),
-      ...at('preview', textOf(app.previewUrl) ?? textOf(app.preview_url)),
-    ];
+    return [...at('production', productionUrl), ...at('preview', previewUrl)];
   });
-}
 
 export const incidentTitle = (appName: string): string => `${appName} is not responding`;
 

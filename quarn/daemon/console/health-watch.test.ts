@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { AppList } from '@/common/records/app';
+import { readAs } from '@/common/records/schema';
 import { partsWith } from '@/test/daemon-parts';
 import { getHealthWatchStatus, startHealthWatch } from './health-watch';
 import { incidentSummary, recordProbe, type TargetState, targetsFrom } from './health-watch.pure';
@@ -28,7 +30,7 @@ test('only production that was up once and has failed for a while is an outage, 
 });
 
 test('apps are looked at where they stay, production first', () => {
-  const targets = targetsFrom([
+  const apps = readAs(AppList, [
     {
       id: 'a',
       name: 'Shop',
@@ -36,16 +38,14 @@ test('apps are looked at where they stay, production first', () => {
       productionUrl: 'https://l',
       productionDeploymentUrl: 'x',
     },
-    { id: 'b', name: ' ', production_url: 'https://b' },
+    { id: 'b', name: '', production_url: 'https://b' },
     { id: 'c', name: 'Never published', previewUrl: '', production_url: null },
     { productionUrl: 'https://nobody' },
     null,
-  ]);
-  expect(targets.map(({ appName, environment, url }) => `${appName} ${environment} ${url}`)).toEqual([
-    'Shop production https://l',
-    'Shop preview https://p',
-    'This app production https://b',
-  ]);
+  ])!;
+  expect(
+    targetsFrom(apps).map(({ appName, environment, url }) => `${appName} ${environment} ${url}`),
+  ).toEqual(['Shop production https://l', 'Shop preview https://p', 'Untitled app production https://b']);
 });
 
 test('an outage is told in words that its owner understands', () => {

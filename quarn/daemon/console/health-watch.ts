@@ -1,5 +1,5 @@
 import type { DaemonDiagnostics } from '@/common/channels/quarn';
-import { appRowsIn } from '@/common/records/app';
+import { AppList } from '@/common/records/app';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import type { CloudParts, DaemonParts } from '@/quarn/daemon/server/types';
 import { closeIncident, openIncident } from '@/quarn/daemon/shipping/incidents';
@@ -82,9 +82,9 @@ export async function sweepHealth(
   appId?: string,
   intervalMs = DEFAULT_INTERVAL_MS,
 ): Promise<UpstreamResult<HealthCheck[]>> {
-  const apps = await upstream.call({ path: '/apps', query: { project: projectId } });
+  const apps = await upstream.call({ path: '/apps', query: { project: projectId }, reads: AppList });
   if (!apps.ok) return apps;
-  const targets = targetsFrom(appRowsIn(apps.data) ?? []);
+  const targets = targetsFrom(apps.data);
   const checks = await Promise.all(
     targets.filter((target) => !appId || target.appId === appId).map(checkTarget),
   );

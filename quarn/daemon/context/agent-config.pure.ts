@@ -8,7 +8,7 @@ import type {
 } from '@/common/agents/agent-config';
 import { AUTO_BACKUP_ORDER, isRoleAgent, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
-import { recordOf } from '@/common/daemon/json.pure';
+import { given, recordOf } from '@/common/daemon/json.pure';
 import { withChanges } from '@/common/daemon/json-changes.pure';
 
 /**
@@ -19,7 +19,7 @@ import { withChanges } from '@/common/daemon/json-changes.pure';
 
 export function normalizeConfig(raw: unknown): AgentConfig {
   const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles } = renamed(raw);
-  return drop({
+  return given({
     mainAgent: offered(mainAgent),
     backupAgent: offered(backupAgent),
     mainAgentConfig: readSettings(mainAgentConfig, mainAgent),
@@ -72,7 +72,7 @@ function readSettings(raw: unknown, agent: unknown): MainAgentSettings | undefin
   const stored = renamed(raw);
   const model = said(stored.model);
   const foreign = isForeign(model, agent);
-  const settings = drop<MainAgentSettings>({
+  const settings = given<MainAgentSettings>({
     instructions: said(stored.instructions),
     model: foreign ? undefined : model,
     effort: foreign ? undefined : said(stored.effort),
@@ -91,7 +91,7 @@ function readRole(raw: unknown): RoleConfig {
   const model = said(stored.model);
   const backupModel = said(stored.backupModel);
   const foreign = isForeign(model, agent);
-  return drop<RoleConfig>({
+  return given<RoleConfig>({
     id: String(stored.id ?? ''),
     role: String(stored.role ?? ''),
     agent: offered(agent) ?? toRoleAgent(null),
@@ -118,7 +118,7 @@ function readMcp(raw: unknown): McpConnection[] | undefined {
     const name = said(stored.name)?.trim();
     if (!id || !name) return [];
     const env = recordOf(stored.env);
-    return drop<McpConnection>({
+    return given<McpConnection>({
       id,
       name,
       transport: stored.transport === 'http' || stored.transport === 'sse' ? stored.transport : 'stdio',
@@ -139,7 +139,7 @@ function readReferences(raw: unknown): RoleReference[] | undefined {
     const stored = recordOf(entry);
     const value = said(stored.value)?.trim();
     if (!value) return [];
-    return drop<RoleReference>({
+    return given<RoleReference>({
       id: String(stored.id ?? ''),
       kind: REFERENCE_KINDS.find((kind) => kind === stored.kind) ?? 'doc',
       value,
@@ -176,11 +176,6 @@ const readAvatar = (raw: unknown) =>
   typeof raw === 'string' && raw.length <= MAX_AVATAR && AVATAR.test(raw) ? raw : undefined;
 
 const said = (value: unknown) => (typeof value === 'string' && value.trim() !== '' ? value : undefined);
-
-/** Without its absent members, so that an empty panel doesn't read as a choice. */
-function drop<T extends object>(record: { [K in keyof T]: T[K] | undefined }): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
-}
 
 // Who does the work
 

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
+import { answeringCloud } from '@/test/answering-cloud';
 import { fetchBusinessContext, fetchConnectedApps } from './business-context';
 
-const answering = (data: unknown) => ({ call: async () => ({ ok: true, status: 200, data }) }) as never;
+const answering = (data: unknown) => answeringCloud(() => ({ ok: true, status: 200, data }));
 const down = { call: async () => Promise.reject(new Error('down')) } as never;
 
 it.each([
@@ -17,12 +18,27 @@ it.each([
 });
 
 it.each([
-  [[{ toolkit: 'gmail', status: 'ACTIVE' }], ['GMAIL']],
+  [[{ id: '1', toolkit: 'gmail', status: 'ACTIVE' }], ['GMAIL']],
   [
-    { connections: [{ toolkit_slug: 'slack' }, { toolkitSlug: 'SLACK' }, { slug: 'gmail' }] },
+    {
+      connections: [
+        { id: '1', toolkit_slug: 'slack' },
+        { id: '2', toolkitSlug: 'SLACK' },
+        { id: '3', slug: 'gmail' },
+      ],
+    },
     ['GMAIL', 'SLACK'],
   ],
-  [{ items: [{ slug: 'stripe', state: 'active' }, { slug: 'x', status: 'INITIATED' }, {}] }, ['STRIPE']],
+  [
+    {
+      items: [
+        { id: '1', slug: 'stripe', state: 'active' },
+        { id: '2', slug: 'x', status: 'INITIATED' },
+        { id: '3' },
+      ],
+    },
+    ['STRIPE'],
+  ],
   [{ weird: 1 }, []],
 ])('finds in %j the connected %j', async (answer, slugs) => {
   expect(await fetchConnectedApps(answering(answer), 'p1')).toEqual(slugs);
@@ -33,6 +49,6 @@ it('costs nothing without a project, and never a turn', async () => {
     undefined,
     [],
   ]);
-  const many = Array.from({ length: 60 }, (_, i) => ({ slug: `t${i + 10}` }));
+  const many = Array.from({ length: 60 }, (_, i) => ({ id: `${i}`, slug: `t${i + 10}` }));
   expect((await fetchConnectedApps(answering(many), 'p1')).at(-1)).toBe('T33');
 });

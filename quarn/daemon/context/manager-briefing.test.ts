@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { AgentUsage } from '@/common/agents/detection';
-import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { answeringCloud } from '@/test/answering-cloud';
 import { matchmakingBlock } from './agent-matchmaking.pure';
 import { appTypePlaybook } from './app-type-playbook.pure';
 import { fetchProjectAppTypes } from './project-app-types';
@@ -77,9 +77,15 @@ it('has nothing to say about kinds that are no longer built', () => {
 it('knows the kinds of app in a project also while the cloud is out of reach', async () => {
   let answer: unknown = { ok: false };
   const call = vi.fn(async () => answer);
-  const at = (now: number) => fetchProjectAppTypes({ call } as unknown as UpstreamLike, 'p1', now);
+  const at = (now: number) => fetchProjectAppTypes(answeringCloud(call), 'p1', now);
   expect(await at(0)).toEqual([]);
-  const rows = [{ type: ' web ' }, { type: 'web' }, { type: 'api', framework: 'fastapi' }, { type: 7 }, {}];
+  const rows = [
+    { id: 'a', type: 'web' },
+    { id: 'b', type: 'web' },
+    { id: 'c', type: 'api', framework: 'fastapi' },
+    { id: 'd', type: 7 },
+    {},
+  ];
   answer = { ok: true, data: rows };
   expect(await at(1)).toEqual(['web', 'api-python']);
   answer = { ok: true, data: 'broken' };

@@ -1,5 +1,5 @@
 import { resolveAppTypeKey } from '@/common/apps/app-types.pure';
-import { isRecord } from '@/common/daemon/json.pure';
+import { AppList } from '@/common/records/app';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 
 const TTL_MS = 60_000;
@@ -19,9 +19,15 @@ export async function fetchProjectAppTypes(
   const last = known.get(projectId);
   if (last && now - last.at < TTL_MS) return last.types;
   try {
-    const { ok, data } = await upstream.call({ path: '/apps', query: { project: projectId } });
-    if (ok && Array.isArray(data)) {
-      const types = [...new Set(data.map(typeOf))].filter(Boolean);
+    const { data: apps } = await upstream.call({
+      path: '/apps',
+      query: { project: projectId },
+      reads: AppList,
+    });
+    if (apps) {
+      const types = [
+        ...new Set(apps.map(({ type, framework }) => resolveAppTypeKey(type, framework) ?? type)),
+      ];
       known.set(projectId, { at: now, types });
       return types;
     }
@@ -29,12 +35,4 @@ export async function fetchProjectAppTypes(
     // As it was.
   }
   return last?.types ?? [];
-}
-
-/** Both kinds of service are stored as `api`; only the framework tells a Python one. */
-function typeOf(app: unknown): string {
-  const { type, framework } = isRecord(app) ? app : {};
-  if (typeof type !== 'string') return '';
-  const stored = type.trim();
-  return (typeof framework === 'string' && resolveAppTypeKey(stored, framework)) || stored;
 }

@@ -1,6 +1,8 @@
-import { firstText, isRecord } from '@/common/daemon/json.pure';
+import { AppList, type AppRecord } from '@/common/records/app';
+import { Goal } from '@/common/records/goal';
 import { ProjectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
+import { isClosed } from '@/common/tasks/task-status.pure';
 import { isLeftAlone, statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import { inOneLine } from '@/common/text/text-clamp.pure';
@@ -15,45 +17,46 @@ const MAX_GOALS = 4;
 const MAX_TASKS = 12;
 const MAX_APPS = 8;
 const TASKS_ASKED = 100;
-const CLOSED: ReadonlySet<string> = new Set(['accepted', 'archived', 'done', 'cancelled']);
-const OVER: ReadonlySet<string> = new Set(['delivered', 'abandoned']);
-
-type Row = Record<string, unknown>;
 
 export async function fetchProjectBrief(
   upstream: UpstreamLike,
   projectId: string | undefined,
-  /** Adds to each task what goes on with it. */
-  withWork: (tasks: Row[]) => Promise<Row[]> = async (tasks) => tasks,
+  /** Finds out what goes on with each task. */
+  withWork: (tasks: ProjectTask[]) => Promise<ProjectTask[]>,
 ): Promise<string | undefined> {
   if (!projectId) return undefined;
-  const read = async (request: UpstreamRequest): Promise<Row[]> => {
+  const read = async <T>(request: UpstreamRequest<T[]>): Promise<T[]> => {
     try {
-      const { ok, data } = await upstream.call(request);
-      return ok && Array.isArray(data) ? data.filter(isRecord) : [];
+      return (await upstream.call(request)).data ?? [];
     } catch {
       return [];
     }
   };
+  const project = { project: projectId };
   const [goals, tasks, apps] = await Promise.all([
-    read({ path: '/project-goals', query: { projectId } }),
+    read({ path: '/project-goals', query: { projectId }, reads: listOf(Goal) }),
     read({
       path: '/project-tasks',
-      query: { project: projectId, includeArchived: false, limit: TASKS_ASKED },
+      query: { ...project, includeArchived: false, limit: TASKS_ASKED },
+      reads: listOf(ProjectTask),
     }),
-    read({ path: '/apps', query: { project: projectId } }),
+    read({ path: '/apps', query: project, reads: AppList }),
   ]);
   return renderProjectBrief(goals, await withWork(tasks), apps);
 }
 
+/** Some rows have words of older versions. */
+const isOver = ({ status }: ProjectTask) => isClosed(status) || status === 'done' || status === 'cancelled';
+const isReached = ({ status }: Goal) => status === 'delivered' || status === 'abandoned';
+
 export function renderProjectBrief(
-  goals: readonly Row[],
-  tasks: readonly Row[],
-  apps: readonly Row[],
+  goals: readonly Goal[],
+  tasks: readonly ProjectTask[],
+  apps: readonly AppRecord[],
 ): string | undefined {
-  const open = tasks.filter((task) => !task.parent_task_id && !CLOSED.has(textOf(task.status)));
+  const open = tasks.filter((task) => !task.parentTaskId && !isOver(task));
   const more = open.length - MAX_TASKS;
-  const plans = goals.filter(({ status }) => !OVER.has(textOf(status)));
+  const plans = goals.filter((goal) => !isReached(goal));
   const sections = [
     section('Plans underway:', plans.slice(0, MAX_GOALS).map(goalLine)),
     section('Open work:', [
@@ -75,44 +78,30 @@ export function renderProjectBrief(
 
 const section = (title: string, lines: string[]) => (lines.length > 0 ? [title, ...lines].join('\n') : '');
 
-function goalLine({ title, currentPhase, taskDone, taskTotal }: Row): string {
-  const phase = textOf(currentPhase);
-  const total = Number(taskTotal) || 0;
-  return [
-    `  - ${textOf(title) || '(untitled plan)'}`,
-    phase && ` — now on "${phase}"`,
-    total > 0 && ` (${Number(taskDone) || 0}/${total} tasks done)`,
-  ]
-    .filter(Boolean)
-    .join('');
+function goalLine({ title, currentPhase, taskDone, taskTotal }: Goal): string {
+  const phase = currentPhase && ` — now on "${inOneLine(currentPhase)}"`;
+  const tasks = taskTotal && ` (${taskDone ?? 0}/${taskTotal} tasks done)`;
+  return `  - ${inOneLine(title)}${phase || ''}${tasks || ''}`;
 }
 
-function taskLine(row: Row): string {
-  const { key, title, role } = row;
-  const state = stateOf(row);
-  const who = textOf(role);
-  return `  - ${textOf(key) || '(no key)'}  ${textOf(title) || '(untitled)'}  [${state}${who && ` · ${who}`}]`;
+function taskLine(task: ProjectTask): string {
+  const { key, title, role } = task;
+  return `  - ${key ?? '(no key)'}  ${inOneLine(title)}  [${stateOf(task)}${role ? ` · ${role}` : ''}]`;
 }
 
 /** What waits for the owner is the first thing to know about a task, whatever its status says. */
-function stateOf(row: Row): string {
-  const task = row.work ? readAs(ProjectTask, row) : undefined;
-  if (row.approval_state === 'awaiting')
-    return task && isBeingPlanned(task.work) ? 'being planned' : 'waiting for the owner';
-  if (task && isLeftAlone(task)) return `${statusWord(task).toLowerCase()}, nobody is on it`;
-  return textOf(row.status) || 'todo';
+function stateOf(task: ProjectTask): string {
+  if (task.approvalState === 'awaiting')
+    return isBeingPlanned(task.work) ? 'being planned' : 'waiting for the owner';
+  if (isLeftAlone(task)) return `${statusWord(task).toLowerCase()}, nobody is on it`;
+  return task.status || 'todo';
 }
 
-function appLine(app: Row): string {
-  const type = textOf(app.type);
-  const live = textOf(app.production_url) || textOf(app.productionUrl);
-  const preview = textOf(app.preview_url) || textOf(app.previewUrl);
-  const where = live
-    ? `live at ${live}`
-    : preview
-      ? `not live yet; preview at ${preview}`
+function appLine({ name, type, productionUrl, previewUrl }: AppRecord): string {
+  const where = productionUrl
+    ? `live at ${productionUrl}`
+    : previewUrl
+      ? `not live yet; preview at ${previewUrl}`
       : 'no public address yet';
-  return `  - ${textOf(app.name) || '(unnamed app)'}${type && ` (${type})`} — ${where}`;
+  return `  - ${inOneLine(name)} (${type}) — ${where}`;
 }
-
-const textOf = (value: unknown) => inOneLine(firstText(value) ?? '');

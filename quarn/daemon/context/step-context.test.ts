@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { markdownToBlocks } from '@/quarn/daemon/memory/markdown-blocks';
+import { answeringCloud } from '@/test/answering-cloud';
 import { attachmentPromptLines, taskAttachmentPromptLines } from './step-attachments.pure';
 import { handoverBlock } from './step-handover';
 import { addTeamNote, readTeamNotes, teamMemoryBlock } from './team-notes';
@@ -22,7 +23,7 @@ const handover = (documents: object[], artifacts: object[] = [], more: object = 
     status: 200,
     data: path === '/documents' ? documents : artifacts,
   });
-  return handoverBlock({ upstream: { call } as never, taskId: 't', cwd: folder, ...more });
+  return handoverBlock({ upstream: answeringCloud(call), taskId: 't', cwd: folder, ...more });
 };
 const design = (id: string, text: string, more: object = {}) => {
   mkdirSync(join(folder, '.brimlet/docs'), { recursive: true });
@@ -58,7 +59,13 @@ it('hands over the designs that concern a step, the nearest first, and only what
 });
 
 it('lists what others made', async () => {
-  const made = { path: 'src/cart.ts', kind: 'code', description: 'The cart', subtask_title: 'Build it' };
+  const made = {
+    id: 'a',
+    path: 'src/cart.ts',
+    kind: 'code',
+    description: 'The cart',
+    subtask_title: 'Build it',
+  };
   const block = await handover([], Array(30).fill(made));
   expect(block.split('\n').slice(1, 2)).toEqual(['  src/cart.ts — code — The cart (from "Build it")']);
   expect(block).toContain('…and 18 more');

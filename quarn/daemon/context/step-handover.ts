@@ -1,7 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { firstText, isRecord } from '@/common/daemon/json.pure';
-import { type DocKind, docKindLabel, SHAPE_KINDS } from '@/common/memory/doc-kinds';
+import { docKindLabel, SHAPE_KINDS } from '@/common/memory/doc-kinds';
+import { ConversationArtifact } from '@/common/records/conversation';
+import { DocumentRow } from '@/common/records/project-memory';
+import { listOf, text, withMore } from '@/common/records/schema';
 import { inOneLine } from '@/common/text/text-clamp.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
@@ -25,7 +27,8 @@ export interface HandoverOptions {
   webAppId?: string;
 }
 
-type Row = Record<string, unknown>;
+/** What a step made, and where. */
+const HandedOver = withMore(ConversationArtifact, { path: text() });
 
 const MAX_DOC_CHARS = 6_000;
 const MAX_DOCS = 3;
@@ -41,22 +44,20 @@ export async function handoverBlock(options: HandoverOptions): Promise<string> {
 
 async function documentsPart({ upstream, projectId, cwd, webAppId }: HandoverOptions): Promise<string> {
   const query = { project: projectId || undefined, limit: DOCUMENTS_ASKED };
-  const documents = await readRows(upstream, { path: '/documents', query });
-  const isOwn = (row: Row) => Boolean(webAppId) && row.web_app_id === webAppId;
+  const documents = await readRows(upstream, { path: '/documents', query, reads: listOf(DocumentRow) });
+  const isOwn = (row: DocumentRow) => Boolean(webAppId) && row.webAppId === webAppId;
   const rows = documents
     .filter(
-      (row) => SHAPE_KINDS.includes(row.doc_kind as DocKind) && (!webAppId || !row.web_app_id || isOwn(row)),
+      (row) => row.docKind && SHAPE_KINDS.includes(row.docKind) && (!webAppId || !row.webAppId || isOwn(row)),
     )
-    .sort(
-      (a, b) => Number(isOwn(b)) - Number(isOwn(a)) || compare(textOf(b.updated_at), textOf(a.updated_at)),
-    );
+    .sort((a, b) => Number(isOwn(b)) - Number(isOwn(a)) || compare(b.updatedAt, a.updatedAt));
 
   const sections: string[] = [];
   let room = MAX_DOC_CHARS;
   for (const row of rows.slice(0, MAX_DOCS)) {
     const text = await readDesign(cwd, row);
-    const id = textOf(row.id);
-    const heading = `--- ${docKindLabel(row.doc_kind as DocKind)}: ${textOf(row.title) || 'Untitled'} (brimlet doc show ${id}) ---`;
+    const { id, docKind, title } = row;
+    const heading = `--- ${docKind && docKindLabel(docKind)}: ${inOneLine(title) || 'Untitled'} (brimlet doc show ${id}) ---`;
     const left = room - heading.length - 2;
     if (!text || left < MIN_EXCERPT) continue;
     const shown =
@@ -78,19 +79,17 @@ async function documentsPart({ upstream, projectId, cwd, webAppId }: HandoverOpt
 }
 
 /** What the document says now. The file may be missing, or old, where it was written on another computer. */
-async function readDesign(cwd: string, row: Row): Promise<string> {
-  const { content_json: blocks } = row;
-  if (!Array.isArray(blocks) || blocks.length === 0) return readMirror(cwd, row);
-  const document = { filePath: firstText(row.file_path) ?? null, contentJson: JSON.stringify(blocks) };
-  return (await markdownOf(document, projectRootOf(cwd)).catch(() => '')).trim();
+async function readDesign(cwd: string, row: DocumentRow): Promise<string> {
+  if (row.contentJson === '[]') return readMirror(cwd, row);
+  return (await markdownOf(row, projectRootOf(cwd)).catch(() => '')).trim();
 }
 
 /**
  * A document lies in the folder it was written from: the step's own, or that of the whole project. A row is data from
  * outside and never makes this computer open a file beyond these.
  */
-async function readMirror(cwd: string, row: Row): Promise<string> {
-  const path = textOf(row.file_path) || join('.brimlet', 'docs', `${textOf(row.id)}.md`);
+async function readMirror(cwd: string, { id, filePath }: DocumentRow): Promise<string> {
+  const path = filePath ?? join('.brimlet', 'docs', `${id}.md`);
   for (const folder of new Set([cwd, projectRootOf(cwd)])) {
     try {
       const file = await resolveInside(folder, path);
@@ -104,14 +103,16 @@ async function readMirror(cwd: string, row: Row): Promise<string> {
 }
 
 async function artifactsPart({ upstream, taskId }: HandoverOptions): Promise<string> {
-  const handed = await readRows(upstream, { path: upstreamPath('project-tasks', taskId, 'artifacts') });
+  const handed = await readRows(upstream, {
+    path: upstreamPath('project-tasks', taskId, 'artifacts'),
+    reads: listOf(HandedOver),
+  });
   // What has no place on this computer can't be opened.
-  const rows = handed.filter((row) => textOf(row.path));
+  const rows = handed.filter(({ path }) => path);
   if (rows.length === 0) return '';
-  const lines = rows.slice(0, MAX_ARTIFACTS).map((row) => {
-    const what = [textOf(row.path), textOf(row.kind), textOf(row.description)].filter(Boolean).join(' — ');
-    const from = textOf(row.subtask_title);
-    return `  ${what}${from && ` (from "${from}")`}`;
+  const lines = rows.slice(0, MAX_ARTIFACTS).map(({ path, kind, description, subtask_title: from }) => {
+    const what = [path, kind, description].filter(Boolean).join(' — ');
+    return `  ${inOneLine(from ? `${what} (from "${from}")` : what)}`;
   });
   const more = rows.length - lines.length;
   return [
@@ -121,14 +122,12 @@ async function artifactsPart({ upstream, taskId }: HandoverOptions): Promise<str
   ].join('\n');
 }
 
-async function readRows(upstream: UpstreamLike, request: UpstreamRequest): Promise<Row[]> {
+async function readRows<T>(upstream: UpstreamLike, request: UpstreamRequest<T[]>): Promise<T[]> {
   try {
-    const { ok, data } = await upstream.call(request);
-    return ok && Array.isArray(data) ? data.filter(isRecord) : [];
+    return (await upstream.call(request)).data ?? [];
   } catch {
     return [];
   }
 }
 
 const compare = (a: string, b: string) => (a < b ? -1 : Number(a > b));
-const textOf = (value: unknown) => inOneLine(firstText(value) ?? '');

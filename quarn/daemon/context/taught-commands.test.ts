@@ -28,7 +28,7 @@ async function prompts(): Promise<string[]> {
     ...everywhere,
     managerTaskApproval: true,
     delegation: true,
-    projectBrief: renderProjectBrief([{ title: 'Shop' }], [], []),
+    projectBrief: renderProjectBrief([{ id: 'shop', title: 'Shop', status: '' }], [], []),
     orchestration: matchmakingBlock({ installed: ROLE_AGENTS }),
     playbook: appTypePlaybook(['mobile', 'api']),
   };

@@ -1,5 +1,6 @@
-import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask } from '@/common/records/project-task';
+import { listOf } from '@/common/records/schema';
+import { StepAttempt } from '@/common/records/step-attempt';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { getTask, moveTask } from './plan-context';
@@ -17,14 +18,13 @@ export async function findAbandoned(
 ): Promise<ReadonlySet<string>> {
   if (working.length === 0) return new Set();
   const path = `/project-subtasks${upstreamPath('tasks', taskId, 'runs')}`;
-  const { ok, data } = await upstream.call({ path });
-  if (!ok || !Array.isArray(data)) return new Set();
-  const attempts = data.filter(isRecord);
+  const { data: attempts } = await upstream.call({ path, reads: listOf(StepAttempt) });
+  if (!attempts) return new Set();
   const isAbandoned = (stepId: string) => {
     const last = attempts.findLast(({ subtask_id }) => subtask_id === stepId);
     // The app that was closed had taken the step, and not come as far as its agent.
     if (!last) return afterMs === 0;
-    const endedAt = last.status === 'running' ? Number.NaN : Date.parse(String(last.ended_at));
+    const endedAt = last.status === 'running' ? Number.NaN : Date.parse(last.ended_at ?? '');
     return Date.now() - endedAt >= afterMs;
   };
   const abandoned = working.map(({ id }) => id).filter(isAbandoned);

@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { type ProjectTask, TaskDetail } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
 import type { HeldStep } from '@/common/tasks/held-step.pure';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { createMessage } from '@/quarn/daemon/runs/conversation-capture';
@@ -42,8 +41,7 @@ export interface DispatchResult {
 
 /** A task with its plan, or a step; nothing when it can't be read. */
 export async function getTask(upstream: UpstreamLike, id: string): Promise<TaskDetail | undefined> {
-  const { ok, data } = await upstream.call({ path: upstreamPath('project-tasks', id) });
-  const task = ok ? readAs(TaskDetail, data) : undefined;
+  const { data: task } = await upstream.call({ path: upstreamPath('project-tasks', id), reads: TaskDetail });
   return task && { ...task, subtasks: withIds(task.subtasks) };
 }
 

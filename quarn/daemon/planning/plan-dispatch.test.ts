@@ -5,6 +5,7 @@ import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { normalizeConfig } from '@/quarn/daemon/context/agent-config.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
+import { answeringCloud } from '@/test/answering-cloud';
 
 vi.mock('@/quarn/cli/agent-detector', () => ({
   detectAgents: async () => [{ id: 'claude', installed: true }],
@@ -53,7 +54,8 @@ function backend(steps: string[], more: Record<string, object> = {}) {
   const meanwhile: (() => void)[] = [];
   const notes: string[] = [];
   const calls: string[] = [];
-  const answer = (data: unknown, status = 200) => ({ ok: status < 300, status, data });
+  const answer = (data: unknown, status = 200) =>
+    status < 300 ? { ok: true, status, data } : { ok: false, status };
   const call = async ({ path, method = 'GET', body }: UpstreamRequest): Promise<unknown> => {
     calls.push(`${method} ${path}`);
     const [, family, id = '', action] = path.split('/');
@@ -76,7 +78,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     if (action === 'send-back') {
       const reopened = (sent.subtaskIds as string[]).map((one) => rows.get(one)!);
       for (const one of reopened) one.status = 'todo';
-      more.attempts = [{ status: 'changes_requested', reason: sent.note }];
+      more.attempts = [{ id: 'again', status: 'changes_requested', reason: sent.note }];
       return answer({ reopened });
     }
     if (sent.agentType) row.agent_type = sent.agentType;
@@ -84,7 +86,7 @@ function backend(steps: string[], more: Record<string, object> = {}) {
     return answer({ ...row, subtasks: [...rows.values()].filter((one) => one.parent_task_id === id) });
   };
 
-  const daemon = partsWith({ call } as never);
+  const daemon = partsWith(answeringCloud(call));
   const runs: RunTurnOpts[] = [];
   const alive = new Map<string, boolean | null>();
   const look = (changes: object = {}) =>
@@ -130,14 +132,14 @@ it.each<[what: string, steps: string[], more: Record<string, object>, started: s
   [
     'an unfinished phase of the goal',
     ['a'],
-    { t: { goal_id: 'g', phase: 'Pages' }, goal: { currentPhase: 'Service' } },
+    { t: { goal_id: 'g', phase: 'Pages' }, goal: { id: 'g', currentPhase: 'Service' } },
     '',
     't:goal',
   ],
   [
     'the phase that is on',
     ['a'],
-    { t: { goal_id: 'g', phase: 'Pages' }, goal: { currentPhase: 'Pages', status: 'agreed' } },
+    { t: { goal_id: 'g', phase: 'Pages' }, goal: { id: 'g', currentPhase: 'Pages', status: 'agreed' } },
     'a',
     '',
   ],
@@ -311,10 +313,10 @@ it('takes no step for live that failed while it looked', async () => {
 it('frees a step that an app left behind, but none that another computer may have', async () => {
   const ended = (ago: number) => new Date(Date.now() - ago).toISOString();
   const attempts = [
-    { subtask_id: 'a', status: 'failed', ended_at: ended(600_000) },
-    { subtask_id: 'b', status: 'failed', ended_at: ended(1_000) },
-    { subtask_id: 'c', status: 'passed', ended_at: ended(600_000) },
-    { subtask_id: 'c', status: 'running', ended_at: null },
+    { id: 'a failed', subtask_id: 'a', status: 'failed', ended_at: ended(600_000) },
+    { id: 'b failed', subtask_id: 'b', status: 'failed', ended_at: ended(1_000) },
+    { id: 'c passed', subtask_id: 'c', status: 'passed', ended_at: ended(600_000) },
+    { id: 'c running', subtask_id: 'c', status: 'running', ended_at: null },
   ];
   const plan = backend(['a::working', 'b::working', 'c::working'], { attempts });
   expect((await plan.look()).started).toEqual(['a']);

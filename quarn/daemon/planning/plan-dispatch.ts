@@ -1,6 +1,7 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { Goal } from '@/common/records/goal';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { HeldStep, HoldKind } from '@/common/tasks/held-step.pure';
+import { hasBrokenOff, isClosed, isFinished } from '@/common/tasks/task-status.pure';
 import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
@@ -37,14 +38,7 @@ import {
 import { whoRunsStep } from './planned-runners.pure';
 import { taskRunnerContext } from './runner-context';
 import { defaultIsStepRunning, isOnTheWay, markStarting } from './step-liveness';
-import {
-  FINISHED,
-  phaseBlockers,
-  phaseHoldReason,
-  planCycles,
-  TERMINAL,
-  unreachableSteps,
-} from './step-order';
+import { isOver, phaseBlockers, phaseHoldReason, planCycles, unreachableSteps } from './step-order';
 import { startStep } from './step-run';
 import { stepScope } from './step-scope';
 import { failStep, judge } from './step-settlement';
@@ -91,7 +85,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   if (isFaulty) {
     warned.add(task.id);
     const steps = plan.steps.filter(({ id }) => caught.includes(id));
-    const others = plan.steps.some(({ id, status }) => !caught.includes(id) && !TERMINAL.has(status));
+    const others = plan.steps.some((step) => !caught.includes(step.id) && !isOver(step));
     await say(context, task.id, orderingMessage(steps, others));
   }
 
@@ -125,10 +119,11 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   }
 
   const isMoving = started.length > 0 || plan.running.size > 0;
-  if (isMoving && !['working', 'accepted', 'archived'].includes(task.status)) {
+  if (isMoving && task.status !== 'working' && !isClosed(task.status)) {
     await moveAndTell(context, task.id, 'working');
   }
-  if (plan.steps.length > 0 && !isMoving && plan.steps.every(({ id, status }) => isOver(plan, id, status))) {
+  const isThrough = plan.steps.every((step) => isOver(step) || plan.stranded.has(step.id));
+  if (plan.steps.length > 0 && !isMoving && isThrough) {
     await closePlan(task, plan, context, isFaulty);
     return NOTHING;
   }
@@ -152,7 +147,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
         .map(({ id, kind }) => `${id}:${kind}`)
         .sort()
         .join('|');
-      const failed = plan.steps.filter(({ status }) => status === 'failed');
+      const failed = plan.steps.filter(({ status }) => hasBrokenOff(status));
       await sayOnce(task.id, signature, standstillMessage(held, failed), context);
     }
   }
@@ -199,8 +194,8 @@ async function passGates(task: TaskDetail, context: DispatchContext): Promise<He
     return hold('approval', HOLD_REASONS.approval);
   }
   if (!task.goalId) return undefined;
-  const goal = await upstream.call({ path: upstreamPath('project-goals', task.goalId) });
-  const reason = goalDispatchHoldReason(task, goal.ok && isRecord(goal.data) ? goal.data : null);
+  const goal = await upstream.call({ path: upstreamPath('project-goals', task.goalId), reads: Goal });
+  const reason = goalDispatchHoldReason(task, goal.data);
   return reason ? hold('goal', reason) : undefined;
 }
 
@@ -292,7 +287,7 @@ function choose(
   { steps, running, stranded, stopped, claims, claimsOf }: Stock,
   whoRuns: (step: ProjectTask) => WhoRuns,
 ) {
-  const done = new Set(steps.filter(({ status }) => FINISHED.has(status)).map(({ id }) => id));
+  const done = new Set(steps.filter(({ status }) => isFinished(status)).map(({ id }) => id));
   const startable: ProjectTask[] = [];
   const held: HeldStep[] = [];
   for (const step of steps) {
@@ -318,8 +313,6 @@ function choose(
   return { startable, held };
 }
 
-const isOver = ({ stranded }: Stock, id: string, status: string) => TERMINAL.has(status) || stranded.has(id);
-
 /** The plan has run out: the task becomes what came of it, and the owner is told, once. */
 async function closePlan(
   task: TaskDetail,
@@ -329,10 +322,10 @@ async function closePlan(
 ): Promise<void> {
   forgetLivePlan(task.id);
   told.delete(task.id);
-  const failed = steps.filter(({ status }) => status === 'failed');
+  const failed = steps.filter(({ status }) => hasBrokenOff(status));
   const stuck = steps.filter(({ id }) => stranded.has(id));
   const wanted = failed.length + stuck.length > 0 ? 'failed' : 'ready';
-  if ([wanted, 'accepted', 'archived'].includes(task.status)) return;
+  if (task.status === wanted || isClosed(task.status)) return;
   await judge(context, { id: task.id, to: wanted });
   if (!isFaulty) await say(context, task.id, planOverMessage(steps, failed, stuck));
 }

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import { ProjectTask, TaskDetail } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
+import { TaskDetail } from '@/common/records/project-task';
+import { isClosed } from '@/common/tasks/task-status.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { freeAbandoned } from './abandoned-steps';
@@ -8,7 +8,7 @@ import { allLivePlans, forgetLivePlan, livePlans } from './live-plans';
 import { type DispatchContext, insist, say } from './plan-context';
 import { dispatchTask } from './plan-dispatch';
 import { taskRunnerContext } from './runner-context';
-import { TERMINAL } from './step-order';
+import { isOver } from './step-order';
 
 /** Three agents for each of many plans would all start the second the app opens. */
 const MAX_RESUMED_PLANS = 2;
@@ -61,12 +61,11 @@ export async function resumeLivePlans(
       continue;
     }
     try {
-      const read = () => upstream.call({ path: upstreamPath('project-tasks', taskId) });
+      const read = () => upstream.call({ path: upstreamPath('project-tasks', taskId), reads: TaskDetail });
       const first = await read();
       // A computer is often on before its network is.
-      const { status, data } = first.status === 502 ? await insist(read) : first;
-      const isOver = ['accepted', 'archived'].includes(readAs(ProjectTask, data)?.status ?? '');
-      if (status === 404 || isOver) {
+      const { status, data: task } = first.status === 502 ? await insist(read) : first;
+      if (status === 404 || isClosed(task?.status)) {
         // The owner deleted it, or took the work as it was.
         forgetLivePlan(taskId);
         result.dropped++;
@@ -77,8 +76,8 @@ export async function resumeLivePlans(
       const place = { daemon, projectId, conversationId, cwd, abandonedAfterMs: 0 };
       const context = { ...place, ...runner, ...replaced };
       // Where only the end of the plan is missing, nothing was broken off.
-      const steps = readAs(TaskDetail, data)?.subtasks ?? [];
-      if (steps.length === 0 || steps.some((step) => !TERMINAL.has(step.status))) {
+      const steps = task?.subtasks ?? [];
+      if (steps.length === 0 || !steps.every(isOver)) {
         await say(
           context,
           taskId,

@@ -1,3 +1,4 @@
+import type { Goal } from '@/common/records/goal';
 import type { ProjectTask } from '@/common/records/project-task';
 import { heldSentence } from '@/common/tasks/held-step.pure';
 
@@ -28,14 +29,16 @@ export const approvalMessage = ({ title }: Titled) =>
 /** Why the development plan a task belongs to keeps it from starting, or null. */
 export function goalDispatchHoldReason(
   task: Pick<ProjectTask, 'goalId' | 'phase'>,
-  goal: Readonly<Record<string, unknown>> | null,
+  goal: Pick<Goal, 'status' | 'currentPhase'> | undefined,
 ): string | null {
   if (!task.goalId) return null;
   if (!goal) return "can't verify the development plan, so nothing has started";
   if (goal.status === 'abandoned') return 'this development plan was stopped';
   if (goal.status === 'delivered') return 'this development plan is already complete';
-  const phase = goal.currentPhase ?? goal.current_phase;
-  return task.phase && phase && phase !== task.phase ? `waiting for the “${phase}” phase to finish` : null;
+  const { currentPhase } = goal;
+  return task.phase && currentPhase && currentPhase !== task.phase
+    ? `waiting for the “${currentPhase}” phase to finish`
+    : null;
 }
 
 /** `others` says whether steps outside the circle can go on. */

@@ -6,4 +6,4 @@ export { dispatchTask } from './plan-dispatch';
 export { resumeLivePlans } from './plan-resume';
 export { withPlannedRunners } from './planned-runners.pure';
 export { taskRunnerContext } from './runner-context';
-export { readTaskRecords, withWork, workOf } from './task-work';
+export { readTaskRecords, readWorkRecords, withWork, workOf } from './task-work';

@@ -2,12 +2,12 @@ import { expect, it } from 'vitest';
 import {
   danglingDeps,
   dependsOn,
+  isOver,
   type OrderedStep,
   phaseBlockers,
   phaseHoldReason,
   phaseRank,
   planCycles,
-  TERMINAL,
   unreachableSteps,
 } from './step-order';
 
@@ -60,7 +60,10 @@ it('finds steps that can never start, and why', () => {
   expect(unreachableSteps(plan('a::failed', 'b < a', 'c < b', 'd'))).toEqual(['b', 'c']);
   expect(unreachableSteps(plan('a::ready', 'b < a', 'c < b'))).toEqual([]);
   expect(unreachableSteps(plan('a < ghost', 'b < a', 'x < y', 'y < x'))).toEqual(['a', 'b', 'x', 'y']);
-  expect([...TERMINAL]).toEqual(['ready', 'accepted', 'archived', 'failed']);
+  const over = ['todo', 'working', 'ready', 'accepted', 'archived', 'failed'].filter((status) =>
+    isOver({ status }),
+  );
+  expect(over).toEqual(['ready', 'accepted', 'archived', 'failed']);
 });
 
 it('walks a plan of any length', () => {

@@ -1,5 +1,6 @@
 import type { ProjectTask } from '@/common/records/project-task';
 import { phaseOf, phaseRank, type RolePhase } from '@/common/tasks/roles.pure';
+import { hasBrokenOff, isFinished } from '@/common/tasks/task-status.pure';
 
 export { phaseRank } from '@/common/tasks/roles.pure';
 
@@ -11,10 +12,8 @@ export { phaseRank } from '@/common/tasks/roles.pure';
 
 export type OrderedStep = Pick<ProjectTask, 'id' | 'role' | 'status' | 'dependsOn'>;
 
-/** What waited for the step may start. */
-export const FINISHED: ReadonlySet<string> = new Set(['ready', 'accepted', 'archived']);
-/** The step is over, well or not. */
-export const TERMINAL: ReadonlySet<string> = new Set([...FINISHED, 'failed']);
+/** The step has ended, well or not. */
+export const isOver = ({ status }: Pick<OrderedStep, 'status'>) => isFinished(status) || hasBrokenOff(status);
 
 const PHASE_WORDS: Readonly<Record<RolePhase, string>> = {
   shape: 'the design and architecture are still being settled',
@@ -51,7 +50,7 @@ export function phaseBlockers<S extends OrderedStep>(plan: readonly S[], step: O
     const earlier = phaseRank(other.role);
     return (
       other.id !== step.id &&
-      !FINISHED.has(other.status) &&
+      !isFinished(other.status) &&
       earlier !== null &&
       earlier < rank &&
       !dependsOn(plan, other.id, step.id)
@@ -101,20 +100,19 @@ export function danglingDeps(plan: readonly OrderedStep[]): string[] {
 
 /** The steps that nobody but a person can make startable: behind a failed one, a circle, or nothing at all. */
 export function unreachableSteps(plan: readonly OrderedStep[]): string[] {
-  const isFailed = ({ status }: OrderedStep) => TERMINAL.has(status) && !FINISHED.has(status);
   const poisoned = new Set([
     ...planCycles(plan),
     ...danglingDeps(plan),
-    ...plan.filter(isFailed).map(({ id }) => id),
+    ...plan.filter(({ status }) => hasBrokenOff(status)).map(({ id }) => id),
   ]);
   for (let before = -1; before !== poisoned.size; ) {
     before = poisoned.size;
     for (const { id, status, dependsOn: links } of plan) {
-      if (!FINISHED.has(status) && links.some((link) => poisoned.has(link))) poisoned.add(id);
+      if (!isFinished(status) && links.some((link) => poisoned.has(link))) poisoned.add(id);
     }
   }
   return idsIn(
-    plan.filter(({ status }) => !TERMINAL.has(status)),
+    plan.filter((step) => !isOver(step)),
     poisoned,
   );
 }

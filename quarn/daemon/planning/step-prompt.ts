@@ -1,6 +1,7 @@
 import { capabilityFor } from '@/common/agents/role-capabilities';
-import { isRecord } from '@/common/daemon/json.pure';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
+import { listOf } from '@/common/records/schema';
+import { StepAttempt } from '@/common/records/step-attempt';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { platformLimitBlock } from '@/quarn/daemon/context/platform-limits';
 import {
@@ -68,8 +69,11 @@ const textOf = (lines: readonly string[]) => lines.join('\n').trim();
 
 /** Whoever does a step again has to know what was wrong with it, or how far it got. */
 async function lastAttemptBlock(upstream: UpstreamLike, stepId: string): Promise<string | undefined> {
-  const { data } = await upstream.call({ path: upstreamPath('project-subtasks', stepId, 'runs') });
-  const last = Array.isArray(data) ? data.filter(isRecord).at(-1) : undefined;
+  const { data: attempts } = await upstream.call({
+    path: upstreamPath('project-subtasks', stepId, 'runs'),
+    reads: listOf(StepAttempt),
+  });
+  const last = attempts?.at(-1);
   if (last?.status === 'changes_requested')
     return `THIS STEP WAS DONE BEFORE AND CAME BACK. What was said about it: ${last.reason || 'nothing more'}\nPut that right in what is there, and leave the rest as it is. When it is not about your step, say so and change nothing.`;
   if (last?.status === 'failed' || last?.status === 'interrupted')

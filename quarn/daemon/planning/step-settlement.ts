@@ -1,13 +1,12 @@
 import { changesFiles } from '@/common/agents/role-capabilities';
 import { recordOf } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
+import { isClosed, isFinished } from '@/common/tasks/task-status.pure';
 import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import { type DispatchContext, getTask, moveTask, say } from './plan-context';
-import { FINISHED } from './step-order';
 import { stepScope } from './step-scope';
 
 /**
@@ -23,13 +22,11 @@ interface Verdict {
   resultSummary?: string;
 }
 
-const DECIDED: ReadonlySet<string> = new Set(['accepted', 'archived']);
-
 const endWork = lasting<Verdict>('end of work', async ({ id, from, to, resultSummary }, cloud) => {
   const path = upstreamPath('project-tasks', id);
-  const answer = await cloud.call({ path });
-  const row = answer.ok ? readAs(ProjectTask, answer.data) : undefined;
-  if (!row || isRunActive(id) || !(from?.includes(row.status) ?? !DECIDED.has(row.status))) return answer;
+  const answer = await cloud.call({ path, reads: ProjectTask });
+  const { data: row } = answer;
+  if (!row || isRunActive(id) || !(from?.includes(row.status) ?? !isClosed(row.status))) return answer;
   if (resultSummary && !row.resultSummary) {
     const kept = await cloud.call({ path, method: 'PATCH', body: { resultSummary } });
     if (!kept.ok) return kept;
@@ -82,9 +79,9 @@ interface Finding {
 }
 
 const sendBack = lasting<Finding>('work sent back', async ({ taskId, stepId, note }, cloud) => {
-  const answer = await cloud.call({ path: upstreamPath('project-tasks', stepId) });
+  const answer = await cloud.call({ path: upstreamPath('project-tasks', stepId), reads: ProjectTask });
   // An earlier attempt has arrived, or somebody has taken the step up again.
-  if (!answer.ok || !FINISHED.has(readAs(ProjectTask, answer.data)?.status ?? '')) return answer;
+  if (!isFinished(answer.data?.status)) return answer;
   const path = upstreamPath('project-tasks', taskId, 'send-back');
   return cloud.call({ path, method: 'POST', body: { note, subtaskIds: [stepId] } });
 });
@@ -108,7 +105,7 @@ export async function handBack(
   const candidates = task.subtasks.filter(
     (step) =>
       step.id !== checkingId &&
-      FINISHED.has(step.status) &&
+      isFinished(step.status) &&
       changesFiles(step.role) &&
       stepScope(step, context).cwd === folder,
   );

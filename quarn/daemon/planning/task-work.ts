@@ -1,10 +1,12 @@
-import { isRecord, textOf } from '@/common/daemon/json.pure';
-import { ConversationMessage } from '@/common/records/conversation';
-import { ProjectTask } from '@/common/records/project-task';
-import { listOf, readAs } from '@/common/records/schema';
+import { Conversation, ConversationMessage } from '@/common/records/conversation';
+import { JobRun } from '@/common/records/job-run';
+import type { ProjectTask } from '@/common/records/project-task';
+import { listOf } from '@/common/records/schema';
+import { StepAttempt } from '@/common/records/step-attempt';
 import type { TaskWork, TaskWorker } from '@/common/records/task-work';
 import { questionsIn } from '@/common/steps/talk.pure';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import { isClosed } from '@/common/tasks/task-status.pure';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
 import { runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
@@ -55,48 +57,54 @@ export async function readWorkRecords(
   const open = tasks.filter(mayAsk);
   if (open.length === 0) return NO_RECORDS;
   const query = { project: projectId ?? undefined, scope: 'task', limit: TALKS };
-  return recordsOf(upstream, open, upstream.call({ path: '/conversations', query }));
+  const talks = upstream.call({ path: '/conversations', query, reads: listOf(Conversation) });
+  return recordsOf(
+    upstream,
+    open,
+    talks.then(({ data = [] }) => data),
+  );
 }
 
-/** The rows of a project's tasks, each with what goes on with it. */
+/** A project's tasks, each with what goes on with it. */
 export async function withWork(
   upstream: UpstreamLike,
-  projectId: string | null | undefined,
-  rows: readonly Record<string, unknown>[],
-): Promise<Record<string, unknown>[]> {
-  const tasks = rows.map((row) => readAs(ProjectTask, row));
-  const records = await readWorkRecords(
-    upstream,
-    projectId,
-    tasks.flatMap((task) => task ?? []),
-  );
-  return rows.map((row, index) => (tasks[index] ? { ...row, work: workOf(tasks[index], records) } : row));
+  projectId: string,
+  tasks: readonly ProjectTask[],
+): Promise<ProjectTask[]> {
+  const records = await readWorkRecords(upstream, projectId, tasks);
+  return tasks.map((task) => ({ ...task, work: workOf(task, records) }));
 }
 
 /** The same for one task. */
 export async function readTaskRecords(upstream: UpstreamLike, task: Row): Promise<WorkRecords> {
   if (!mayAsk(task)) return NO_RECORDS;
   const path = upstreamPath('conversations', task.conversationId ?? '');
-  return recordsOf(upstream, [task], upstream.call({ path }));
+  const talk = upstream.call({ path, reads: Conversation });
+  return recordsOf(
+    upstream,
+    [task],
+    talk.then(({ data }) => (data ? [data] : [])),
+  );
 }
 
 /** What the owner has accepted is over, whatever was asked on the way. */
-const mayAsk = ({ status, conversationId }: Row) =>
-  conversationId !== null && status !== 'accepted' && status !== 'archived';
+const mayAsk = ({ status, conversationId }: Row) => conversationId !== null && !isClosed(status);
 
 async function recordsOf(
   upstream: UpstreamLike,
   tasks: readonly Row[],
-  reading: Promise<UpstreamResult>,
+  reading: Promise<Conversation[]>,
 ): Promise<WorkRecords> {
-  const [{ data }, elsewhere] = await Promise.all([reading, runsElsewhere.get(upstream).catch(() => [])]);
-  const rows = (Array.isArray(data) ? data : [data]).filter(isRecord);
-  const lastSaid = new Map(rows.map(({ id, last_message_at }) => [id, textOf(last_message_at)]));
+  const [conversations, elsewhere] = await Promise.all([
+    reading,
+    runsElsewhere.get(upstream).catch(() => []),
+  ]);
+  const lastSaid = new Map(conversations.map(({ id, last_message_at }) => [id, last_message_at]));
   // The steps of a plan share their task's talk.
   const owners = [...new Map(tasks.map((task) => [task.conversationId, task])).values()];
   const talks = await Promise.all(
     owners.map(async (task): Promise<[string, Talk][]> => {
-      const at = lastSaid.get(task.conversationId);
+      const at = lastSaid.get(task.conversationId ?? '');
       const talk = at ? await readTalk(upstream, task, at) : undefined;
       return talk ? [[task.conversationId!, talk]] : [];
     }),
@@ -132,9 +140,11 @@ async function readTalk(upstream: UpstreamLike, task: Row, at: string): Promise<
 
 /** When each step was last begun: what an earlier attempt asked is over. */
 async function stepsBegun(upstream: UpstreamLike, taskId: string): Promise<Map<string, string>> {
-  const { data } = await upstream.call({ path: `/project-subtasks${upstreamPath('tasks', taskId, 'runs')}` });
-  const attempts = Array.isArray(data) ? data.filter(isRecord) : [];
-  return new Map(attempts.map(({ subtask_id, started_at }) => [String(subtask_id), String(started_at)]));
+  const { data: attempts = [] } = await upstream.call({
+    path: `/project-subtasks${upstreamPath('tasks', taskId, 'runs')}`,
+    reads: listOf(StepAttempt),
+  });
+  return new Map(attempts.map(({ subtask_id, started_at }) => [subtask_id, started_at ?? '']));
 }
 
 /** The last turn of a talk, on whichever computer; a talk's turns are recorded under its own id. */
@@ -142,11 +152,14 @@ async function howItEnded(
   upstream: UpstreamLike,
   conversationId: string,
 ): Promise<Talk['ended'] | 'running'> {
-  const { data } = await upstream.call({ path: '/job-runs', query: { runKey: conversationId } });
-  const jobs = (Array.isArray(data) ? data.filter(isRecord) : []).filter(
-    ({ run_key }) => run_key === conversationId,
-  );
-  const [last] = jobs.sort((a, b) => String(b.updated_at).localeCompare(String(a.updated_at)));
+  const { data: jobs = [] } = await upstream.call({
+    path: '/job-runs',
+    query: { runKey: conversationId },
+    reads: listOf(JobRun),
+  });
+  const [last] = jobs
+    .filter(({ runKey }) => runKey === conversationId)
+    .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt));
   if (!last) return undefined;
   if (last.status === 'running') return 'running';
   return last.status === 'completed' ? 'answered' : 'broken';

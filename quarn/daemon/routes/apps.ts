@@ -1,6 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import { AppRecord, appRowsIn } from '@/common/records/app';
-import { listOf, readAs } from '@/common/records/schema';
+import { AppList, type AppRecord } from '@/common/records/app';
 import { askForApp, readAppSoon, rememberRecords } from '@/quarn/daemon/apps/resolve-app';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
@@ -27,10 +26,9 @@ export const appRoutes: Routes = {
 async function listApps(call: Call): Promise<void> {
   const { response, upstream, query } = call;
   const asked = { project: ownProject(call), ...pickQuery(query, 'project') };
-  const answer = await upstream.call({ path: '/apps', query: asked });
-  const rows = appRowsIn(answer.data);
-  if (rows) await rememberRecords(rows);
-  relayUpstream(response, rows ? { ...answer, data: readAs(listOf(AppRecord), rows) } : answer);
+  const answer = await upstream.call({ path: '/apps', query: asked, reads: AppList });
+  if (answer.ok) await rememberRecords(answer.data);
+  relayUpstream(response, answer);
 }
 
 /** A shell that names no project means its own, not the one this computer is linked to. */
@@ -41,8 +39,7 @@ function createApp(call: Call) {
 
 async function answerApp(call: Call<'appId'>): Promise<void> {
   const app = await askForApp(call.upstream, call.appId);
-  if (await refuseForeignApp(call, app))
-    relayUpstream(call.response, { ...app, data: readAs(AppRecord, app.data) });
+  if (await refuseForeignApp(call, app)) relayUpstream(call.response, app);
 }
 
 /** For what changes the record itself: it has to be there, whoever asks. */
@@ -66,13 +63,13 @@ export const passAppHere = async (call: Call<'appId'>) =>
  */
 async function refuseForeignApp(
   { response, run, scope, orgOf }: Call,
-  app: UpstreamResult,
+  app: UpstreamResult<AppRecord>,
 ): Promise<boolean> {
   if (!app.ok) {
     relayUpstream(response, app);
     return false;
   }
-  const appProjectId = readAs(AppRecord, app.data)?.projectId;
+  const appProjectId = app.data.projectId;
   if (!appProjectId || appProjectId === (run?.projectId ?? scope.projectId)) return true;
   const scopeOrgId = await scopeOrg(scope, orgOf);
   if (!run && (!scopeOrgId || (await orgOf(appProjectId)) === scopeOrgId)) return true;

@@ -1,6 +1,5 @@
 import { firstText, recordOf } from '@/common/daemon/json.pure';
 import { AppRecord } from '@/common/records/app';
-import { readAs } from '@/common/records/schema';
 import { resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { consoleRunTaskId } from '@/quarn/daemon/console/console-payload';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
@@ -44,17 +43,17 @@ async function meantApp(call: Call<'projectId'>): Promise<Meant | undefined> {
   const given = { webAppId: firstText(body.webAppId), cwd: firstText(body.cwd) };
   const { webAppId, error } = await resolveAppForFolder(call, projectId, { ...given, verb: 'publish' });
   if (!webAppId) throw new Refusal(error ?? '');
-  const app = await upstream.call({ path: upstreamPath('apps', webAppId) });
+  const app = await upstream.call({ path: upstreamPath('apps', webAppId), reads: AppRecord });
   if (!app.ok) {
     relayUpstream(response, app);
     return undefined;
   }
-  if (readAs(AppRecord, app.data)?.projectId !== projectId) {
+  if (app.data.projectId !== projectId) {
     const message = 'That app belongs to another project. Name the project it is in, or an app of this one.';
     throw new Refusal(message, 403, 'out_of_scope');
   }
   const cwd = await folderOfApp(call, webAppId, given.cwd);
-  return { webAppId, name: firstText(recordOf(app.data).name) ?? 'your app', cwd, body };
+  return { webAppId, name: app.data.name, cwd, body };
 }
 
 async function publish(call: Call<'projectId'>): Promise<void> {

@@ -1,6 +1,4 @@
 import { firstText } from '@/common/daemon/json.pure';
-import { AppRecord } from '@/common/records/app';
-import { readAs } from '@/common/records/schema';
 import {
   devServerOutput,
   expectedAppPort,
@@ -136,7 +134,7 @@ async function installTunnel(call: Call): Promise<void> {
 
 /** Best effort: it decides which of two files is written, and which of two scripts is meant. */
 export async function readApp({ upstream }: Call, webAppId: string) {
-  return readAs(AppRecord, (await readAppSoon(upstream, webAppId)).data);
+  return (await readAppSoon(upstream, webAppId)).data;
 }
 
 export const withoutFolder = () =>

@@ -1,10 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { LastRun, ScheduleAnswer } from '@/common/apps/schedule';
-import { firstText, isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
-import { AppRecord } from '@/common/records/app';
-import { readAs } from '@/common/records/schema';
-import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import type { ScheduleAnswer } from '@/common/apps/schedule';
+import { flag, maybe, number, record, text } from '@/common/records/schema';
+import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { soon } from '@/quarn/daemon/server/known-apps';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
@@ -34,26 +32,26 @@ async function answerPlan(call: Call<'appId'>): Promise<void> {
 const PARTIAL =
   'The cloud can’t be asked right now, so a schedule or a run that only it knows of may be missing here.';
 
+/** The cloud notes in the app's settings when it started the job on somebody's demand. */
+const PublishedJob = record({
+  projectId: text(),
+  config: maybe(
+    record({
+      lastTriggeredByBrimlet: maybe(record({ at: text(), ok: flag(), status: number(), error: text() })),
+    }),
+  ),
+});
+const Setting = record({ value: text() });
+
 /** All of it is secondary: what can't be read soon is left out, and the real schedule still shows. */
 async function readCloudSide({ upstream, host, appId }: Call<'appId'>) {
-  const app = await readAppSoon(upstream, appId);
-  const projectId = readAs(AppRecord, app.data)?.projectId ?? host.getDefaultProjectId();
+  const app = await soon(upstream.call({ path: upstreamPath('apps', appId), reads: PublishedJob }));
+  const projectId = app?.data?.projectId ?? host.getDefaultProjectId();
   const path = projectId && upstreamPath('projects', projectId, 'env', 'CRON_SCHEDULE');
-  const setting = path ? await soon(upstream.call({ path, query: { webAppId: appId } })) : undefined;
-  const configured = setting?.ok ? (firstText(recordOf(setting.data).value) ?? null) : null;
+  const setting =
+    app && path ? await soon(upstream.call({ path, query: { webAppId: appId }, reads: Setting })) : undefined;
   // A setting that isn't there is refused, too.
-  const isWhole = [app, setting].every((answer) => !answer || answer.ok || answer.status === 404);
-  return { configured, lastRun: app.ok ? lastRunOf(app.data) : null, isWhole };
-}
-
-/** The cloud notes it when it starts the job on somebody's demand. */
-function lastRunOf(app: unknown): LastRun | null {
-  const run = recordOf(recordOf(app).config).lastTriggeredByBrimlet;
-  if (!isRecord(run)) return null;
-  return {
-    at: textOf(run.at) ?? null,
-    ok: run.ok === true,
-    status: typeof run.status === 'number' ? run.status : null,
-    error: textOf(run.error) ?? null,
-  };
+  const isWhole = [app, setting].every((answer) => answer?.ok || answer?.status === 404);
+  const lastRun = app?.data?.config?.lastTriggeredByBrimlet ?? null;
+  return { configured: setting?.data?.value ?? null, lastRun, isWhole };
 }

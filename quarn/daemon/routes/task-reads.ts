@@ -1,12 +1,12 @@
-import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { isRecord } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import {
   readTaskRecords,
+  readWorkRecords,
   taskRunnerContext,
   withPlannedRunners,
-  withWork,
   workOf,
 } from '@/quarn/daemon/planning/project-task-runner';
 import { pickQuery, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -24,8 +24,16 @@ export async function answerTasks(call: Call): Promise<void> {
   const query = { project, ...pickQuery(call.query, ...FILTERS) };
   const answer = await upstream.call({ path: '/project-tasks', query });
   if (!answer.ok || !Array.isArray(answer.data)) return relayUpstream(response, answer);
-  const rows = answer.data.filter(isRecord);
-  sendData(response, await withWork(upstream, textOf(rows[0]?.project_id) ?? project, rows));
+  const rows = answer.data.filter(isRecord).flatMap((row) => {
+    const task = readAs(ProjectTask, row);
+    return task ? [{ row, task }] : [];
+  });
+  const tasks = rows.map(({ task }) => task);
+  const records = await readWorkRecords(upstream, tasks[0]?.projectId ?? project, tasks);
+  sendData(
+    response,
+    rows.map(({ row, task }) => ({ ...row, work: workOf(task, records) })),
+  );
 }
 
 /** The tasks that pages have open, as they were read last. */

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { AppRecord } from '@/common/records/app';
 import { timeLimit } from '@/common/time-limit';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
@@ -62,8 +62,11 @@ async function syncFolders(turn: LiveTurn, phase: 'pull' | 'push', signal: Abort
 
 /** On a card, which a channel shows beside the answer, while words on the way to it are folded away. */
 async function tellDiverged(turn: LiveTurn, webAppId: string, message: string): Promise<void> {
-  const { data } = await turn.daemon.upstream.call({ path: upstreamPath('apps', webAppId) });
-  const title = `${firstText(recordOf(data).name) ?? 'An app'} was changed elsewhere, too`;
+  const { data: app } = await turn.daemon.upstream.call({
+    path: upstreamPath('apps', webAppId),
+    reads: AppRecord,
+  });
+  const title = `${app?.name ?? 'An app'} was changed elsewhere, too`;
   await tellEnd(turn, `${title}.${errorCardBlock(title, message)}`);
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
 import type { ApprovalResolution, PendingApproval } from '@/common/channels/quarn';
 import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
+import { given } from '@/common/daemon/json.pure';
 import { pageChannels } from '@/system/page-channels';
 import { type Autonomy, actionMeta, isGated, sanitizePreview } from './approval-rules.pure';
 import { sendAwaitingApproval, untilGone } from './respond';
@@ -98,10 +99,9 @@ export class Approvals {
   ): Promise<Decision> {
     if (gone?.aborted) return Promise.resolve('deny');
     const createdAt = Date.now();
-    const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined));
     const request: ApprovalRequest = {
       ...actionMeta(input.action),
-      ...(given as unknown as ApprovalInput),
+      ...(given(input) as ApprovalInput),
       id: randomUUID(),
       createdAt,
       expiresAt: createdAt + timeoutMs,

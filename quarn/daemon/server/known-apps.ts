@@ -64,7 +64,9 @@ const LITTLE_PATIENCE_MS = 250;
 let overdue = 0;
 
 /** The cloud's word if it comes soon; nothing while it is away or takes its time. */
-export async function soon(asked: Promise<UpstreamResult | undefined>): Promise<UpstreamResult | undefined> {
+export async function soon<T>(
+  asked: Promise<UpstreamResult<T> | undefined>,
+): Promise<UpstreamResult<T> | undefined> {
   const answered = asked.catch(() => undefined);
   const patience = new AbortController();
   const late = sleep(overdue > 0 ? LITTLE_PATIENCE_MS : PATIENCE_MS, 'late' as const, patience).catch(

@@ -1,7 +1,8 @@
 import { isFailedStatus, isFinalStatus, isPendingStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import type { LogProgressEvent } from '@/common/channels/quarn';
-import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { recordOf } from '@/common/daemon/json.pure';
+import { AppRecord } from '@/common/records/app';
 import { DeploymentList } from '@/common/records/deployment';
 import { readAs } from '@/common/records/schema';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
@@ -119,8 +120,8 @@ async function fileIncident(
   reason: string | undefined,
   isLatest: () => boolean,
 ): Promise<void> {
-  const { data } = await upstream.call({ path: upstreamPath('apps', webAppId) });
-  const words = deployIncident(firstText(recordOf(data).name) ?? 'Your app', 'production', reason);
+  const { data: app } = await upstream.call({ path: upstreamPath('apps', webAppId), reads: AppRecord });
+  const words = deployIncident(app?.name ?? 'Your app', 'production', reason);
   // The next one may have mended it by now.
   if (!isLatest()) return;
   await openIncident(outbox, { source: 'deploy', key, projectId, appId: webAppId, ...words });

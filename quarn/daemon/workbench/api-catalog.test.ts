@@ -3,11 +3,10 @@ import { readRequests } from './api-requests';
 import { deploymentUrlsFor } from './deployment-environments';
 import { envKeyForAuth, operationsFromOpenApi, overviewFromOpenApi } from './openapi-catalog';
 
-const NO_OVERVIEW = { title: null, description: null, tags: [] };
+const NO_OVERVIEW = { description: null, tags: [] };
 
 test('a service’s own description becomes what can be asked of it', () => {
   const document = {
-    info: { title: ' Reports ' },
     tags: [{ name: 'sales' }, { description: 'nameless' }],
     security: [{ Login: [] }],
     paths: {
@@ -51,7 +50,6 @@ test('a service’s own description becomes what can be asked of it', () => {
   };
   expect(overviewFromOpenApi(document)).toEqual({
     ...NO_OVERVIEW,
-    title: 'Reports',
     tags: [{ name: 'sales', description: null }],
   });
   const [create, health, ...others] = operationsFromOpenApi(document);

@@ -1,7 +1,7 @@
 import type { ApiCatalogService, ApiEnvironments, ApiOperation } from '@/common/apps/api-calls';
-import { firstText, isRecord, parseJson } from '@/common/daemon/json.pure';
-import { AppRecord, isStoredApi } from '@/common/records/app';
-import { readAs } from '@/common/records/schema';
+import { kindNamed } from '@/common/apps/app-kinds';
+import { parseJson } from '@/common/daemon/json.pure';
+import { AppList, type AppRecord } from '@/common/records/app';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -24,13 +24,10 @@ export async function readApiCatalog(
   projectId: string,
   { appId, environment }: { appId?: string; environment?: CatalogEnvironment },
 ): Promise<UpstreamResult<ApiCatalogService[]>> {
-  const listed = await upstream.call({ path: '/apps', query: { project: projectId } });
+  const listed = await upstream.call({ path: '/apps', query: { project: projectId }, reads: AppList });
   if (!listed.ok) return listed;
-  const rows = Array.isArray(listed.data) ? listed.data.filter(isRecord) : [];
-  const services = rows.filter(
-    ({ id, type }) => typeof id === 'string' && (!appId || id === appId) && isStoredApi(type),
-  );
-  const data = await Promise.all(services.map((row) => catalogFor(upstream, row, environment)));
+  const services = listed.data.filter(({ id, type }) => (!appId || id === appId) && kindNamed(type)?.isApi);
+  const data = await Promise.all(services.map((app) => catalogFor(upstream, app, environment)));
   return { ok: true, status: 200, data };
 }
 
@@ -42,19 +39,18 @@ interface Found {
 
 async function catalogFor(
   upstream: UpstreamLike,
-  row: Record<string, unknown>,
+  app: AppRecord,
   environment?: CatalogEnvironment,
 ): Promise<ApiCatalogService> {
-  const folder = await resolveAppFolder({ upstream }, String(row.id));
-  const { document, source, note } = await findDocument(row, folder, environment);
-  const { title, description, tags } = overviewFromOpenApi(document);
+  const folder = await resolveAppFolder({ upstream }, app.id);
+  const { document, source, note } = await findDocument(app, folder, environment);
+  const { description, tags } = overviewFromOpenApi(document);
   const operations = operationsFromOpenApi(document);
-  const framework = firstText(row.framework);
   return {
-    appId: String(row.id),
-    appName: firstText(row.name, title) ?? 'Untitled API',
-    appType: firstText(row.type) ?? 'api',
-    ...(framework && { framework }),
+    appId: app.id,
+    appName: app.name,
+    appType: app.type,
+    ...(app.framework && { framework: app.framework }),
     description,
     tags,
     source,
@@ -66,12 +62,12 @@ async function catalogFor(
 
 /** The running service comes first: its description is what callers get now. */
 async function findDocument(
-  row: Record<string, unknown>,
+  app: AppRecord,
   folder: string | undefined,
   environment?: CatalogEnvironment,
 ): Promise<Found> {
   if (!environment || environment === 'local') {
-    const server = await getLiveDevServer(String(row.id));
+    const server = await getLiveDevServer(app.id);
     const found = (server && (await fetchOpenApi(server.url))) ?? (folder && (await readSpecFile(folder)));
     if (found) return found;
     if (environment)
@@ -82,7 +78,7 @@ async function findDocument(
           : 'The app code is not on this computer.',
       };
   }
-  const deployed = deploymentUrlsFor(readAs(AppRecord, row) ?? {});
+  const deployed = deploymentUrlsFor(app);
   const bases = PLACES[environment ?? 'any'].flatMap((place) => deployed[place] ?? []);
   for (const base of bases) {
     const found = await fetchOpenApi(base);

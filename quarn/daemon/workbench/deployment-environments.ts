@@ -1,7 +1,6 @@
 import type { ApiEnvironments } from '@/common/apps/api-calls';
 import { firstText } from '@/common/daemon/json.pure';
-import { AppRecord } from '@/common/records/app';
-import { readAs } from '@/common/records/schema';
+import { AppList, AppRecord } from '@/common/records/app';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -31,12 +30,12 @@ export async function environmentsFor(
   const [server, app] = await Promise.all([
     getLiveDevServer(appId),
     projectId
-      ? upstream.call({ path: '/apps', query: { project: projectId } })
-      : upstream.call({ path: upstreamPath('apps', appId) }),
+      ? upstream
+          .call({ path: '/apps', query: { project: projectId }, reads: AppList })
+          .then(({ data: apps }) => apps?.find(({ id }) => id === appId))
+      : upstream.call({ path: upstreamPath('apps', appId), reads: AppRecord }).then(({ data }) => data),
   ]);
-  const rows = Array.isArray(app.data) ? app.data : [app.data];
-  const record = rows.map((row) => readAs(AppRecord, row)).find((one) => one?.id === appId);
-  return { local: server?.url ?? null, ...(record ? deploymentUrlsFor(record) : NOWHERE) };
+  return { local: server?.url ?? null, ...(app ? deploymentUrlsFor(app) : NOWHERE) };
 }
 
 const NOWHERE: Deployed = { preview: null, production: null };

@@ -36,9 +36,8 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 
 export function overviewFromOpenApi(document: unknown): ApiOverview {
   const { info, tags } = recordOf(document);
-  const { title, description } = recordOf(info);
+  const { description } = recordOf(info);
   return {
-    title: textOr(null, title),
     description: textOr(null, description),
     tags: listOf(tags)
       .flatMap((tag) => {

@@ -2,6 +2,7 @@
 
 import { Check, Clock, ExternalLink, Plug, RefreshCw, Zap } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { isConnected } from '@/common/connections/toolkits.pure';
 import {
   type Connection,
   ConnectionList,
@@ -26,7 +27,6 @@ import {
   accountsRefreshMs,
   connectedApps,
   connectionsPath,
-  isConnected,
   isWaiting,
   slugOf,
   statusWord,

@@ -1,12 +1,10 @@
-import { connectionName, curatedToolkitName } from '@/common/connections/toolkits.pure';
+import { connectionName, curatedToolkitName, isConnected } from '@/common/connections/toolkits.pure';
 import type { Connection } from '@/common/records/connection';
 
 export const connectionsPath = (projectId: string) =>
   `/projects/${encodeURIComponent(projectId)}/integrations`;
 
 const word = (status: string | null | undefined) => (status ?? '').trim().toLowerCase();
-export const isConnected = (status: string | null | undefined) =>
-  ['active', 'connected', 'enabled'].includes(word(status));
 /** The owner hasn't answered on the other company's page yet. */
 export const isWaiting = (status: string | null | undefined) =>
   ['pending', 'initiated'].includes(word(status));

@@ -1,9 +1,10 @@
+import { isConnected } from '@/common/connections/toolkits.pure';
 import {
   deleteComposioConnectedAccount,
   finishReauthorization,
   getConnectedAccount,
 } from '@/src/actions/composio';
-import { isConnected, isWaiting } from './connections.pure';
+import { isWaiting } from './connections.pure';
 
 const EVERY_MS = 2_000;
 /** So long one may look for a password. */

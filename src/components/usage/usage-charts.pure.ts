@@ -84,8 +84,12 @@ export interface Tile {
 
 type Bucket = AiUsageSummary['series'][number];
 
+/** Null while none of them is known. */
+export const sumOf = (...counts: (number | null)[]): number | null =>
+  counts.reduce((sum, count) => (count === null ? sum : (sum ?? 0) + count), null);
+
 export const tokensOf = ({ inputTokens, outputTokens }: Pick<Bucket, 'inputTokens' | 'outputTokens'>) =>
-  inputTokens === null && outputTokens === null ? null : (inputTokens ?? 0) + (outputTokens ?? 0);
+  sumOf(inputTokens, outputTokens);
 
 export function tilesOf({ totals, previous, series }: AiUsageSummary): Tile[] {
   const trend = (value: (bucket: Bucket) => number | null) => series.map((bucket) => value(bucket) ?? 0);
