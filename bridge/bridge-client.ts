@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events';
 import WebSocket from 'ws';
 import type {
-  BridgeActivityEntry,
   BridgeConfig,
   BridgeResult,
   BridgeState,
@@ -11,6 +10,7 @@ import type {
   ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
+import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import type { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { BridgeAuth } from './bridge-auth';

@@ -1,10 +1,5 @@
-import type {
-  BridgeActivityEntry,
-  BridgeResult,
-  BridgeState,
-  BridgeStatus,
-  SecurityPolicy,
-} from '@/common/bridge/bridge-types';
+import type { BridgeResult, BridgeState, BridgeStatus, SecurityPolicy } from '@/common/bridge/bridge-types';
+import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import type {
   ConfigurationArea,
   ConfigurationOwner,

@@ -1,4 +1,4 @@
-import type { BridgeActivityEntry } from '@/common/bridge/bridge-types';
+import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import type { RunStepStatus, RunStepType } from '@/common/steps/run-records';
 import { describeCapability } from '@/quarn/daemon/agents/step-language.pure';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
