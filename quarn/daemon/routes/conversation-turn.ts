@@ -2,7 +2,8 @@ import { allowsCli } from '@/common/agents/role-capabilities';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
-import { Conversation } from '@/common/records/conversation';
+import { Conversation, ConversationMessage } from '@/common/records/conversation';
+import { listOf } from '@/common/records/schema';
 import { withoutPlanningRules } from '@/common/tasks/planning-request.pure';
 import { inOneLine } from '@/common/text/text-clamp.pure';
 import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
@@ -120,14 +121,19 @@ async function readConversation({ upstream, id }: Call<'id'>): Promise<Conversat
 /** The latest messages, as those of a channel are told. */
 async function readTalk({ upstream, id }: Call<'id'>) {
   const path = upstreamPath('conversations', id, 'messages');
-  const { data } = await upstream.call({ path, query: { limit: 20 } });
-  const messages = (Array.isArray(data) ? data.filter(isRecord) : []).filter(({ role }) => role !== 'system');
-  return messages.map((message) => ({
-    content: withoutPlanningRules(textOf(message.content) ?? ''),
-    authorKind: message.role === 'assistant' ? 'agent' : 'user',
-    agentRole: textOf(message.agent_role) ?? 'pm',
-    agentType: message.sender,
-  }));
+  const { data: messages = [] } = await upstream.call({
+    path,
+    query: { limit: 20 },
+    reads: listOf(ConversationMessage),
+  });
+  return messages
+    .filter(({ role }) => role !== 'system')
+    .map((message) => ({
+      content: withoutPlanningRules(message.content),
+      authorKind: message.role === 'assistant' ? 'agent' : 'user',
+      agentRole: message.agent_role ?? 'pm',
+      agentType: message.sender,
+    }));
 }
 
 type Talk = Awaited<ReturnType<typeof readTalk>>;
