@@ -10,11 +10,12 @@ import {
   BuildLog,
   type Deployment,
   DeploymentList,
+  type LogLine,
   SentDeployment,
 } from '@/common/records/deployment';
 import { linesSince } from './log-lines.pure';
 import { unsavedHolder } from './unsaved';
-import { type LogLine, useDeployProgress, useLogStream } from './use-progress';
+import { useDeployProgress, useLogStream } from './use-progress';
 import { useQuarnAction, useQuarnFetch } from './use-quarn';
 
 /** A publish from this page, until the cloud has a build of it. */
