@@ -1,4 +1,4 @@
-import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 import type { PagePushes } from '@/common/channels';
 import type { VoiceConnectionState, VoiceTranscriptUpdate } from '@/common/channels/shell';
 import { pageChannels } from '@/system/page-channels';
