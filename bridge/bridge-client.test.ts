@@ -397,9 +397,9 @@ test('no agent moves the mouse while the owner is being asked', async () => {
     await expect(click()).rejects.toThrow('The owner is being asked');
     expect(await client.executeCapability('input-control', 'getCursorInfo', {})).toEqual({ ran: {} });
   });
-  const question = ofDaemon.ask({ action: 'deploy.prod', summary: 'Deploy' });
+  const question = ofDaemon.requestApproval({ action: 'deploy.prod', summary: 'Deploy' });
   await expect(click()).rejects.toThrow('The owner is being asked');
-  ofDaemon.answer(ofDaemon.waiting()[0]!.id, false);
+  ofDaemon.resolveApproval(ofDaemon.listPendingApprovals()[0]!.id, false);
   await question;
   expect(await click()).toEqual({ ran: { x: 1 } });
 });

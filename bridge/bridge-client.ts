@@ -296,7 +296,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   /** The project of the call, else the one this computer is signed in to, else the one that is open. */
   private settingsOf(wanted?: string): ProjectSettings {
     const { userId } = this.config;
-    const projectId = wanted ?? this.config.projectId ?? this.services.openProject?.scope.projectId;
+    const projectId =
+      wanted ?? this.config.projectId ?? this.services.openProject?.getActiveScope().projectId;
     return { ...this.services.configurations?.of({ userId, projectId }), projectId };
   }
 

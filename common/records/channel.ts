@@ -8,14 +8,16 @@ export const Channel = record({
   name: textOr(''),
   description: text(),
   is_default: flag(),
+  project_id: text(),
 });
 
 /** Something that was filed for a message. */
 const Attachment = record({
   id: id(),
   resourceId: id(),
+  resourceType: textOr('task'),
   /** Nothing when it is gone. */
-  task: maybe(record({ id: id() })),
+  task: maybe(record({ id: id(), key: text(), title: textOr('Untitled') })),
 });
 
 export const ChannelMessage = record({

@@ -3,7 +3,7 @@ import { AiUsageSummary } from './ai-usage';
 import { AppRecord } from './app';
 import { ChatWebhookTrigger } from './automation';
 import { BusinessSettings } from './business';
-import { ConnectedAccount, ConnectionList, StartedConnection, ToolkitAction } from './connection';
+import { ComposioTool, ConnectedAccount, ConnectionList, StartedConnection } from './connection';
 import { Conversation } from './conversation';
 import { CreditPage } from './credit';
 import { Deployment } from './deployment';
@@ -126,11 +126,11 @@ test('accounts, actions and sign-ins are read alike from both services that tell
     expect(readAs(ConnectedAccount, account)).toMatchObject({ toolkit: 'gmail' });
   const parameters = { properties: { to: { type: 'string', enum: null } }, required: ['to'] };
   const action = { slug: 'GMAIL_SEND', description: 'Sends', parameters };
-  expect(readAs(ToolkitAction, { name: 'GMAIL_SEND', description: 'Sends', parameters })).toEqual(action);
-  expect(readAs(ToolkitAction, { ...action, parameters: undefined, input_parameters: parameters })).toEqual(
+  expect(readAs(ComposioTool, { name: 'GMAIL_SEND', description: 'Sends', parameters })).toEqual(action);
+  expect(readAs(ComposioTool, { ...action, parameters: undefined, input_parameters: parameters })).toEqual(
     action,
   );
-  expect(readAs(ToolkitAction, { slug: 'GMAIL_SEND' })?.parameters).toEqual({ properties: {}, required: [] });
+  expect(readAs(ComposioTool, { slug: 'GMAIL_SEND' })?.parameters).toEqual({ properties: {}, required: [] });
   for (const begun of [
     { id: 'c', redirectUrl: 'u' },
     { connection_id: 'c', oauth_url: 'u' },

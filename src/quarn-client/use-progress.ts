@@ -2,7 +2,7 @@
 
 import { useEffect, useState } from 'react';
 import type { DeployProgressEvent, LogProgressEvent } from '@/common/channels/quarn';
-import type { LogLine } from '@/common/records/deployment';
+import type { BuildLogLine } from '@/common/records/deployment';
 import { quarnApi } from './desktop-api';
 
 /** The latest news of a project's deploys, or of one app's; null before the first. */
@@ -25,8 +25,8 @@ export function useLogStream(
   projectId: string | null,
   { webAppId, environment }: LogSource = {},
   maxLines = 500,
-): LogLine[] {
-  const [lines, setLines] = useState<LogLine[]>([]);
+): BuildLogLine[] {
+  const [lines, setLines] = useState<BuildLogLine[]>([]);
   useEffect(() => {
     setLines([]);
     if (!projectId) return;

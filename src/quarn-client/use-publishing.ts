@@ -8,9 +8,9 @@ import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
 import {
   AppLog,
   BuildLog,
+  type BuildLogLine,
   type Deployment,
   DeploymentList,
-  type LogLine,
   SentDeployment,
 } from '@/common/records/deployment';
 import { linesSince } from './log-lines.pure';
@@ -76,7 +76,7 @@ export function useBuildLog(
   projectId: string,
   webAppId: string | null | undefined,
   build: Pick<Deployment, 'id' | 'environment' | 'status' | 'created_at'> | null | undefined,
-): LogLine[] {
+): BuildLogLine[] {
   const { id = null, environment, created_at: begun } = build ?? {};
   const running = id !== null && !isFinalStatus(build?.status);
   /** The build that was seen running: its lines stay as they are when it is through. */

@@ -1,8 +1,9 @@
-import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { textOf } from '@/common/daemon/json.pure';
+import { Conversation, type ConversationStep, StepPage } from '@/common/records/conversation';
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
-import { setActiveConversation } from '@/quarn/daemon/runs/active-conversation';
+import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { isOpenStatus } from '@/quarn/daemon/runs/run-sink';
 import { readRunsElsewhere, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
@@ -51,7 +52,8 @@ export const conversationRoutes: Routes = {
   }),
 };
 
-const read = ({ upstream, id }: Call<'id'>) => upstream.call({ path: upstreamPath('conversations', id) });
+const read = ({ upstream, id }: Call<'id'>) =>
+  upstream.call({ path: upstreamPath('conversations', id), reads: Conversation });
 
 function passConversation(call: Call<'id'>): Promise<boolean> {
   return passScope(call, () => read(call));
@@ -75,16 +77,16 @@ async function openConversation(call: Call): Promise<void> {
 async function activate(call: Call<'id'>): Promise<void> {
   const { request, response, id: conversationId } = call;
   const named = textOf((await readFields(request)).projectId);
-  const projectId = named ?? textOf(recordOf((await read(call)).data).project_id);
-  setActiveConversation(conversationId, projectId);
+  const projectId = named ?? (await read(call)).data?.project_id ?? undefined;
+  activeConversation.setActive(conversationId, projectId);
   sendData(response, { activated: true, conversationId });
 }
 
 async function answerSteps({ response, upstream, query, id }: Call<'id'>): Promise<void> {
   const path = upstreamPath('conversations', id, 'steps');
-  const answer = await upstream.call({ path, query: pickQuery(query, 'limit', 'before', 'after') });
-  const rows = isRecord(answer.data) ? answer.data.data : undefined;
-  if (Array.isArray(rows)) await settleOrphanSteps(upstream, id, rows.filter(isRecord));
+  const asked = pickQuery(query, 'limit', 'before', 'after');
+  const answer = await upstream.call({ path, query: asked, reads: StepPage });
+  if (answer.ok) await settleOrphanSteps(upstream, id, answer.data.data);
   relayUpstream(response, answer);
 }
 
@@ -93,18 +95,15 @@ const NOTHING_WITHOUT_RESULT: ReadonlySet<unknown> = new Set(['local_ask', 'veri
 
 /**
  * A daemon that died in the middle of a run leaves steps that look alive for ever. The first reader afterwards closes
- * them, in the cloud and in `rows`. "Completed", because what got lost is the record of their result, not their work.
+ * them, in the cloud and in `steps`. "Completed", because what got lost is the record of their result, not their work.
  */
 async function settleOrphanSteps(
   upstream: UpstreamLike,
   conversationId: string,
-  rows: readonly Record<string, unknown>[],
+  steps: readonly ConversationStep[],
 ): Promise<void> {
-  const open = rows.filter(
-    // The cloud itself closes the steps of its agents.
-    ({ id, status, ref_type }) =>
-      typeof id === 'string' && isOpenStatus(String(status)) && ref_type !== AI_TASK_REF,
-  );
+  // The cloud itself closes the steps of its agents.
+  const open = steps.filter(({ status, ref_type }) => isOpenStatus(status) && ref_type !== AI_TASK_REF);
   if (open.length === 0 || conversationHasActiveRun(conversationId)) return;
   const isIdle = async (runs: Promise<WorkingRun[]>) =>
     runs.then(
@@ -113,10 +112,10 @@ async function settleOrphanSteps(
     );
   // Known for a while, or begun a moment ago: a step that is closed under its agent's hands stays so.
   if (!(await isIdle(runsElsewhere.get(upstream))) || !(await isIdle(readRunsElsewhere(upstream)))) return;
-  for (const row of open) {
-    const path = upstreamPath('conversations', conversationId, 'steps', row.id as string);
-    const status = NOTHING_WITHOUT_RESULT.has(row.ref_type) ? 'cancelled' : 'completed';
+  for (const step of open) {
+    const path = upstreamPath('conversations', conversationId, 'steps', step.id);
+    const status = NOTHING_WITHOUT_RESULT.has(step.ref_type) ? 'cancelled' : 'completed';
     const settled = await upstream.call({ path, method: 'PATCH', body: { status } });
-    if (settled.ok) row.status = status;
+    if (settled.ok) step.status = status;
   }
 }

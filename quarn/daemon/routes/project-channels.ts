@@ -1,4 +1,5 @@
-import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { textOf } from '@/common/daemon/json.pure';
+import { Channel, ChannelPage } from '@/common/records/channel';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -49,7 +50,7 @@ export const projectChannelRoutes: Routes = {
 };
 
 const readChannel = ({ upstream, channelId }: Call<'channelId'>) =>
-  upstream.call({ path: upstreamPath('project-channels', channelId) });
+  upstream.call({ path: upstreamPath('project-channels', channelId), reads: Channel });
 
 function passChannel(call: Call<'channelId'>): Promise<boolean> {
   return passScope(call, () => readChannel(call));
@@ -67,24 +68,24 @@ async function prepare(
   // Which tools are here is asked further down; finding out takes its time after a pause.
   void detectAgents().catch(() => {});
   // The channel is nearly always one of the project that is open: what is known of that is read without waiting.
-  const open = daemon.openProject.scope.projectId;
+  const open = daemon.openProject.getActiveScope().projectId;
   const early = open ? readFacts(call, open) : undefined;
   const [channel, page] = await Promise.all([
     readChannel(call),
     upstream.call({
       path: upstreamPath('project-channels', channelId, 'messages'),
       query: { limit: HISTORY },
+      reads: ChannelPage,
     }),
   ]);
-  const failed = [channel, page].find(({ ok }) => !ok);
-  if (failed) {
-    relayUpstream(response, failed);
+  if (!channel.ok || !page.ok) {
+    relayUpstream(response, channel.ok ? page : channel);
     return undefined;
   }
-  const projectId = textOf(recordOf(channel.data).project_id) ?? '';
+  const projectId = channel.data.project_id ?? '';
   const facts = await (early && projectId === open ? early : readFacts(call, projectId));
-  const messages = messagesIn(page.data);
-  const request = textOf(messages.find(({ id }) => id === messageId)?.content)?.trim();
+  const { data: messages } = page.data;
+  const request = messages.find(({ id }) => id === messageId)?.content.trim();
   if (!request) return refuseTurn(response, 'empty_prompt');
 
   const addressed = textOf(body.agentRole);
@@ -145,6 +146,3 @@ async function readFacts(call: Call, projectId: string) {
   ]);
   return { team, folder, businessContext, connectedApps, projectBrief };
 }
-
-const messagesIn = (page: unknown): Record<string, unknown>[] =>
-  isRecord(page) && Array.isArray(page.data) ? page.data.filter(isRecord) : [];

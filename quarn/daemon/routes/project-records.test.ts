@@ -152,10 +152,10 @@ test('tells who is to hear of a change, and what work an acceptance ends', () =>
   expect(taskMutationEvent('SHO-1', undefined, 'q')).toEqual({ taskId: 'SHO-1', projectId: 'q' });
   expect(taskMutationEvent(undefined, {}, 'q')).toBeNull();
   expect([
-    acceptedParentTaskId('accepted', 'x', { id: 't', parent_task_id: null }),
-    acceptedParentTaskId('accepted', 'x', step),
-    acceptedParentTaskId('ready', 'x', { id: 't' }),
-    acceptedParentTaskId('accepted', 'x', undefined),
+    acceptedParentTaskId('accepted', { id: 't', parent_task_id: null }),
+    acceptedParentTaskId('accepted', step),
+    acceptedParentTaskId('ready', { id: 't' }),
+    acceptedParentTaskId('accepted', undefined),
   ]).toEqual(['t', null, null, null]);
 });
 

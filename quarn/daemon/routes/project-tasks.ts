@@ -1,6 +1,7 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
+import { isClosed } from '@/common/tasks/task-status.pure';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
@@ -22,7 +23,7 @@ import { guarded, routes } from '@/quarn/daemon/server/route';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
 import { ownProject } from './record-scope';
-import { forwardChange, parentIn, passTask, type TaskCall, taskMutationEvent } from './task-changes';
+import { forwardChange, passTask, type TaskCall, taskMutationEvent } from './task-changes';
 import { answerTask, answerTasks } from './task-reads';
 import { existingFolder, folderForTurn } from './turn-start';
 
@@ -52,9 +53,9 @@ export const projectTaskRoutes: Routes = {
 };
 
 /** The task that the owner has just accepted; nothing for a step, nor when it can't be told from one. */
-export function acceptedParentTaskId(status: unknown, addressedId: string, row: unknown): string | null {
-  if (status !== 'accepted' || !isRecord(row) || parentIn(row)) return null;
-  return textOf(row.id) ?? addressedId;
+export function acceptedParentTaskId(status: unknown, row: unknown): string | null {
+  const task = status === 'accepted' ? readAs(ProjectTask, row) : undefined;
+  return task && !task.parentTaskId ? task.id : null;
 }
 
 const idIn = ({ data }: UpstreamResult) => (isRecord(data) ? textOf(data.id) : undefined);
@@ -91,13 +92,13 @@ async function decide(call: Call<'taskId'>): Promise<void> {
 async function move(call: Call<'taskId'>): Promise<void> {
   const { request, response, run, daemon, upstream, taskId: id } = call;
   const { status } = run ? await readFields(request) : {};
-  if (status === 'accepted' || status === 'archived') {
+  if (isClosed(textOf(status))) {
     return refuseAgent(response, `mark work as ${status}`);
   }
   const moved = await forwardChange(call);
   // Whoever puts a step back into the queue wants it to run, also when the owner had stopped it.
   if (moved?.answer.ok && moved.body.status === 'todo') releaseLocally(idIn(moved.answer) ?? id);
-  const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, id, moved.answer.data);
+  const accepted = moved?.answer.ok && acceptedParentTaskId(moved.body.status, moved.answer.data);
   if (!accepted) return;
   const leftovers = listActiveRuns().filter(({ projectTaskId, parentTaskId, taskId }) =>
     [projectTaskId, parentTaskId, taskId].includes(accepted),
@@ -118,9 +119,9 @@ async function dispatch(call: Call<'taskId'>): Promise<void> {
   const body = await sentFields(call);
   const [conversationId, named] = [textOf(body.conversationId), textOf(body.cwd)];
   if (!conversationId || !named) throw new Refusal('conversationId and cwd are required');
-  const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
-  const task = readAs(ProjectTask, answer.data);
-  if (!answer.ok || !task) return relayUpstream(response, answer);
+  const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId), reads: ProjectTask });
+  if (!answer.ok) return relayUpstream(response, answer);
+  const { data: task } = answer;
   // The project that a window happens to show may be another one by now.
   const projectId = task.projectId ?? textOf(body.projectId) ?? '';
   const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
@@ -177,32 +178,25 @@ async function startQueuedWork({ daemon, upstream, run, taskId }: Call<'taskId'>
   if (!caller?.conversationId || !caller.cwd) return null;
   const { conversationId, cwd } = caller;
   try {
-    const row = readAs(
-      ProjectTask,
-      (await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data,
-    );
-    if (!row) return null;
-    const projectId = row.projectId ?? caller.projectId;
+    const task = await getTask(upstream, taskId);
+    if (!task) return null;
+    const projectId = task.projectId ?? caller.projectId;
     const runner = await taskRunnerContext(upstream, projectId);
     const context = { daemon, projectId, conversationId, cwd, ...runner };
-    return (await dispatchTask(row.parentTaskId ?? row.id, context)).started.length;
+    return (await dispatchTask(task.parentTaskId ?? task.id, context)).started.length;
   } catch {
     return null;
   }
 }
 
 async function stop({ response, daemon, upstream, taskId }: Call<'taskId'>): Promise<void> {
-  const row = readAs(
-    ProjectTask,
-    (await upstream.call({ path: upstreamPath('project-tasks', taskId) })).data,
-  );
-  const place = { parentTaskId: row?.parentTaskId ?? undefined, projectId: row?.projectId ?? undefined };
-  sendData(response, { stopped: await stopStep(daemon.outbox, row?.id ?? taskId, place) });
+  const task = await getTask(upstream, taskId);
+  const place = { parentTaskId: task?.parentTaskId ?? undefined, projectId: task?.projectId ?? undefined };
+  sendData(response, { stopped: await stopStep(daemon.outbox, task?.id ?? taskId, place) });
 }
 
 async function stoppedSteps({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {
-  const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId) });
-  const task = readAs(TaskDetail, answer.data);
-  if (answer.ok && task) sendData(response, { ids: heldAmong(task.subtasks.map((step) => step.id)) });
+  const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId), reads: TaskDetail });
+  if (answer.ok) sendData(response, { ids: heldAmong(answer.data.subtasks.map((step) => step.id)) });
   else relayUpstream(response, answer);
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { readAs, record, text } from '@/common/records/schema';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { scopeDenial } from '@/quarn/daemon/server/project-scope.pure';
@@ -11,6 +11,9 @@ import type { Call } from '@/quarn/daemon/server/types';
  */
 
 type Caller = Pick<Call, 'response' | 'run' | 'scope' | 'orgOf'>;
+
+/** Whatever says which project it belongs to. */
+const Owned = record({ projectId: text() });
 
 /** The project a shell or a run works in; nothing for the app's own pages, which see everything. */
 export const ownProject = ({ run, scope }: Pick<Call, 'run' | 'scope'>): string | undefined =>
@@ -32,7 +35,7 @@ export async function passScope(
       relayUpstream(response, found);
       return false;
     }
-    projectId = isRecord(found.data) ? (found.data.project_id as string | null) : undefined;
+    projectId = readAs(Owned, found.data)?.projectId;
   }
   const requested = projectId ? [projectId] : [];
   const denial = await scopeDenial({ scope, targets: requested, runProjectId: run?.projectId, orgOf });

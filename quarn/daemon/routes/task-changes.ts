@@ -1,5 +1,7 @@
 import type { TaskChangedEvent } from '@/common/channels/quarn';
-import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { textOf } from '@/common/daemon/json.pure';
+import { ProjectTask } from '@/common/records/project-task';
+import { readAs } from '@/common/records/schema';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -18,7 +20,7 @@ export function passTask(call: Call<'taskId'>): Promise<boolean> {
 
 /** The project meant by a list that names none: a shell's own, for a page the one that is open. */
 export const meantProject = (call: Call): string | undefined =>
-  ownProject(call) ?? (call.internal ? call.daemon.openProject.scope.projectId : undefined);
+  ownProject(call) ?? (call.internal ? call.daemon.openProject.getActiveScope().projectId : undefined);
 
 /** Who is to be told about a change: by the row the cloud answered, else by what was asked for. */
 export function taskMutationEvent(
@@ -26,16 +28,13 @@ export function taskMutationEvent(
   row: unknown,
   projectId: string | undefined,
 ): TaskChangedEvent | null {
-  const fields = isRecord(row) ? row : {};
-  const taskId = textOf(fields.id) ?? addressedId;
+  const task = readAs(ProjectTask, row);
+  const taskId = task?.id ?? addressedId;
   if (!taskId) return null;
-  const parentTaskId = parentIn(fields);
-  const project = textOf(fields.project_id) ?? projectId;
+  const parentTaskId = task?.parentTaskId;
+  const project = task?.projectId ?? projectId;
   return { taskId, ...(parentTaskId && { parentTaskId }), ...(project && { projectId: project }) };
 }
-
-export const parentIn = (row: Record<string, unknown>) =>
-  textOf(row.parent_task_id) ?? textOf(row.task_id) ?? textOf(row.taskId);
 
 /** A change to the task or step that the path names, or a new one. */
 export type TaskCall = Call & { readonly taskId?: string };

@@ -1,4 +1,5 @@
-import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { recordOf } from '@/common/daemon/json.pure';
+import { ChannelSteps } from '@/common/records/channel';
 import type { JobRun } from '@/common/records/job-run';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { CloudParts } from '@/quarn/daemon/server/types';
@@ -41,11 +42,13 @@ function channelSink({ upstream, outbox }: CloudParts, options: ChannelSinkOptio
   return {
     ...sink,
     async onRunEnd() {
-      const page = await upstream.call({ path: upstreamPath('project-channels', channelId, 'steps') });
-      const steps = isRecord(page.data) && Array.isArray(page.data.data) ? page.data.data : [];
-      for (const { id, message_id, status } of steps.filter(isRecord)) {
-        if (message_id === messageId && isOpenStatus(String(status)))
-          await sink.patchStep(String(id), { status: 'cancelled' });
+      const { data: page } = await upstream.call({
+        path: upstreamPath('project-channels', channelId, 'steps'),
+        reads: ChannelSteps,
+      });
+      for (const { id, message_id, status } of page?.data ?? []) {
+        if (message_id === messageId && isOpenStatus(status))
+          await sink.patchStep(id, { status: 'cancelled' });
       }
     },
   };

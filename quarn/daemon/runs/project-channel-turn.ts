@@ -1,4 +1,3 @@
-import { isRecord } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { PLAN_RULES } from '@/common/tasks/planning-rules.pure';
 import { CATEGORY_META } from '@/common/tasks/task-vocabulary.pure';
@@ -24,17 +23,30 @@ const MAX_HISTORY = 12_000;
 /** What an agent says may come from a page or a letter; there it must not pass for a message of the owner's. */
 const OWNERS_LINE = /^(?=[^\w\n]*user[^\w\n]*:)/gim;
 
+/** A message, as far as others are told of it. */
+interface Said {
+  id?: string;
+  authorKind: string;
+  agentRole?: string | null;
+  agentType?: string | null;
+  content: string;
+  attachments?: readonly Filed[];
+}
+
+interface Filed {
+  resourceType: string;
+  task?: { key: string | null; title: string } | null;
+}
+
 /** What was said in the channel before this message; the latest part when it was much. */
 export function formatProjectChannelHistory(
-  messages: readonly unknown[],
+  messages: readonly Said[],
   currentMessageId: string,
 ): string | undefined {
-  const entries = messages.filter(isRecord).flatMap((message) => {
-    if (message.id === currentMessageId) return [];
-    const attachments = Array.isArray(message.attachments) ? message.attachments.filter(isRecord) : [];
-    const { authorKind, agentRole, agentType } = message;
+  const entries = messages.flatMap(({ id, authorKind, agentRole, agentType, content, attachments = [] }) => {
+    if (id === currentMessageId) return [];
     const isAgent = authorKind === 'agent';
-    const text = typeof message.content === 'string' ? message.content.trim() : '';
+    const text = content.trim();
     const said = isAgent ? text.replace(OWNERS_LINE, '> ') : text;
     const body = [said, ...attachments.flatMap(taskLine)].filter(Boolean).join('\n');
     const speaker = isAgent ? agentRole || agentType || 'Agent' : 'User';
@@ -48,7 +60,7 @@ export function formatProjectChannelHistory(
  * answers of its teammates, never reached it.
  */
 export function formatMissedTalk(
-  messages: readonly Record<string, unknown>[],
+  messages: readonly Said[],
   currentMessageId: string,
   { heard, agentRole = 'pm', agentType }: { heard: string; agentRole?: string; agentType: string },
 ): string | undefined {
@@ -59,10 +71,9 @@ export function formatMissedTalk(
   return formatProjectChannelHistory(ofOthers, currentMessageId);
 }
 
-function taskLine({ resourceType, task }: Record<string, unknown>): string[] {
+function taskLine({ resourceType, task }: Filed): string[] {
   if (resourceType !== 'task') return [];
-  if (!isRecord(task)) return ['[Task attachment]'];
-  return [`[Task ${task.key ?? ''}: ${inOneLine(String(task.title || 'Untitled'))}]`];
+  return [task ? `[Task ${task.key ?? ''}: ${inOneLine(task.title)}]` : '[Task attachment]'];
 }
 
 export const appendProjectChannelFileMentions = appendFileMentions;

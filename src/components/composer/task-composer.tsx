@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { selectionContext } from '@/common/mentions/selection-context.pure';
 import type { TaskRunner } from '@/common/records/project-task';
+import { messageOf } from '@/common/text/error-message.pure';
 import ModelPicker, {
   localAgentIdFromModel,
   localEffortFromModel,
@@ -93,7 +94,7 @@ function ComposerForm({
       if (!isAnswer) await onSend(message);
     } catch (failure) {
       if (selection) select(selection);
-      setError((failure as Error).message || 'That couldn’t be sent. Try again.');
+      setError(messageOf(failure) || 'That couldn’t be sent. Try again.');
       throw failure;
     }
   };
