@@ -1,4 +1,15 @@
-import { flag, optional, optionalText, type Read, record, text } from './schema';
+import {
+  either,
+  flag,
+  listIn,
+  listOf,
+  optional,
+  optionalText,
+  type Read,
+  record,
+  shaped,
+  text,
+} from './schema';
 
 /** Where an app's code lies on this computer: the cloud's record, with what only this computer knows. */
 export const AppFolder = record({
@@ -12,4 +23,12 @@ export const AppFolder = record({
   has_source: flag(),
 });
 
+/** The cloud answers a list of them or `{folders}`. */
+export const AppFolders = either(
+  listOf(AppFolder),
+  shaped(record({ folders: listIn(AppFolder) }), ({ folders }) => folders),
+);
+
+/** What the cloud and this computer both know of it. */
+export type AppFolderLink = Pick<AppFolder, 'web_app_id' | 'local_path'>;
 export type AppFolder = Read<typeof AppFolder>;

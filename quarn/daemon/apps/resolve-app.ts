@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { AppList, AppRecord } from '@/common/records/app';
+import { type AppFolderLink, AppFolders } from '@/common/records/app-folder';
 import { readAs } from '@/common/records/schema';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
@@ -9,7 +10,7 @@ import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/ser
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
-import { type AppFolderRow, appOfFolder, folderRowsOf } from './app-folder-rows.pure';
+import { appOfFolder } from './app-folder-rows.pure';
 import { findProjectFolder } from './app-workspace';
 import { type FolderFilter, foldersHere, rememberFolders } from './folders-here';
 
@@ -136,16 +137,17 @@ export async function resolveProjectWorkspace(
 }
 
 /** What the cloud answers; while it is away or slow, what this computer knows by itself. */
-async function readFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<AppFolderRow[]> {
-  const asked = upstream.call({ path: '/app-folders', query: { ...filter } }).catch(() => undefined);
+async function readFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<readonly AppFolderLink[]> {
+  const asked = upstream
+    .call({ path: '/app-folders', query: { ...filter }, reads: AppFolders })
+    .catch(() => undefined);
   const answer = await soon(asked);
   if (!answer) {
     const here = await foldersHere(filter);
     if (here.length > 0) return here;
   }
   const said = await asked;
-  if (!said?.ok) return [];
-  const rows = folderRowsOf(said.data);
-  await rememberFolders(rows);
-  return rows;
+  if (!said?.data) return [];
+  await rememberFolders(said.data);
+  return said.data;
 }
