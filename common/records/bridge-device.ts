@@ -26,3 +26,11 @@ export const DeviceTools = record({ categories: listOf(DeviceToolCategory) });
 export type BridgeDevice = Read<typeof BridgeDevice>;
 export type DeviceToolCategory = Read<typeof DeviceToolCategory>;
 export type DeviceTools = Read<typeof DeviceTools>;
+
+/** Whether the cloud reaches a computer now. */
+export const BridgeReach = record({
+  connected: flag(),
+  device_id: text(),
+  last_seen: text(),
+});
+export type BridgeReach = Read<typeof BridgeReach>;

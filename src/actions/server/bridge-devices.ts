@@ -1,4 +1,4 @@
-import { BridgeDevice, DeviceTools } from '@/common/records/bridge-device';
+import { BridgeDevice, BridgeReach, DeviceTools } from '@/common/records/bridge-device';
 import { either, listOf, shaped } from '@/common/records/schema';
 import { unlessMissing } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from './core-api';
@@ -32,8 +32,9 @@ export async function updateBridgeDevice(
   return cloudRequest(`${ROOT}/${segment(deviceId)}`, { reads: BridgeDevice, method: 'PATCH', body });
 }
 
-export function getBridgeStatus(userId: string, deviceId: string): Promise<unknown> {
-  return cloudRequest(`/bridge/status/${segment(userId)}/${segment(deviceId)}`).catch(unlessMissing);
+export function getBridgeStatus(userId: string, deviceId: string): Promise<BridgeReach | null> {
+  const path = `/bridge/status/${segment(userId)}/${segment(deviceId)}`;
+  return cloudRequest(path, { reads: BridgeReach }).catch(unlessMissing);
 }
 
 export function getDeviceTools(deviceId: string): Promise<DeviceTools> {
