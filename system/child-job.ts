@@ -1,5 +1,6 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { messageOf } from '@/common/text/error-message.pure';
 import { killTree } from './child-registry';
 
 /**
@@ -67,7 +68,7 @@ export function createJobStore<Details extends object>() {
     try {
       child = options.start();
     } catch (error) {
-      end({ status: 'failed', error: (error as Error).message });
+      end({ status: 'failed', error: messageOf(error) });
       return job;
     }
     running.set(job.id, { child, end });
@@ -137,6 +138,6 @@ async function judge<Job extends ChildJob>(job: Job, own: JobOptions<Job>['judge
   try {
     return await own(job);
   } catch (error) {
-    return (error as Error).message;
+    return messageOf(error);
   }
 }

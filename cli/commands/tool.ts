@@ -5,6 +5,7 @@ import { command, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import type { ToolListing } from '@/common/bridge/bridge-types';
 import { isRecord, parseRecord } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 
 /**
  * A picture as text is of no use to whoever has to look at it. Agents that may write no files may still run this tool,
@@ -18,7 +19,7 @@ function savePicture(result: unknown, file: string) {
     writeFileSync(savedTo, Buffer.from(result.data, 'base64'), { flag: 'wx' });
   } catch (error) {
     const exists = (error as NodeJS.ErrnoException).code === 'EEXIST';
-    throw misuse(exists ? `${savedTo} is there already. Name a new file.` : (error as Error).message);
+    throw misuse(exists ? `${savedTo} is there already. Name a new file.` : messageOf(error));
   }
   return { ...result, data: undefined, savedTo };
 }

@@ -1,4 +1,5 @@
 import type { AgentUsage, UsageCredits, UsageWindow } from '@/common/agents/detection';
+import { firstText } from '@/common/daemon/json.pure';
 
 /** What the agents say about the used part of a plan, turned into the one record that pages show. */
 
@@ -22,15 +23,15 @@ export function claudeUsageFromResponse(body: unknown, planLabel?: string): Agen
 function claudeWindow(limit: Record<string, unknown>): UsageWindow[] {
   const percent = number(limit.percent);
   if (percent === undefined) return [];
-  const kind = text(limit.kind);
-  const model = text(record(record(limit.scope).model).display_name);
+  const kind = firstText(limit.kind);
+  const model = firstText(record(record(limit.scope).model).display_name);
   const label = claudeLabel(kind, model);
   return [
     {
       key: model && kind ? `${kind}:${model}` : (kind ?? label),
       label,
       usedPercent: share(percent),
-      resetsAt: text(limit.resets_at),
+      resetsAt: firstText(limit.resets_at),
       severity: limit.severity === 'warning' || limit.severity === 'critical' ? limit.severity : 'normal',
       active: Boolean(limit.is_active),
     },
@@ -55,7 +56,7 @@ function claudeFlatWindows(usage: Record<string, unknown>): UsageWindow[] {
     const { utilization, resets_at } = record(usage[field]);
     const percent = number(utilization);
     if (percent === undefined) return [];
-    return [{ key, label, usedPercent: share(percent), resetsAt: text(resets_at), severity: 'normal' }];
+    return [{ key, label, usedPercent: share(percent), resetsAt: firstText(resets_at), severity: 'normal' }];
   });
 }
 
@@ -83,13 +84,13 @@ function moneyLabel(value: unknown): string | undefined {
 export function claudePlanLabel(settings: unknown): string | undefined {
   const account = record(record(settings).oauthAccount);
   const tier = (
-    text(account.organizationRateLimitTier) ??
-    text(account.userRateLimitTier) ??
+    firstText(account.organizationRateLimitTier) ??
+    firstText(account.userRateLimitTier) ??
     ''
   ).toLowerCase();
   const times = /max_(\d+)x/.exec(tier)?.[1];
   if (times) return `Max (${times}x)`;
-  const type = text(account.organizationType)?.toLowerCase() ?? '';
+  const type = firstText(account.organizationType)?.toLowerCase() ?? '';
   return (
     ['Max', 'Pro', 'Team', 'Enterprise'].find((plan) => tier.includes(plan.toLowerCase())) ??
     ['Max', 'Pro'].find((plan) => type.includes(plan.toLowerCase()))
@@ -107,7 +108,7 @@ export interface CodexRateLimits {
 
 /** Not the allowance of a single model, which says nothing about the account. */
 export function isGeneralCodexRateLimits(limits: CodexRateLimits): boolean {
-  const id = text(limits.limit_id)?.toLowerCase();
+  const id = firstText(limits.limit_id)?.toLowerCase();
   return id === undefined || id === 'codex';
 }
 
@@ -136,7 +137,7 @@ export function codexUsageFromRateLimits(limits: CodexRateLimits, observedAt?: s
   return {
     id: 'codex',
     status: 'ok',
-    planLabel: codexPlanLabel(text(limits.plan_type)),
+    planLabel: codexPlanLabel(firstText(limits.plan_type)),
     windows,
     credits: codexCredits(limits.credits),
     observedAt,
@@ -214,7 +215,7 @@ export function cursorUsageFromAbout(about: unknown): AgentUsage {
   return {
     id: 'cursor',
     status: 'unsupported',
-    planLabel: text(record(about).subscriptionTier),
+    planLabel: firstText(record(about).subscriptionTier),
     windows: [],
     fetchedAt: new Date().toISOString(),
     message:
@@ -224,7 +225,6 @@ export function cursorUsageFromAbout(about: unknown): AgentUsage {
 
 const share = (percent: number) => Math.min(100, Math.max(0, percent));
 const number = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);
-const text = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined;
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const record = (value: unknown) =>
   (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;

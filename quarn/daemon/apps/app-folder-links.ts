@@ -1,10 +1,8 @@
 import { existsSync, statSync } from 'node:fs';
-import { isRecord } from '@/common/daemon/json.pure';
 import { AppList } from '@/common/records/app';
-import type { AppFolder } from '@/common/records/app-folder';
+import { type AppFolder, FolderLink, FolderLinks } from '@/common/records/app-folder';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { soon } from '@/quarn/daemon/server/known-apps';
-import { type AppFolderRow, folderRowsOf } from './app-folder-rows.pure';
 import { hasAppSource } from './app-source';
 import { appFolderOwner } from './app-workspace';
 import { type FolderFilter, foldersHere, markedFolders, rememberFolders } from './folders-here';
@@ -14,13 +12,16 @@ import { type FolderFilter, foldersHere, markedFolders, rememberFolders } from '
  * folder whose link was lost (the cloud was out of reach, the owner moved it) is linked again on the way.
  */
 
-export async function listAppFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<UpstreamResult> {
-  const asked = upstream.call({ path: '/app-folders', query: { ...filter } });
+export async function listAppFolders(
+  upstream: UpstreamLike,
+  filter: FolderFilter,
+): Promise<UpstreamResult<AppFolder[]>> {
+  const asked = upstream.call({ path: '/app-folders', query: { ...filter }, reads: FolderLinks });
   const here = (await soon(asked)) ? [] : await foldersHere(filter);
   if (here.length > 0) return { ok: true, status: 200, data: withLocalState(here) };
   const answer = await asked;
-  if (!answer.ok || !Array.isArray(answer.data)) return answer;
-  const rows = folderRowsOf(answer.data);
+  if (!answer.ok) return answer;
+  const { data: rows } = answer;
   const found = filter.project ? await relinkFolders(upstream, filter.project, rows, filter.webAppId) : [];
   const again = new Set(found.map(({ web_app_id }) => web_app_id));
   const kept = rows.filter(({ web_app_id }) => !again.has(web_app_id));
@@ -35,8 +36,8 @@ export async function linkedAppFolder(
   project: string,
   webAppId: string,
 ): Promise<string | undefined> {
-  const { data } = await listAppFolders(upstream, { project, webAppId });
-  const paths = folderRowsOf(data).flatMap((row) => (row.web_app_id === webAppId && row.local_path) || []);
+  const { data: folders = [] } = await listAppFolders(upstream, { project, webAppId });
+  const paths = folders.flatMap((row) => (row.web_app_id === webAppId && row.local_path) || []);
   return paths.find((path) => appFolderOwner(path) === webAppId);
 }
 
@@ -46,18 +47,20 @@ const LINK_LIMIT_MS = 10_000;
 export const linkAppFolder = (
   upstream: UpstreamLike,
   body: { projectId: string; webAppId: string; localPath: string },
-): Promise<UpstreamResult> =>
+): Promise<UpstreamResult<FolderLink>> =>
   upstream.call({
     path: '/app-folders',
     method: 'PUT',
     body,
+    reads: FolderLink,
     signal: AbortSignal.timeout(LINK_LIMIT_MS),
   });
 
-function withLocalState(rows: readonly AppFolderRow[]): AppFolder[] {
+function withLocalState(rows: readonly FolderLink[]): AppFolder[] {
   return rows.map((row) => {
-    const exists = Boolean(row.local_path) && existsSync(row.local_path as string);
-    return { ...row, exists, has_source: exists && hasAppSource(row.local_path as string) };
+    const { local_path: path } = row;
+    const exists = Boolean(path && existsSync(path));
+    return { ...row, exists, has_source: Boolean(path && exists && hasAppSource(path)) };
   });
 }
 
@@ -68,10 +71,10 @@ const announced = new Set<string>();
 async function relinkFolders(
   upstream: UpstreamLike,
   projectId: string,
-  rows: readonly AppFolderRow[],
+  rows: readonly FolderLink[],
   onlyApp?: string,
-): Promise<AppFolderRow[]> {
-  const linked: AppFolderRow[] = [];
+): Promise<FolderLink[]> {
+  const linked: FolderLink[] = [];
   try {
     const known = new Set(
       rows.filter(({ local_path }) => mayStillExist(local_path)).map((row) => row.web_app_id),
@@ -89,10 +92,10 @@ async function relinkFolders(
         continue;
       }
       announced.delete(path);
-      const { ok, data } = await linkAppFolder(upstream, { projectId, webAppId: appId, localPath: path });
-      if (!ok || !isRecord(data)) continue;
+      const { data: link } = await linkAppFolder(upstream, { projectId, webAppId: appId, localPath: path });
+      if (!link) continue;
       console.log(`[Brimlet Code] Re-registered app folder ${appId} -> ${path}`);
-      linked.push(data);
+      linked.push(link);
     }
   } catch (error) {
     console.warn('[Brimlet Code] Could not link an app to its folder again:', error);

@@ -1,22 +1,9 @@
 import { resolve } from 'node:path';
-
-/** One row of the backend's list of folders on this device. */
-export interface AppFolderRow {
-  /** Absent on a row for the project as a whole. */
-  web_app_id?: string | null;
-  local_path?: string | null;
-  [field: string]: unknown;
-}
-
-/** The backend answers a list or `{folders}`; anything else counts as none. */
-export function folderRowsOf(data: unknown): AppFolderRow[] {
-  const list = Array.isArray(data) ? data : (data as { folders?: unknown } | null | undefined)?.folders;
-  return Array.isArray(list) ? list.filter((row) => typeof row === 'object' && row !== null) : [];
-}
+import type { FolderLink } from '@/common/records/app-folder';
 
 /** The app whose folder holds `cwd`; of nested ones the innermost. */
 export function appOfFolder(
-  rows: AppFolderRow[],
+  links: readonly FolderLink[],
   cwd: string,
   platform = process.platform,
 ): string | undefined {
@@ -27,7 +14,7 @@ export function appOfFolder(
   if (!cwd.trim()) return undefined;
   const here = normal(cwd);
   let best: { appId: string; length: number } | undefined;
-  for (const { web_app_id: appId, local_path: path } of rows) {
+  for (const { web_app_id: appId, local_path: path } of links) {
     if (!appId || !path) continue;
     const folder = normal(path);
     const holds = here === folder || here.startsWith(`${folder}/`) || here.startsWith(`${folder}\\`);

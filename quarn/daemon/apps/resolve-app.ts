@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { AppList, AppRecord } from '@/common/records/app';
+import { type FolderLink, FolderLinks } from '@/common/records/app-folder';
 import { readAs } from '@/common/records/schema';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
@@ -9,7 +10,7 @@ import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/ser
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
-import { type AppFolderRow, appOfFolder, folderRowsOf } from './app-folder-rows.pure';
+import { appOfFolder } from './app-folder-rows.pure';
 import { findProjectFolder } from './app-workspace';
 import { type FolderFilter, foldersHere, rememberFolders } from './folders-here';
 
@@ -136,8 +137,10 @@ export async function resolveProjectWorkspace(
 }
 
 /** What the cloud answers; while it is away or slow, what this computer knows by itself. */
-async function readFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<AppFolderRow[]> {
-  const asked = upstream.call({ path: '/app-folders', query: { ...filter } }).catch(() => undefined);
+async function readFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<FolderLink[]> {
+  const asked = upstream
+    .call({ path: '/app-folders', query: { ...filter }, reads: FolderLinks })
+    .catch(() => undefined);
   const answer = await soon(asked);
   if (!answer) {
     const here = await foldersHere(filter);
@@ -145,7 +148,6 @@ async function readFolders(upstream: UpstreamLike, filter: FolderFilter): Promis
   }
   const said = await asked;
   if (!said?.ok) return [];
-  const rows = folderRowsOf(said.data);
-  await rememberFolders(rows);
-  return rows;
+  await rememberFolders(said.data);
+  return said.data;
 }

@@ -8,7 +8,7 @@ import type {
   AnalysisStep,
   AnalysisWorkflow,
 } from '@/common/apps/analysis';
-import { isRecord, parseRecord, recordOf } from '@/common/daemon/json.pure';
+import { anyText, isRecord, parseRecord, recordOf } from '@/common/daemon/json.pure';
 import { MADE_FOLDERS } from '@/common/files/made-folders.pure';
 import { walkFolderSync } from '@/system/walk-folder';
 import { writeWholeFileSync } from '@/system/whole-file';
@@ -32,7 +32,7 @@ function safeSlug(value: string, fallback = 'workflow'): string {
 }
 
 /** The trimmed text; the fallback stands in for what is no text, not for an empty one. */
-const text = (value: unknown, fallback = '') => (typeof value === 'string' ? value.trim() : fallback);
+const text = (value: unknown, fallback = '') => anyText(value)?.trim() ?? fallback;
 const listOf = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.map(recordOf) : [];
 
@@ -55,7 +55,7 @@ const normalizeArgument = (raw: Record<string, unknown>, index: number): Analysi
   id: text(raw.id, `arg-${index + 1}`).slice(0, 80),
   name: text(raw.name).slice(0, 100),
   // Spaces at its ends can matter to the script.
-  value: typeof raw.value === 'string' ? raw.value.slice(0, 4_000) : '',
+  value: (anyText(raw.value) ?? '').slice(0, 4_000),
 });
 
 function normalizeStep(raw: Record<string, unknown>, index: number): AnalysisStep {

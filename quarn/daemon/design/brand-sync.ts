@@ -2,8 +2,8 @@ import { mkdirSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { parseJson } from '@/common/daemon/json.pure';
 import type { DesignSyncResult } from '@/common/design/design-records';
+import { FolderLinks } from '@/common/records/app-folder';
 import type { BrandFile } from '@/common/records/brand-file';
-import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolveInsideSync } from '@/system/safe-path';
 import { writeWholeFileSync } from '@/system/whole-file';
@@ -29,10 +29,14 @@ export async function resolveProjectFolders(
   { upstream }: { upstream: UpstreamLike },
   projectId: string,
 ): Promise<string[] | null> {
-  const answer = await upstream.call({ path: '/app-folders', query: { project: projectId } });
-  if (!answer.ok) return null;
-  const paths = folderRowsOf(answer.data).map((row) => row.local_path?.trim());
-  return [...new Set(paths.filter((path): path is string => Boolean(path) && isAbsolute(path as string)))];
+  const { data: links } = await upstream.call({
+    path: '/app-folders',
+    query: { project: projectId },
+    reads: FolderLinks,
+  });
+  if (!links) return null;
+  const paths = links.map((link) => link.local_path?.trim() ?? '');
+  return [...new Set(paths.filter(isAbsolute))];
 }
 
 export function writeBrand(folder: string, files: readonly BrandFile[]): DesignSyncResult['folders'][number] {

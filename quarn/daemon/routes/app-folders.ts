@@ -1,8 +1,9 @@
 import type { ServerResponse } from 'node:http';
 import { isAbsolute } from 'node:path';
 import { firstText } from '@/common/daemon/json.pure';
+import { FolderLinks } from '@/common/records/app-folder';
+import { messageOf } from '@/common/text/error-message.pure';
 import { linkAppFolder, linkedAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
-import { folderRowsOf } from '@/quarn/daemon/apps/app-folder-rows.pure';
 import { appFolderOwner, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
 import { ensureDependencies, type InstallResult, missingProgram } from '@/quarn/daemon/apps/dev-installs';
 import { makeAgentFolder, makeAppFolder, proposeAppFolder } from '@/quarn/daemon/apps/new-app-folder';
@@ -117,7 +118,7 @@ async function seed(call: Call): Promise<void> {
     const teach = () => ensureAgentDocs(upstream, { projectId, webAppId, localPath: cwd });
     sendData(response, await filling.finally(teach));
   } catch (error) {
-    sendError(response, 'folder_unavailable', (error as Error).message, 409);
+    sendError(response, 'folder_unavailable', messageOf(error), 409);
   }
 }
 
@@ -170,12 +171,12 @@ async function link(call: Call): Promise<void> {
 async function unlink(call: Call): Promise<void> {
   const query = pickQuery(call.query, 'id', 'webAppId');
   if (ownProject(call)) {
-    const { data } = await call.upstream.call({ path: '/app-folders' });
-    const row = folderRowsOf(data).find(
+    const { data: links = [] } = await call.upstream.call({ path: '/app-folders', reads: FolderLinks });
+    const link = links.find(
       ({ id, web_app_id }) =>
         (query.id && id === query.id) || (query.webAppId && web_app_id === query.webAppId),
     );
-    if (row && !(await passScope(call, row.project_id as string))) return;
+    if (link && !(await passScope(call, link.project_id))) return;
   }
   await relay(call, { query });
 }

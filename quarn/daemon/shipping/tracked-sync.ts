@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { AppRecord } from '@/common/records/app';
+import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { appFolderOwner } from '@/quarn/daemon/apps/app-workspace';
 import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
@@ -94,7 +95,7 @@ async function track<T extends Answer>(
     else record('failed', error);
     return answer;
   } catch (error) {
-    record('failed', (error as Error).message);
+    record('failed', messageOf(error));
     throw error;
   }
 }
