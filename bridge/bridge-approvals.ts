@@ -17,7 +17,7 @@ export class BridgeApprovals {
   /** What needs no question any more: exactly these requests, never a whole kind of them. */
   private rules = new Set<string>();
 
-  constructor(private readonly ofDaemon: Pick<Approvals, 'waiting'>) {}
+  constructor(private readonly ofDaemon: Pick<Approvals, 'listPendingApprovals'>) {}
 
   /** `everyTime` is for an owner who wants to be asked whatever they have allowed before. */
   async ask(request: CapabilityRequest, everyTime = false): Promise<ApprovalDecision> {
@@ -31,7 +31,7 @@ export class BridgeApprovals {
 
   /** Whether the owner is being asked something now, by whoever. */
   isAsking(): boolean {
-    return isBoxOpen() || this.ofDaemon.waiting().length > 0;
+    return isBoxOpen() || this.ofDaemon.listPendingApprovals().length > 0;
   }
 
   isAlwaysAllowed(request: CapabilityRequest): boolean {

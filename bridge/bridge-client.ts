@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events';
 import WebSocket from 'ws';
 import type {
-  BridgeActivityEntry,
   BridgeConfig,
   BridgeResult,
   BridgeState,
@@ -11,6 +10,7 @@ import type {
   ToolDefinition,
   ToolResolution,
 } from '@/common/bridge/bridge-types';
+import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import type { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { BridgeAuth } from './bridge-auth';
@@ -296,7 +296,8 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
   /** The project of the call, else the one this computer is signed in to, else the one that is open. */
   private settingsOf(wanted?: string): ProjectSettings {
     const { userId } = this.config;
-    const projectId = wanted ?? this.config.projectId ?? this.services.openProject?.scope.projectId;
+    const projectId =
+      wanted ?? this.config.projectId ?? this.services.openProject?.getActiveScope().projectId;
     return { ...this.services.configurations?.of({ userId, projectId }), projectId };
   }
 

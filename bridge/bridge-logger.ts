@@ -1,5 +1,6 @@
 import { readFileSync, renameSync } from 'node:fs';
-import type { BridgeActivityEntry } from '@/common/bridge/bridge-types';
+import { BridgeActivityEntry } from '@/common/records/bridge-activity';
+import { listOf, readAs } from '@/common/records/schema';
 import { writeJsonFile } from '@/system/json-file';
 
 const MAX_ENTRIES = 1000;
@@ -48,8 +49,8 @@ export class BridgeLogger {
     if (this.loaded) return;
     this.loaded = true;
     try {
-      const stored: unknown = JSON.parse(readFileSync(this.logPath, 'utf8'));
-      if (!Array.isArray(stored)) throw new Error('The file holds no list.');
+      const stored = readAs(listOf(BridgeActivityEntry), JSON.parse(readFileSync(this.logPath, 'utf8')));
+      if (!stored) throw new Error('The file holds no list.');
       this.entries = stored;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;

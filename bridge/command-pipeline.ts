@@ -1,6 +1,5 @@
 import { statSync } from 'node:fs';
 import type {
-  BridgeActivityEntry,
   CapabilityCall,
   CapabilityParams,
   CapabilityRequest,
@@ -10,6 +9,7 @@ import type {
 import { commandLineOf } from '@/common/bridge/command-line.pure';
 import { operationRecord } from '@/common/bridge/operations.pure';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import { brimletBinPath } from '@/quarn/cli/brimlet-path';
 import type { BridgeApprovals } from './bridge-approvals';
 import { type BridgeSecurity, resolvePath } from './bridge-security';

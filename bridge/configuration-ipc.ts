@@ -4,14 +4,14 @@ import { access, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, parse } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
+import type { ConfigurationView } from '@/common/channels/bridge';
 import type {
   ConfigurationArea,
   ConfigurationOwner,
   DesktopConfiguration,
   FolderCheck,
   TerminalConfig,
-} from '@/common/bridge/desktop-configuration';
-import type { ConfigurationView } from '@/common/channels/bridge';
+} from '@/common/records/desktop-configuration';
 import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
 import { announceChange } from '@/system/changes';
 import { pageChannels } from '@/system/page-channels';

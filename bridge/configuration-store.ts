@@ -1,8 +1,10 @@
-import type { ConfigurationOwner, DesktopConfiguration } from '@/common/bridge/desktop-configuration';
-import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import {
+  type ConfigurationOwner,
+  type DesktopConfiguration,
+  DesktopConfigurations,
+} from '@/common/records/desktop-configuration';
+import { readAs } from '@/common/records/schema';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
-
-type Records = Record<string, Record<string, DesktopConfiguration>>;
 
 /**
  * What the owners of this computer let agents do with it, project by project. It is kept in memory too: every call of
@@ -11,12 +13,11 @@ type Records = Record<string, Record<string, DesktopConfiguration>>;
 export class ConfigurationStore {
   private constructor(
     private readonly path: string,
-    private records: Records,
+    private records: DesktopConfigurations,
   ) {}
 
   static async open(path: string): Promise<ConfigurationStore> {
-    const saved = await readJsonFile(path);
-    return new ConfigurationStore(path, isRecord(saved) ? (saved as Records) : {});
+    return new ConfigurationStore(path, readAs(DesktopConfigurations, await readJsonFile(path)) ?? {});
   }
 
   /** Without a known user the project's rules hold all the same: signing out must not lift them. */
@@ -24,8 +25,8 @@ export class ConfigurationStore {
     if (!projectId) return {};
     const users = userId ? [userId] : Object.keys(this.records);
     for (const user of users) {
-      const projects = Object.hasOwn(this.records, user) ? recordOf(this.records[user]) : {};
-      if (Object.hasOwn(projects, projectId)) return recordOf(projects[projectId]) as DesktopConfiguration;
+      const projects = (Object.hasOwn(this.records, user) && this.records[user]) || {};
+      if (Object.hasOwn(projects, projectId)) return projects[projectId] ?? {};
     }
     return {};
   }
@@ -36,7 +37,7 @@ export class ConfigurationStore {
     change: (current: DesktopConfiguration) => DesktopConfiguration,
   ): Promise<DesktopConfiguration> {
     if (!userId || !projectId) throw new Error('Sign in and open a project first.');
-    this.records = await updateJsonFile<Records>(
+    this.records = await updateJsonFile(
       this.path,
       () => ({
         ...this.records,

@@ -159,3 +159,30 @@ test('a shell or folder that doesn’t exist is named before it is saved', async
   expect(await check('/bin/sh', '~/no/such')).toMatch(/no folder “~\/no\/such”/);
   for (const shell of ['', 'sh', '/bin/sh']) expect(await check(shell, '~')).toBe(null);
 });
+
+test('what can’t be read of a saved rule forbids, and what was never saved doesn’t', async () => {
+  const { terminal, filesystem } = await page('read', ada);
+  const path = join(home, 'configurations.json');
+  const refusalOf = async (saved: object, [tool, params]: readonly [string, CapabilityParams]) => {
+    writeFileSync(path, JSON.stringify({ ada: { shop: saved } }));
+    store = await ConfigurationStore.open(path);
+    return refusal(tool, params);
+  };
+  const { commandAccessControl, ...withoutCommands } = terminal;
+  const { safety, ...withoutSafety } = terminal;
+  const command = ['runCommand', { command: 'sudo ls' }] as const;
+  const file = ['readFile', { path: join(home, 'Documents/a') }] as const;
+  for (const [saved, call, reason] of [
+    [{ terminal: withoutCommands }, command, /that list is empty/],
+    [{ terminal: withoutSafety }, command, /use sudo/],
+    [{ terminal: 'blocklist' }, command, /use sudo/],
+    [{ desktop: {} }, ['takeScreenshot', {}], /see the screen/],
+    [{ desktop: { controls: { mouseControl: 'off' } } }, ['mouseClick', { x: 1, y: 1 }], /use the mouse/],
+    [{ filesystem: { storage: filesystem.storage } }, file, /Allowed in this project: none/],
+  ] as const) {
+    expect(await refusalOf(saved, call), JSON.stringify(saved)).toMatch(reason);
+  }
+  const half = { desktop: { controls: { mouseControl: false } }, of_tomorrow: { dusk: true } };
+  expect(await refusalOf(half, ['takeScreenshot', {}])).toBeUndefined();
+  expect(store.of(ada)).toEqual(half);
+});

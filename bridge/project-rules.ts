@@ -1,7 +1,7 @@
 import { join, sep } from 'node:path';
 import type { CapabilityCall } from '@/common/bridge/bridge-types';
-import type { AllowedDirectory, DesktopConfiguration } from '@/common/bridge/desktop-configuration';
 import { operationRecord } from '@/common/bridge/operations.pure';
+import type { AllowedDirectory, DesktopConfiguration } from '@/common/records/desktop-configuration';
 import { isInside, resolveInsideSync } from '@/system/safe-path';
 import { BridgeSecurity, realForm, resolvePath } from './bridge-security';
 

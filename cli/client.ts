@@ -3,7 +3,7 @@ import { type RequestOptions, request } from 'node:http';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { DataEnvelope, ErrorEnvelope } from '@/common/daemon/envelope';
-import type { SessionHandshake } from '@/common/daemon/session';
+import { type SessionHandshake, sessionIn } from '@/common/daemon/session';
 import { type Daemon, notUnderstood, type Query, Refusal } from './command';
 import type { Place } from './place';
 
@@ -20,7 +20,7 @@ const shutOut = () =>
 /** How the running app can be reached, as it left it in the user's folder. */
 export function readSession(): SessionHandshake | undefined {
   try {
-    return JSON.parse(readFileSync(join(homedir(), '.brimlet', 'session.json'), 'utf8'));
+    return sessionIn(readFileSync(join(homedir(), '.brimlet', 'session.json'), 'utf8'));
   } catch {
     return undefined;
   }

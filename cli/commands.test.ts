@@ -255,14 +255,17 @@ test('a phone app is published without an address, and the command says where it
 test('works in the project that is open now, also when the app has left a dead address behind', async () => {
   const file = join(home, '.brimlet/session.json');
   const before = readFileSync(file, 'utf8');
-  writeFileSync(
-    file,
-    JSON.stringify({ endpoint: 'http://127.0.0.1:9', token: 'old', defaultProjectId: 'p0' }),
-  );
   symlinkSync(join(home, 'quarn.sock'), join(home, '.brimlet/quarn.sock'));
   answers['GET /status'] = { body: { data: { project: { id: 'p9' } } } };
-  await run(['goal', 'create', 'Shop', '--phase', 'Cart', '--criterion', 'It opens'], {});
-  expect(calls.at(-1)?.body).toMatchObject({ projectId: 'p9' });
+  for (const left of [
+    { endpoint: 'http://127.0.0.1:9', token: 'old', defaultProjectId: 'p0' },
+    { endpoint: 'no address', socketPath: 7 },
+  ]) {
+    writeFileSync(file, JSON.stringify(left));
+    calls = [];
+    await run(['goal', 'create', 'Shop', '--phase', 'Cart', '--criterion', 'It opens'], {});
+    expect(calls.at(-1)?.body).toMatchObject({ projectId: 'p9' });
+  }
   writeFileSync(file, before);
 });
 

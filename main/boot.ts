@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import modules from 'node:module';
 import { join } from 'node:path';
 import { appId } from '@/package.json';
+import { DEV_ONLY_ENV } from '@/system/dev-only-env';
 import { keepAppImageToItself, startAnewOnX11 } from './app-image';
 import { app, dialog } from './desktop';
 import { installMainProcessErrorHandlers } from './error-net';
@@ -16,18 +17,10 @@ keepAppImageToItself();
 startAnewOnX11();
 
 if (app.isPackaged) {
-  forgetDeveloperSettings();
+  for (const name of DEV_ONLY_ENV) delete process.env[name];
   // Windows puts the window under the icon of the shortcut that has the same ID.
   app.setAppUserModelId(appId);
 } else takeOwnFolder();
-
-/** What a development run can be told to work with. An installed app ignores it, whatever it says. */
-function forgetDeveloperSettings(): void {
-  delete process.env.BRIMLET_GIT;
-  delete process.env.BRIMLET_MAX_BUNDLE_BYTES;
-  delete process.env.BRIMLET_OPENCODE;
-  delete process.env.BRIMLET_QUARN_SOCKET;
-}
 
 /** Beside the installed app: of two in one folder, the second loses its cookies, and with them its sign-in. */
 function takeOwnFolder(): void {

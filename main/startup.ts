@@ -15,7 +15,7 @@ import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
 import { AppDaemon } from '@/quarn/host/app-daemon';
-import { registerChannels } from '@/quarn/host/channels';
+import { registerQuarnIpc } from '@/quarn/host/channels';
 import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
@@ -119,7 +119,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
   void step('Browser extension', () =>
     startExtensionBridge(join(app.getPath('userData'), 'browser-extensions.json')),
   );
-  await step('Daemon channels', () => registerChannels(own));
+  await step('Daemon channels', () => registerQuarnIpc(own));
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
   await step('Terminal channels', () => setupTerminalIPC(outbox));
@@ -156,7 +156,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
     window.once('closed', destroyTray);
   });
   if (isQuitting()) return;
-  void step('Daemon', () => own.start()).then(() => {
+  void step('Daemon', () => own.startQuarn()).then(() => {
     daemonIsUp();
     // It only tells the log what agents can use here.
     void step('Capabilities', initializeCapabilities);
@@ -184,7 +184,7 @@ export function quitSteps(): QuitStep[] {
     { name: 'Talks with the voice agent', run: () => talks?.end() },
     // One that is still starting would come up behind our back.
     { name: 'Start of the daemon', run: () => daemon?.started },
-    { name: 'Daemon', run: () => daemon?.stop() },
+    { name: 'Daemon', run: () => daemon?.stopQuarn() },
     { name: 'Browser extension', run: stopExtensionBridge },
     { name: 'Cloud bridge', run: () => getBridgeClient()?.destroy() },
     { name: 'Updater', run: cleanupAutoUpdater },

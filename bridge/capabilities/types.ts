@@ -1,5 +1,5 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
-import type { DesktopConfiguration } from '@/common/bridge/desktop-configuration';
+import type { DesktopConfiguration } from '@/common/records/desktop-configuration';
 
 /** How the owner wants this computer used in the project that a call comes from. */
 export interface ProjectSettings extends DesktopConfiguration {

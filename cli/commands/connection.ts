@@ -3,7 +3,7 @@ import { command, type Desk, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isRecord, parseRecord } from '@/common/daemon/json.pure';
-import { ConnectionList, StartedConnection, ToolkitAction } from '@/common/records/connection';
+import { ComposioTool, ConnectionList, StartedConnection } from '@/common/records/connection';
 import { listIn, listOf, record, textOr, withMore } from '@/common/records/schema';
 import { needProject } from './project';
 
@@ -11,7 +11,7 @@ const at = ({ place }: Desk, ...rest: string[]) =>
   to('projects', needProject(place), 'integrations', ...rest);
 
 /** What an action takes; what it can't do without is marked. */
-const parametersOf = ({ parameters: { properties, required } }: ToolkitAction) =>
+const parametersOf = ({ parameters: { properties, required } }: ComposioTool) =>
   Object.keys(properties)
     .map((name) => (required.includes(name) ? `${name}*` : name))
     .join(', ');
@@ -41,7 +41,7 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
     command({
       usage: 'connection tools <toolkit>',
       about: 'What can be done in an app, and what each action takes; it can’t do without those marked *',
-      reads: listOf(ToolkitAction),
+      reads: listOf(ComposioTool),
       run: (input, desk) => desk.get(at(desk, input.need('toolkit'), 'tools')),
       print: (actions) =>
         table(
@@ -52,7 +52,7 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
     command({
       usage: 'connection search <query...>',
       about: 'Find an action across all apps',
-      reads: record({ tools: listIn(ToolkitAction) }),
+      reads: record({ tools: listIn(ComposioTool) }),
       options: { '--toolkit <word>': 'only in this app', '--limit <number>': 'so many at most' },
       run: (input, desk) =>
         desk.get(at(desk, 'search'), {

@@ -2,25 +2,12 @@ import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import type { RestorePoint } from '@/common/apps/restore-point';
+import type { SyncedApp, SyncResult } from '@/common/apps/source-sync';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { needProject } from './project';
 
-interface Synced {
-  ok?: boolean;
-  state?: string;
-  message?: string;
-  /** The commit that was sent. */
-  ref?: string;
-}
-
-interface SyncedApp {
-  cwd: string;
-  ok: boolean;
-  error?: string;
-}
-
 /** One answer for the app somebody stands in, or one for each app of the project. */
-type SyncAnswer = Synced | SyncedApp[];
+type SyncAnswer = Partial<SyncResult> | SyncedApp[];
 
 const APP = { '--app <id>': "another app than this folder's" };
 

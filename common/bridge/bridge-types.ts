@@ -69,22 +69,6 @@ export interface CapabilityRequest extends CapabilityCall {
   id: unknown;
 }
 
-/** One thing that an agent of the cloud did on this computer, or wanted to, as the activity log keeps it. */
-export interface BridgeActivityEntry {
-  /** The cloud's id of its command. */
-  id?: unknown;
-  /** Milliseconds since the epoch, when handling began. */
-  timestamp: number;
-  capability: string;
-  method: string;
-  params: CapabilityParams;
-  result: 'success' | 'error' | 'denied';
-  error?: string;
-  executionTimeMs: number;
-  /** Only when the user was asked. */
-  approvalAction?: 'allowed_once' | 'allowed_always' | 'denied';
-}
-
 export interface ToolParameter {
   name: string;
   type: 'string' | 'number' | 'boolean' | 'array';

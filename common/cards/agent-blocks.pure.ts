@@ -1,4 +1,4 @@
-import { firstText, isRecord, parseRecord } from '@/common/daemon/json.pure';
+import { firstText, given, isRecord, parseRecord } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
 
 /**
@@ -272,7 +272,7 @@ function readCard(json: Json): Omit<AgentCard, 'id'> | undefined {
   const url = firstText(json.url, json.href);
   const verdict = VERDICTS.find((known) => known === firstText(json.verdict)?.toLowerCase());
   const actionLabel = isRecord(json.action) ? firstText(json.action.label) : undefined;
-  const card = compact<Omit<AgentCard, 'id'>>({
+  const card = given<Omit<AgentCard, 'id'>>({
     kind,
     title,
     summary: firstText(json.summary, json.description, json.why),
@@ -290,7 +290,7 @@ function readCard(json: Json): Omit<AgentCard, 'id'> | undefined {
     message: firstText(json.message, json.detail),
     action:
       actionLabel && isRecord(json.action)
-        ? compact({
+        ? given({
             label: actionLabel,
             url: firstText(json.action.url),
             command: firstText(json.action.command),
@@ -299,7 +299,7 @@ function readCard(json: Json): Omit<AgentCard, 'id'> | undefined {
     choices: listOf(json.choices ?? json.options, (choice) => {
       const value = firstText(choice.value, choice.id);
       return value
-        ? compact({
+        ? given({
             value,
             label: firstText(choice.label, choice.title) ?? value,
             note: firstText(choice.note),
@@ -344,8 +344,8 @@ const FORMAT_OF_EXTENSION = new Map<string, CardFormat>(
   ).flatMap(([format, extensions]) => extensions.split(' ').map((extension) => [extension, format] as const)),
 );
 
-function cardFormat(given?: string, path?: string, url?: string): CardFormat {
-  const named = CARD_FORMATS.find((format) => format === given?.toLowerCase());
+function cardFormat(word?: string, path?: string, url?: string): CardFormat {
+  const named = CARD_FORMATS.find((format) => format === word?.toLowerCase());
   if (named) return named;
   if (url) return 'page';
   if (!path) return 'other';
@@ -365,7 +365,7 @@ function readAsk(json: Json): Omit<AgentAsk, 'id'> | undefined {
   if (!kind) return undefined;
   const url = firstText(json.url);
   const app = readAppType(json);
-  const ask = compact<Omit<AgentAsk, 'id'>>({
+  const ask = given<Omit<AgentAsk, 'id'>>({
     kind,
     title: firstText(json.title),
     why: firstText(json.why, json.reason, json.message),
@@ -453,10 +453,6 @@ function listOf<T>(value: unknown, read: (entry: Json) => T | undefined): T[] | 
 
 function unique<T>(list: T[] | undefined): T[] | undefined {
   return list?.length ? [...new Set(list)] : undefined;
-}
-
-function compact<T extends object>(record: { [K in keyof T]: T[K] | undefined }): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 }
 
 const tidy = (text: string) => text.replace(/\n{3,}/g, '\n\n').trim();

@@ -1,10 +1,5 @@
-import type {
-  BridgeActivityEntry,
-  BridgeResult,
-  BridgeState,
-  BridgeStatus,
-  SecurityPolicy,
-} from '@/common/bridge/bridge-types';
+import type { BridgeResult, BridgeState, BridgeStatus, SecurityPolicy } from '@/common/bridge/bridge-types';
+import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import type {
   ConfigurationArea,
   ConfigurationOwner,
@@ -12,7 +7,7 @@ import type {
   DetectedBrowser,
   FolderCheck,
   TerminalConfig,
-} from '@/common/bridge/desktop-configuration';
+} from '@/common/records/desktop-configuration';
 
 /** Without a bridge client the two reads answer null. */
 export interface BridgeRequests {

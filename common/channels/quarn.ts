@@ -10,6 +10,7 @@ import type { Change } from '@/common/daemon/change.pure';
 import type { ConsolePayload } from '@/common/daemon/console';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import type { ActiveScope, DaemonStatus, SessionHandshake } from '@/common/daemon/session';
+import type { BuildLogLine } from '@/common/records/deployment';
 
 export interface CliEnsureResult {
   installed: boolean;
@@ -66,7 +67,7 @@ export interface LogProgressEvent {
   projectId: string;
   webAppId?: string;
   environment?: Environment;
-  entries: { ts?: string | number; level?: string; message?: string }[];
+  entries: BuildLogLine[];
   cursor?: string | number | null;
 }
 

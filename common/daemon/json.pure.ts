@@ -45,3 +45,7 @@ export function firstText(...values: unknown[]): string | undefined {
   for (const value of values) if (typeof value === 'string' && value.trim() !== '') return value.trim();
   return undefined;
 }
+
+/** A record without the members that are undefined, so that nobody takes them for a choice. */
+export const given = <T extends object>(record: { [Name in keyof T]: T[Name] | undefined }) =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;

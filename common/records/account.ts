@@ -1,4 +1,5 @@
-import { id, optional, optionalText, type Read, record, text, textOr } from './schema';
+import { Project } from './project';
+import { id, maybe, optional, optionalText, type Read, record, text, textOr } from './schema';
 
 /** Who is signed in, and where they worked last. */
 export const BrimletUser = record({
@@ -21,6 +22,13 @@ export const Organization = record({
   updated_at: textOr(''),
 });
 
+/** Who is signed in, with what they last worked on. */
+export const Account = record({
+  user: BrimletUser,
+  organization: maybe(Organization),
+  project: maybe(Project),
+});
+
 /** What a new organization wants to do here. */
 export const Questionnaire = record({
   /** Null: nobody has been asked yet. */
@@ -34,6 +42,7 @@ export const Questionnaire = record({
   description: optionalText(),
 });
 
+export type Account = Read<typeof Account>;
 export type BrimletUser = Read<typeof BrimletUser>;
 export type Organization = Read<typeof Organization>;
 export type Questionnaire = Read<typeof Questionnaire>;

@@ -1,5 +1,26 @@
 import { anyRecord, anything, id, listIn, number, optional, type Read, record, textOr } from './schema';
 
+/** What agents of the cloud can ask for. */
+export const AI_REQUEST_TYPES = [
+  'approval',
+  'input',
+  'choice',
+  'file_upload',
+  'confirmation',
+  'information',
+  'auth',
+  'decision',
+  'verification',
+  'sensitive',
+  'error',
+  'info',
+] as const;
+export type AiRequestType = (typeof AI_REQUEST_TYPES)[number];
+
+/** What a question is once nobody waits for an answer any more. */
+export const SETTLED_STATUSES = ['responded', 'acted', 'expired', 'cancelled'] as const;
+export type AiRequestStatus = 'pending' | (typeof SETTLED_STATUSES)[number];
+
 /**
  * A question to the owner, as every page shows it: from the backend for AI tasks, or from the daemon's memory
  * for agents on this computer. Its id tells which of them takes the answer.
@@ -14,7 +35,6 @@ export const AiRequest = record({
   title: textOr(''),
   message: textOr(''),
   options: anything(),
-  /** "responded", "acted", "expired" or "cancelled" once nobody waits for an answer any more. */
   status: textOr('pending'),
   metadata: optional(anyRecord()),
   response: anything(),

@@ -33,7 +33,7 @@ export const AiUsageSummary = record({
 });
 
 /** One measure, cut in one or two ways. */
-export const AiUsageExplore = record({
+export const AiUsageExploreResult = record({
   metric: textOr(''),
   group: textOr(''),
   subgroup: optionalText(),
@@ -74,6 +74,6 @@ const AiUsageLogRow = record({
 export const AiUsageLog = record({ rows: listOf(AiUsageLogRow), nextCursor: text() });
 
 export type AiUsageSummary = Read<typeof AiUsageSummary>;
-export type AiUsageExplore = Read<typeof AiUsageExplore>;
+export type AiUsageExploreResult = Read<typeof AiUsageExploreResult>;
 export type AiUsageLogRow = Read<typeof AiUsageLogRow>;
 export type AiUsageLog = Read<typeof AiUsageLog>;

@@ -109,7 +109,7 @@ const parameters = () =>
   });
 
 /** Something that can be done in a connected app. */
-export const ToolkitAction = record(
+export const ComposioTool = record(
   {
     /** The app's name comes first: "GMAIL_SEND_EMAIL". */
     slug: id(),
@@ -138,6 +138,6 @@ export type AuthConfig = Read<typeof AuthConfig>;
 export type CredentialField = Read<typeof CredentialField>;
 export type StartedConnection = Read<typeof StartedConnection>;
 export type ToolkitParameter = Read<typeof Parameter>;
-export type ToolkitAction = Read<typeof ToolkitAction>;
+export type ComposioTool = Read<typeof ComposioTool>;
 export type ActionVersions = Read<typeof ActionVersions>;
 export type ToolkitEvent = Read<typeof ToolkitEvent>;

@@ -64,7 +64,7 @@ export const BuildLog = record({
   events: listIn(record({ type: textOr(''), text: textOr('') })),
 });
 
-const LogLine = record({
+const BuildLogLine = record({
   ts: numberOrText(),
   /** "stderr" and "error" tell what went wrong. */
   level: optionalText(),
@@ -72,7 +72,7 @@ const LogLine = record({
 });
 
 /** What an app's builds and the published app itself print. */
-export const AppLog = record({ entries: listIn(LogLine) });
+export const AppLog = record({ entries: listIn(BuildLogLine) });
 
 /** Where an app is published. */
 export const AppAddresses = record({ hostname: text(), production_url: text() });
@@ -82,6 +82,6 @@ export const GivenAddress = record({ hostname: text(), full_hostname: text() });
 
 export type PublishRecord = Read<typeof PublishRecord>;
 export type SentDeployment = Read<typeof SentDeployment>;
-export type LogLine = Read<typeof LogLine>;
+export type BuildLogLine = Read<typeof BuildLogLine>;
 export type Deployment = Read<typeof Deployment>;
 export type DeploymentList = Read<typeof DeploymentList>;

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import { AiUsageSummary } from './ai-usage';
 import { AppRecord } from './app';
 import { ChatWebhookTrigger } from './automation';
 import { BusinessSettings } from './business';
-import { ConnectionList } from './connection';
+import { ComposioTool, ConnectedAccount, ConnectionList, StartedConnection } from './connection';
 import { Conversation } from './conversation';
+import { CreditPage } from './credit';
 import { Deployment } from './deployment';
 import { DocumentRow } from './project-memory';
 import { ProjectTask, TaskDetail } from './project-task';
@@ -93,4 +95,45 @@ test('what is no such record at all is told apart from one that lacks something'
   }
   expect(readAs(listOf(ProjectTask), [{}, { id: 'a' }])).toHaveLength(1);
   expect(readAs(listOf(ProjectTask), { items: [] })).toBeUndefined();
+});
+
+test('what was never counted is told apart from none', () => {
+  const summary = readAs(AiUsageSummary, {
+    totals: { creditsSpent: '1.5', requests: 0 },
+    window: {},
+    series: [{ at: '2026-05-04', inputTokens: 3 }, { inputTokens: 4 }],
+  });
+  expect(summary).toMatchObject({
+    totals: { creditsSpent: 1.5, requests: 0, inputTokens: null, cacheHitRate: null },
+    previous: null,
+    series: [{ inputTokens: 3, outputTokens: null }],
+    window: { interval: 'day' },
+    groups: [],
+  });
+  expect(readAs(AiUsageSummary, { window: {}, series: [] })).toBeUndefined();
+  const charges = [{ id: 'a', credit_amount: '0.25' }];
+  for (const answer of [charges, { data: charges }])
+    expect(readAs(CreditPage, answer)).toMatchObject({ rows: [{ credit_amount: 0.25 }], total: 1 });
+  expect(readAs(CreditPage, { data: charges, total: 40 })).toMatchObject({ total: 40 });
+});
+
+test('accounts, actions and sign-ins are read alike from both services that tell of them', () => {
+  const accounts = [
+    { id: '1', toolkit: { slug: 'gmail' } },
+    { id: '2', appUniqueId: 'gmail', toolkit: null },
+  ];
+  for (const account of accounts)
+    expect(readAs(ConnectedAccount, account)).toMatchObject({ toolkit: 'gmail' });
+  const parameters = { properties: { to: { type: 'string', enum: null } }, required: ['to'] };
+  const action = { slug: 'GMAIL_SEND', description: 'Sends', parameters };
+  expect(readAs(ComposioTool, { name: 'GMAIL_SEND', description: 'Sends', parameters })).toEqual(action);
+  expect(readAs(ComposioTool, { ...action, parameters: undefined, input_parameters: parameters })).toEqual(
+    action,
+  );
+  expect(readAs(ComposioTool, { slug: 'GMAIL_SEND' })?.parameters).toEqual({ properties: {}, required: [] });
+  for (const begun of [
+    { id: 'c', redirectUrl: 'u' },
+    { connection_id: 'c', oauth_url: 'u' },
+  ])
+    expect(readAs(StartedConnection, begun)).toEqual({ id: 'c', redirectUrl: 'u' });
 });

@@ -29,6 +29,9 @@ export const text = () => v.fallback(v.nullable(v.pipe(v.string(), v.nonEmpty())
 /** A text that may be left out. */
 export const optionalText = () => v.fallback(v.optional(v.string()), undefined);
 
+/** A web address that may be left out. */
+export const optionalAddress = () => v.fallback(v.optional(v.pipe(v.string(), v.url())), undefined);
+
 /** A text that always says something. */
 export const textOr = (fallback: string) => v.fallback(v.pipe(v.string(), v.nonEmpty()), fallback);
 
@@ -56,12 +59,12 @@ const writtenNumber = () =>
 export const numeric = () => v.fallback(v.nullable(writtenNumber()), null);
 
 /** How many there are. */
-export const count = () => v.fallback(writtenNumber(), 0);
+export const count = (usual = 0) => v.fallback(writtenNumber(), usual);
 
 /** Yes, no, or not known. */
 export const flagOrNull = () => v.fallback(v.nullable(v.boolean()), null);
 
-export const flag = () => v.fallback(v.boolean(), false);
+export const flag = (usual = false) => v.fallback(v.boolean(), usual);
 
 /** A field that may be left out. */
 export const optional = <S extends v.GenericSchema<unknown>>(schema: S) => v.optional(schema);
@@ -158,6 +161,12 @@ export function record<const F extends Fields>(
     return one;
   };
   return v.pipe(AnyRow, v.transform(underOwnNames), v.looseObject(fields)) as Schema<Values<F>>;
+}
+
+/** A record inside another one that always has it: where it is missing, with the defaults of its fields. */
+export function part<const F extends Fields>(fields: F) {
+  const schema = record(fields);
+  return v.fallback(schema, () => readAs(schema, {}) as Values<F>);
 }
 
 /** The same of records whose other fields are used as well, such as those that are edited field by field. */

@@ -14,7 +14,9 @@ export const WorkItemRow = record({
   status: wordOf(...WORK_ITEM_STATUSES),
   priority: wordOf('normal', ...WORK_ITEM_PRIORITIES),
   labels: texts(),
+  /** Who answers for it. */
   ownerHuman: text(),
+  /** The agent tool that does it. */
   delegateAgentType: text(),
   milestoneId: text(),
   createdAt: textOr(''),

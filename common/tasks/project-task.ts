@@ -2,7 +2,7 @@ import type { ProjectTask, TaskDetail, TaskTarget } from '@/common/records/proje
 import { isClosed } from '@/common/tasks/task-status.pure';
 
 /** A problem that the system filed by itself. Its "working" says that the problem persists, not that somebody is on it. */
-export const isOpenIncident = ({ category, createdByKind, status }: Incident) =>
+export const isOpenAutomaticIncident = ({ category, createdByKind, status }: Incident) =>
   category === 'incident' && createdByKind === 'system' && !isClosed(status);
 
 type Incident = Pick<ProjectTask, 'category' | 'createdByKind' | 'status'>;

@@ -3,7 +3,7 @@ import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
 import { isInProgress, type TaskStatus } from '@/common/tasks/task-status.pure';
 import { titleCase } from '@/common/text/title-case.pure';
-import { isOpenIncident } from './project-task';
+import { isOpenAutomaticIncident } from './project-task';
 import { roleMeta } from './roles.pure';
 
 /** The words and marks of project tasks, the same on every page. Icons are names in the icon set. */
@@ -37,7 +37,7 @@ export const INFRA_OPTIONS: readonly (TaskWord & { ref: string })[] = [
 ];
 const infra = (ref: string | null) => INFRA_OPTIONS.find((option) => option.ref === ref);
 
-const LABELS: Readonly<Record<TaskStatus, string>> = {
+export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
   backlog: 'Backlog',
   todo: 'To do',
   working: 'Working',
@@ -48,7 +48,7 @@ const LABELS: Readonly<Record<TaskStatus, string>> = {
   archived: 'Archived',
 };
 /** A word that a newer version has is shown as it is. */
-export const statusLabel = (status: string) => entry(LABELS, status) ?? status;
+export const statusLabel = (status: string) => entry(STATUS_LABEL, status) ?? status;
 
 type Standing = Pick<ProjectTask, 'status' | 'work'> &
   Partial<Pick<ProjectTask, 'category' | 'createdByKind'>>;
@@ -60,7 +60,7 @@ export const isLeftAlone = ({ status, work }: Standing) => isInProgress(status) 
 export function statusWord(task: Standing): string {
   const { status, category = null, createdByKind = null } = task;
   if (!isLeftAlone(task)) return statusLabel(status);
-  return isOpenIncident({ status, category, createdByKind }) ? 'Open problem' : 'Stopped';
+  return isOpenAutomaticIncident({ status, category, createdByKind }) ? 'Open problem' : 'Stopped';
 }
 
 /** The columns of a board, in the order in which work passes them. */

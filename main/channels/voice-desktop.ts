@@ -4,9 +4,10 @@ import { getBridgeClient } from '@/bridge/bridge-ipc';
 import { filesystem } from '@/bridge/capabilities/filesystem';
 import { windowContext } from '@/bridge/capabilities/window-context';
 import { done } from '@/collab/done';
-import type { BridgeActivityEntry, CapabilityParams } from '@/common/bridge/bridge-types';
+import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import type { VoiceSystemInfo } from '@/common/channels/desktop';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import { messageOf } from '@/common/text/error-message.pure';
 import { pageChannels } from '@/system/page-channels';
 

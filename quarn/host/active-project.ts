@@ -7,8 +7,8 @@ import { pageChannels } from '@/system/page-channels';
 import type { AppDaemon } from './app-daemon';
 
 /** The project the user has open, as windows read it. */
-export function activeScope({ scope }: OpenProject): ActiveScope {
-  const { projectId = null, orgId = null, projectName = null } = scope;
+export function activeScope(openProject: OpenProject): ActiveScope {
+  const { projectId = null, orgId = null, projectName = null } = openProject.getActiveScope();
   return { projectId, orgId, projectName };
 }
 
@@ -21,13 +21,13 @@ export function setActiveProject(
   input: SetProjectInput,
 ): SetProjectReply {
   // Another project can be another organization, and none can be a sign-out: what was known of either ends.
-  server?.orgs.forget();
-  const before = openProject.scope.projectId;
-  openProject.open(input);
+  server?.orgIndex.resetOrgIndex();
+  const before = openProject.getActiveScope().projectId;
+  openProject.setActiveScope(input);
   const scope = activeScope(openProject);
   pageChannels().broadcast('quarn:scope:changed', scope);
   // Pages also say again which one is open. What has just come up in it stays news then.
-  if (openProject.scope.projectId !== before) feed.reset();
+  if (openProject.getActiveScope().projectId !== before) feed.resetConsoleFeed();
   if (!scope.projectId) return { ok: true, scoped: false };
   return { ok: true, scoped: true, projectFolder: refreshFolder(scope.projectId, scope) };
 }

@@ -11,7 +11,7 @@ export async function apiFetch(
   if (!daemon) return notConnected('Brimlet Code daemon not running.');
   const { path, query, body } = request;
   const project = pressedProductionDeploy(request);
-  const dropPress = project ? daemon.parts.approvals.press('deploy.prod', project) : undefined;
+  const dropPress = project ? daemon.parts.approvals.preApprove('deploy.prod', project) : undefined;
   try {
     const method = request.method ?? (body === undefined ? 'GET' : 'POST');
     return readReply(await daemon.requestSelf({ path: requestTarget(path, query), method, body }));

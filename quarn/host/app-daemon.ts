@@ -7,10 +7,11 @@ import type { AttentionNotice } from '@/quarn/daemon/console/attention-news';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { stopRuns } from '@/quarn/daemon/planning/owner-stops';
 import { beginNoMore, stopTurnsToCome } from '@/quarn/daemon/routes/turn-start';
-import { forgetConversations } from '@/quarn/daemon/runs/active-conversation';
+import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
 import { type ApprovalPresenter, Approvals } from '@/quarn/daemon/server/approvals';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
@@ -59,7 +60,7 @@ export class AppDaemon {
     );
   }
 
-  start(): Promise<void> {
+  startQuarn(): Promise<void> {
     this.started = this.comeUp();
     return this.started;
   }
@@ -70,6 +71,8 @@ export class AppDaemon {
     const port = await guarded('start the daemon', () => server.start());
     if (port !== undefined) {
       this.server = server;
+      // Windows may have been waiting for it.
+      refreshConsoleFeed();
       await publish(server);
       await followUp();
     }
@@ -84,9 +87,9 @@ export class AppDaemon {
    * Ends it and takes its session file away, so that no program knocks at a door that is gone. Resolves when nothing runs
    * any more that it or its agents started.
    */
-  async stop(): Promise<void> {
+  async stopQuarn(): Promise<void> {
     const servers = stopAllDevServers();
-    this.feed.stop();
+    this.feed.stopConsoleFeed();
     const session = this.server?.getSession();
     this.server?.stop();
     this.server = undefined;
@@ -110,7 +113,7 @@ export class AppDaemon {
     stopTurnsToCome();
     await stopRuns(outbox, listActiveRuns());
     await untilNothingRuns(OWNER_CHANGE_MS);
-    forgetConversations();
+    activeConversation.forget();
   }
 }
 

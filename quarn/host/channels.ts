@@ -8,6 +8,7 @@ import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { getHealthWatchStatus } from '@/quarn/daemon/console/health-watch';
 import { findSource } from '@/quarn/daemon/design/source-position';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import type { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { getProgressStatus } from '@/quarn/daemon/shipping/deploy-poller';
 import { announceChange } from '@/system/changes';
@@ -31,7 +32,7 @@ const PREVIEW_REGISTER_PATHS = [
 ];
 
 /** Answers the pages' channels to the daemon. */
-export function registerChannels(daemon: AppDaemon): void {
+export function registerQuarnIpc(daemon: AppDaemon): void {
   const channels = pageChannels();
   const { feed, parts } = daemon;
   const { approvals, openProject } = parts;
@@ -64,18 +65,20 @@ export function registerChannels(daemon: AppDaemon): void {
     }
   });
 
-  channels.handle('quarn:approval:respond', (_, { id, allow }) => approvals.answer(id, allow === true));
-  channels.handle('quarn:approval:pending', () => approvals.waiting());
+  channels.handle('quarn:approval:respond', (_, { id, allow }) =>
+    approvals.resolveApproval(id, allow === true),
+  );
+  channels.handle('quarn:approval:pending', () => approvals.listPendingApprovals());
 
   channels.handle('quarn:console:subscribe', ({ pageId }, options) => {
-    feed.subscribe(pageId, options?.expanded === true);
+    feed.subscribeConsoleFeed(pageId, options?.expanded === true);
     forgetWhenClosed(feed, pageId);
   });
-  channels.handle('quarn:console:unsubscribe', ({ pageId }) => feed.unsubscribe(pageId));
+  channels.handle('quarn:console:unsubscribe', ({ pageId }) => feed.unsubscribeConsoleFeed(pageId));
   channels.handle('quarn:console:setExpanded', ({ pageId }, expanded) =>
-    feed.setExpanded(pageId, expanded === true),
+    feed.setConsoleFeedExpanded(pageId, expanded === true),
   );
-  channels.handle('quarn:console:refresh', feed.refresh);
+  channels.handle('quarn:console:refresh', refreshConsoleFeed);
 
   channels.handle('quarn:announceChange', (_, change) => announceChange(change));
 
@@ -129,13 +132,15 @@ function diagnostics(daemon: QuarnDaemon | undefined): DaemonDiagnostics {
     endpoint: socketPath ?? daemon.getEndpoint(),
     startedAt: daemon.getStartedAt(),
     activeRuns: listActiveRuns(),
-    approvals: daemon.parts.approvals.waiting().map(({ id, action, summary, projectId, createdAt }) => ({
-      id,
-      action,
-      summary,
-      projectId,
-      createdAt,
-    })),
+    approvals: daemon.parts.approvals
+      .listPendingApprovals()
+      .map(({ id, action, summary, projectId, createdAt }) => ({
+        id,
+        action,
+        summary,
+        projectId,
+        createdAt,
+      })),
     ...background,
   };
 }
@@ -149,7 +154,7 @@ function forgetWhenClosed(feed: ConsoleFeed, pageId: number): void {
   watching.add(pageId);
   window.once('closed', () => {
     watching.delete(pageId);
-    feed.unsubscribe(pageId);
+    feed.unsubscribeConsoleFeed(pageId);
   });
 }
 

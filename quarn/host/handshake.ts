@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import type { SessionHandshake } from '@/common/daemon/session';
+import { type SessionHandshake, sessionIn } from '@/common/daemon/session';
 import { clearSession, writeSession } from '@/quarn/cli/session-file';
 import { socketAlive } from '@/quarn/daemon/server/listeners';
 import { brimletFile } from '@/system/home-paths';
@@ -41,7 +41,7 @@ export async function isAnotherAppRunning(): Promise<boolean> {
 
 function readSession(): SessionHandshake | undefined {
   try {
-    return JSON.parse(readFileSync(brimletFile('session.json'), 'utf8'));
+    return sessionIn(readFileSync(brimletFile('session.json'), 'utf8'));
   } catch {
     return undefined;
   }
@@ -52,5 +52,5 @@ const sameDoor = (a: SessionHandshake, b: SessionHandshake) =>
 
 async function answers({ socketPath, endpoint }: SessionHandshake): Promise<boolean> {
   if (socketPath) return socketAlive(socketPath);
-  return endpoint !== undefined && URL.canParse(endpoint) && portOpen(Number(new URL(endpoint).port));
+  return endpoint !== undefined && portOpen(Number(new URL(endpoint).port));
 }

@@ -22,7 +22,7 @@ vi.mock('@/quarn/cli/agent-path', async (actual) => ({
 }));
 
 const { AppDaemon } = await import('./app-daemon');
-const { registerChannels } = await import('./channels');
+const { registerQuarnIpc } = await import('./channels');
 
 // biome-ignore lint/suspicious/noExplicitAny: channels of every shape.
 const answers = new Map<string, (...args: any[]) => any>();
@@ -50,11 +50,11 @@ beforeEach(() => {
     vi.spyOn(console, method).mockImplementation(() => {});
   setPageChannels(channels);
   app = new AppDaemon({ approvals: { show: vi.fn(), hide: vi.fn() }, announce: vi.fn(), refused: vi.fn() });
-  registerChannels(app);
+  registerQuarnIpc(app);
   pushed.length = 0;
 });
 afterEach(() => {
-  void app.stop();
+  void app.stopQuarn();
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
   rmSync(home, { recursive: true, force: true });
@@ -68,7 +68,7 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
   });
   expect([ask('quarn:getStatus'), ask('quarn:getSession')]).toEqual([{ running: false }, undefined]);
 
-  await app.start();
+  await app.startQuarn();
   expect(app.server).toBeDefined();
   const socketPath = join(home, '.brimlet/quarn.sock');
   expect(JSON.parse(readFileSync(session(), 'utf8'))).toEqual({
@@ -93,7 +93,7 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
   bridge.authToken = '';
   // Nothing was installed for somebody who never signed in.
   expect(existsSync(join(home, '.brimlet/bin'))).toBe(false);
-  void app.stop();
+  void app.stopQuarn();
   expect(existsSync(session())).toBe(false);
   expect(ask('quarn:getDiagnostics')).toMatchObject({ running: false, healthWatch: { running: false } });
 });
@@ -102,7 +102,7 @@ test('a window that asked for the command center before the daemon was there get
   ask('quarn:setActiveProject', { projectId: 'p1' });
   ask('quarn:console:subscribe');
   expect(sendTo).not.toHaveBeenCalled();
-  await app.start();
+  await app.startQuarn();
   const refused = expect.objectContaining({
     projectId: 'p1',
     error: expect.objectContaining({ status: 401 }),
@@ -118,15 +118,15 @@ test('an app beside this one keeps its session file, and gets it back', async ()
   const text = JSON.stringify({ socketPath: other }, null, 2);
   mkdirSync(join(home, '.brimlet'));
   writeFileSync(session(), text);
-  void app.stop();
+  void app.stopQuarn();
   await new Promise((later) => setTimeout(later, 50));
   expect(readFileSync(session(), 'utf8')).toBe(text);
-  await app.start();
+  await app.startQuarn();
   expect(readFileSync(session(), 'utf8')).toContain('quarn.sock');
-  void app.stop();
+  void app.stopQuarn();
   expect(readFileSync(session(), 'utf8')).toBe(text);
   await new Promise((closed) => daemon.close(closed));
-  void app.stop();
+  void app.stopQuarn();
   await vi.waitFor(() => expect(existsSync(session())).toBe(false));
 });
 
@@ -148,13 +148,13 @@ test('work that an earlier app left open is closed, but not while another one ru
   mkdirSync(join(home, '.brimlet'));
   writeFileSync(session(), JSON.stringify({ socketPath: other }));
 
-  await app.start();
+  await app.startQuarn();
   expect(asked).toEqual([]);
   await new Promise((closed) => daemon.close(closed));
   // The file goes back to the other app, and away with it.
-  void app.stop();
+  void app.stopQuarn();
   await vi.waitFor(() => expect(existsSync(session())).toBe(false));
-  await app.start();
+  await app.startQuarn();
   expect(asked).toEqual(['/quarn/job-runs/reconcile', '/quarn/project-subtasks/runs/reconcile']);
   Object.assign(bridge, { authToken: '', coreApiUrl: 'http://localhost:1' });
   cloud.close();
@@ -175,7 +175,7 @@ test('what an earlier app left open is closed and told of once the cloud can be 
   const url = `http://localhost:${(cloud.address() as AddressInfo).port}`;
   vi.stubEnv('BRIMLET_CORE_API_SERVICE_BASE_URL', url);
   Object.assign(bridge, { authToken: 'jwt', coreApiUrl: '' });
-  await app.start();
+  await app.startQuarn();
   const jobs = () => asked.filter((path) => path === '/quarn/job-runs/reconcile').length;
   expect(jobs()).toBe(1);
   vi.advanceTimersByTime(60_000);
@@ -187,10 +187,10 @@ test('what an earlier app left open is closed and told of once the cloud can be 
 });
 
 test('a press of the production button ends with the call it was made for', async () => {
-  await app.start();
+  await app.startQuarn();
   // No route takes it here, so the press stays unused.
   await fetchAs({ path: 'projects/p1/deploy', body: { prod: true } });
-  expect(app.parts.approvals.takePress('deploy.prod', 'p1')).toBe(false);
+  expect(app.parts.approvals.consumePreApproval('deploy.prod', 'p1')).toBe(false);
 });
 
 test('selecting a project tells every window and finds its folder; blank clears it', async () => {
@@ -209,7 +209,7 @@ test('selecting a project tells every window and finds its folder; blank clears 
 });
 
 test('a project that is told again is no other one: what has just come up in it stays news', () => {
-  const reset = vi.spyOn(ConsoleFeed.prototype, 'reset');
+  const reset = vi.spyOn(ConsoleFeed.prototype, 'resetConsoleFeed');
   for (const name of ['Shop', 'New shop'])
     ask('quarn:setActiveProject', { projectId: 'p1', projectName: name });
   expect(reset).toHaveBeenCalledOnce();

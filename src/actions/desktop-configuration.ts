@@ -4,7 +4,7 @@ import type {
   DesktopConfig,
   FilesystemConfig,
   TerminalConfig,
-} from '@/common/bridge/desktop-configuration';
+} from '@/common/records/desktop-configuration';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /**

@@ -1,14 +1,14 @@
-import type { AppRecord } from '@/common/records/app';
-import { anyRecord } from '@/common/records/schema';
+import { AppRecord } from '@/common/records/app';
+import { dictionary, listOf, withDefault } from '@/common/records/schema';
 import { jsonOf, recall, remember } from './remembered';
 
 /** What the cloud said last of each project's apps. While it is away or slow, what runs on this computer is reached by it. */
 
 const KEY = 'brimlet-apps';
 
-type LastApps = Readonly<Record<string, AppRecord[]>>;
+const LastApps = withDefault(dictionary(listOf(AppRecord)), {});
 
-const readAll = () => (recall(KEY, jsonOf(anyRecord())) ?? {}) as LastApps;
+const readAll = () => recall(KEY, jsonOf(LastApps));
 
 export const recallApps = (projectId: string): AppRecord[] | null => readAll()[projectId] ?? null;
 

@@ -1,7 +1,6 @@
 import type { ApiFetchRequest, ApiFetchResult, QuarnErrorCode } from '@/common/daemon/envelope';
-import { isRecord } from '@/common/daemon/json.pure';
-import { anyRecord } from '@/common/records/schema';
-import type { AttachmentRow, WorkItemRow } from '@/common/records/work-item';
+import { count, dictionary, listOf, maybe, type Read, record } from '@/common/records/schema';
+import { AttachmentRow, WorkItemRow } from '@/common/records/work-item';
 import {
   isPriority,
   isStatus,
@@ -14,13 +13,12 @@ import { jsonOf, plainText, recall, remember } from './remembered';
  * A project board to try out: the routes of the real one, answered from this browser's storage.
  * Nothing of it reaches the daemon or the cloud.
  */
-type LocalItem = Omit<WorkItemRow, 'webAppId'>;
-
-interface Board {
-  version: 1;
-  items: LocalItem[];
-  attachments: Record<string, AttachmentRow[]>;
-}
+const Board = record({
+  version: count(),
+  items: listOf(WorkItemRow),
+  attachments: dictionary(listOf(AttachmentRow)),
+});
+type Board = Read<typeof Board>;
 
 const BOARD = 'brimlet-local-board:';
 const MODE = 'brimlet-local-board-on:';
@@ -95,11 +93,12 @@ function seed(projectId: string): Board {
   return { version: 1, items, attachments: {} };
 }
 
-function newItem(projectId: string, title: string, key: string, now: string): LocalItem {
+function newItem(projectId: string, title: string, key: string, now: string): WorkItemRow {
   return {
     id: newId('local_item'),
     projectId,
     key,
+    webAppId: null,
     title,
     description: null,
     status: 'backlog',
@@ -114,8 +113,8 @@ function newItem(projectId: string, title: string, key: string, now: string): Lo
 }
 
 function load(projectId: string): Board {
-  const board = recall(BOARD + projectId, jsonOf(anyRecord())) as Board | null;
-  if (board?.version !== 1 || !Array.isArray(board.items) || !isRecord(board.attachments)) {
+  const board = recall(BOARD + projectId, jsonOf(maybe(Board)));
+  if (board?.version !== 1) {
     const first = seed(projectId);
     save(projectId, first);
     return first;
@@ -137,7 +136,7 @@ type Fields = Record<string, unknown>;
 const EDITABLE = ['description', 'labels', 'ownerHuman', 'delegateAgentType', 'milestoneId'] as const;
 
 /** The fields of a request that the item takes over as they are valid. */
-function takeOver(body: Fields): Partial<LocalItem> {
+function takeOver(body: Fields): Partial<WorkItemRow> {
   const taken: Fields = {};
   for (const key of EDITABLE) if (body[key] !== undefined) taken[key] = body[key];
   if (isStatus(body.status)) taken.status = body.status;
@@ -201,7 +200,7 @@ export function localWorkItemRequest({ path, method = 'GET', body }: ApiFetchReq
 function attachments(
   verb: string,
   board: Board,
-  item: LocalItem,
+  item: WorkItemRow,
   fields: Fields,
   keep: () => void,
 ): ApiFetchResult | null {

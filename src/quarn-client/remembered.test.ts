@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, expect, it, vi } from 'vitest';
 import { anyRecord, texts } from '@/common/records/schema';
+import { recallApps, rememberApps } from './last-apps';
 import { jsonOf, plainText, recall, remember, yesOrNo } from './remembered';
 
 afterEach(() => {
@@ -35,4 +36,15 @@ it('a page goes on where its storage is closed, full, or holds what nobody can r
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(refuse);
   remember('key', 'x');
   expect(recall('key', yesOrNo)).toBe(false);
+});
+
+it('apps that an older version kept are read as those of today', () => {
+  localStorage.setItem(
+    'brimlet-apps',
+    '{"p":[{"id":"a","type":"python"},{"name":"Without an id"}],"q":"none"}',
+  );
+  expect(recallApps('p')).toMatchObject([{ id: 'a', type: 'api', name: 'Untitled app' }]);
+  expect(recallApps('q')).toBe(null);
+  rememberApps('q', recallApps('p')!);
+  expect(recallApps('q')).toEqual(recallApps('p'));
 });

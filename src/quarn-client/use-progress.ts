@@ -2,6 +2,7 @@
 
 import { useEffect, useState } from 'react';
 import type { DeployProgressEvent, LogProgressEvent } from '@/common/channels/quarn';
+import type { BuildLogLine } from '@/common/records/deployment';
 import { quarnApi } from './desktop-api';
 
 /** The latest news of a project's deploys, or of one app's; null before the first. */
@@ -17,7 +18,6 @@ export function useDeployProgress(projectId: string | null, webAppId?: string): 
   return latest;
 }
 
-export type LogLine = LogProgressEvent['entries'][number];
 export type LogSource = Partial<Pick<LogProgressEvent, 'webAppId' | 'environment'>>;
 
 /** What a project's apps print while one is being published, or only one of them: each line as it is pushed. */
@@ -25,8 +25,8 @@ export function useLogStream(
   projectId: string | null,
   { webAppId, environment }: LogSource = {},
   maxLines = 500,
-): LogLine[] {
-  const [lines, setLines] = useState<LogLine[]>([]);
+): BuildLogLine[] {
+  const [lines, setLines] = useState<BuildLogLine[]>([]);
   useEffect(() => {
     setLines([]);
     if (!projectId) return;

@@ -8,13 +8,14 @@ import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
 import {
   AppLog,
   BuildLog,
+  type BuildLogLine,
   type Deployment,
   DeploymentList,
   SentDeployment,
 } from '@/common/records/deployment';
 import { linesSince } from './log-lines.pure';
 import { unsavedHolder } from './unsaved';
-import { type LogLine, useDeployProgress, useLogStream } from './use-progress';
+import { useDeployProgress, useLogStream } from './use-progress';
 import { useQuarnAction, useQuarnFetch } from './use-quarn';
 
 /** A publish from this page, until the cloud has a build of it. */
@@ -75,7 +76,7 @@ export function useBuildLog(
   projectId: string,
   webAppId: string | null | undefined,
   build: Pick<Deployment, 'id' | 'environment' | 'status' | 'created_at'> | null | undefined,
-): LogLine[] {
+): BuildLogLine[] {
   const { id = null, environment, created_at: begun } = build ?? {};
   const running = id !== null && !isFinalStatus(build?.status);
   /** The build that was seen running: its lines stay as they are when it is through. */

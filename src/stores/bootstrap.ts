@@ -1,5 +1,6 @@
 import { create } from 'zustand';
-import { type Account, loadAccount } from '@/src/actions/account';
+import type { Account } from '@/common/records/account';
+import { loadAccount } from '@/src/actions/account';
 import { CloudError } from '@/src/actions/cloud-error';
 import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
@@ -46,12 +47,13 @@ export const useBootstrapStore = create<BootstrapState>()((set, get) => ({
     if (get().status === 'ready' && !force) return 'ready';
     const remembered = recallAccount(session.user.id);
     if (remembered) {
+      fillStores(remembered);
       // The frame stands at once with what was true last time; the cloud's answer follows.
       set({ ...START, status: 'ready', reason });
     } else {
       set({ ...START, status: 'loading', reason });
     }
-    const run = load(session.user.id, remembered).then((outcome) => {
+    const run = load(session.user.id, remembered !== null).then((outcome) => {
       if (running !== run) return get().status;
       running = null;
       if (get().loggingOut) return get().status;

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import type { Organization } from '@/common/records/account';
 
-export interface OrganizationState {
+interface OrganizationState {
   id: string;
   name: string;
   description: string;

@@ -1,25 +1,16 @@
-import { anyRecord } from '@/common/records/schema';
+import { Account } from '@/common/records/account';
+import { maybe } from '@/common/records/schema';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
-import { type OrganizationState, useBrimletOrganizationStore } from './organization';
-import { type ProjectState, useProjectStore } from './project';
-import { type UserState, useBrimletUserStore } from './user';
-
-interface Remembered {
-  user: UserState;
-  organization: OrganizationState;
-  project: ProjectState;
-}
+import { useBrimletOrganizationStore } from './organization';
+import { useProjectStore } from './project';
+import { useBrimletUserStore } from './user';
 
 const KEY = 'brimlet-account';
 
-/** Puts the stores back to what they held last time, if that was the same user. */
-export function recallAccount(userId: string): boolean {
-  const account = recall(KEY, jsonOf(anyRecord())) as Remembered | null;
-  if (account?.user?.id !== userId) return false;
-  useBrimletUserStore.setState(account.user);
-  useBrimletOrganizationStore.setState(account.organization);
-  useProjectStore.setState(account.project);
-  return true;
+/** What the stores held last time, if that was the same user. */
+export function recallAccount(userId: string): Account | null {
+  const account = recall(KEY, jsonOf(maybe(Account)));
+  return account?.user.id === userId ? account : null;
 }
 
 export const forgetAccount = () => remember(KEY, null);

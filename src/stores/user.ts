@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import type { BrimletUser } from '@/common/records/account';
 
-export type UserState = Pick<BrimletUser, 'id' | 'email' | 'full_name' | 'image_url'>;
+type UserState = Pick<BrimletUser, 'id' | 'email' | 'full_name' | 'image_url'>;
 
 const NOBODY: UserState = { id: '', email: '', full_name: null, image_url: null };
 

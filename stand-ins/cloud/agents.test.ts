@@ -271,7 +271,7 @@ test('only a message that its chat app signed becomes a task, and only one that 
   const trigger = await page('POST /v1/ai-automations/triggers', {
     ai_automation_id: automation.id,
     name: 'LINE Webhook',
-    chat_webhook_config: { app_type: 'line', webhook_secret: 'line-secret-1' },
+    chat_webhook_config: { app_type: 'line', webhook_secret: 'line-secret-1', app_config: { port: 443 } },
   });
   expect(trigger.chat_webhook_config.webhook_secret).not.toContain('secret');
   await page(`PATCH /v1/ai-automations/triggers/${trigger.id}`, {

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, posix, win32 } from 'node:path';
-import type { DetectedBrowser } from '@/common/bridge/desktop-configuration';
+import type { DetectedBrowser } from '@/common/records/desktop-configuration';
 
 /** A browser that agents can be given: only those built on Chromium take the commands that drive one. */
 export interface ChromiumBrowser {

@@ -12,6 +12,7 @@ export const connectedApps = (slugs: readonly string[]) =>
 
 export interface SkillIndexEntry {
   name: string;
+  /** The `SKILL.md`. Absent while the skill isn't on this computer. */
   path?: string;
   description?: string;
 }

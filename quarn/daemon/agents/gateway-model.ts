@@ -58,21 +58,30 @@ const FALLBACK_MODELS: readonly GatewayModel[] = [
   row('openrouter/z-ai/glm-5.2:free', 'GLM-5.2 (Free)', 'standard'),
 ];
 
-const offers = ttlCache(REFRESH_INTERVAL_MS, async (upstream: UpstreamLike) => {
+/** Asks the cloud now. */
+async function refreshGatewayModels(upstream: UpstreamLike): Promise<readonly GatewayModel[]> {
   const { data: models } = await upstream.call({ path: '/agent-gateway/models', reads: Offer });
   if (!models) throw new Error('The cloud named no models.');
   return models;
-});
+}
+
+const kept = ttlCache(REFRESH_INTERVAL_MS, refreshGatewayModels);
 
 /** Never fails: while the cloud doesn't answer, what it said last counts. */
+const ensureGatewayModelsFresh = (upstream: UpstreamLike): Promise<readonly GatewayModel[]> =>
+  kept.get(upstream).catch(() => kept.peek(upstream) ?? FALLBACK_MODELS);
+
 export async function gatewayModels(upstream: UpstreamLike): Promise<GatewayModel[]> {
-  const models = await offers.get(upstream).catch(() => offers.peek(upstream) ?? FALLBACK_MODELS);
+  const models = await ensureGatewayModelsFresh(upstream);
   return models.filter(({ provider }) => ALLOWED_GATEWAY_PROVIDERS.has(provider));
 }
 
+const tierForGatewayModel = (offered: readonly GatewayModel[], value: string): GatewayModel['tier'] =>
+  offered.find((model) => model.value === value)?.tier;
+
 /** Whether a turn may run on it. */
 export const isGatewayModel = (offered: readonly GatewayModel[], value: string): boolean =>
-  offered.some((model) => model.value === value && model.tier);
+  Boolean(tierForGatewayModel(offered, value));
 
 /** For a turn that names no model; nothing when there is none to run. */
 export const defaultGatewayModel = (offered: readonly GatewayModel[]): string | undefined =>

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { runAgentTool } from '@/quarn/cli/run-agent-tool';
+import { devOnlyEnv } from '@/system/dev-only-env';
 import { type Installation, installation } from '@/system/installation';
 import { ttlCache } from '@/system/ttl-cache';
 
@@ -41,7 +42,7 @@ export const resetOpencodeBinCache = (): void => program.forget();
 
 async function resolve(): Promise<OpencodeProgram | null> {
   const candidates = [
-    [process.env.BRIMLET_OPENCODE, 'override'],
+    [devOnlyEnv('BRIMLET_OPENCODE'), 'override'],
     [await bundledOpencodePath(), 'bundled'],
     ['opencode', 'system'],
   ] as const;

@@ -46,10 +46,10 @@ export type SendSettlement = (item: PendingSettlement) => Promise<boolean>;
 
 const MAX_PENDING = 500;
 
-const file = () => brimletFile('pending-settlements.json');
+const pendingSettlementsPath = () => brimletFile('pending-settlements.json');
 
 export const readPendingSettlements = async (): Promise<PendingSettlement[]> =>
-  validItems(await readJsonFile(file()));
+  validItems(await readJsonFile(pendingSettlementsPath()));
 
 function validItems(list: unknown): PendingSettlement[] {
   return (Array.isArray(list) ? list : []).filter(
@@ -69,13 +69,15 @@ export async function enqueuePendingSettlement(
 ): Promise<void> {
   if (!(item.costUsd > 0)) return;
   const entry: PendingSettlement = { ...item, at: item.at ?? Date.now(), attempts: item.attempts ?? 0 };
-  await updateJsonFile(file(), (list) =>
+  await updateJsonFile(pendingSettlementsPath(), (list) =>
     [...validItems(list).filter(({ turnId }) => turnId !== item.turnId), entry].slice(-MAX_PENDING),
   );
 }
 
 export async function removePendingSettlement(turnId: string): Promise<void> {
-  await updateJsonFile(file(), (list) => validItems(list).filter((item) => item.turnId !== turnId));
+  await updateJsonFile(pendingSettlementsPath(), (list) =>
+    validItems(list).filter((item) => item.turnId !== turnId),
+  );
 }
 
 /** A number is used again: an entry from before this process began is not of its own turns. */
@@ -99,7 +101,7 @@ async function drain(send: SendSettlement): Promise<{ sent: number; kept: number
   const delivered = new Map<string, boolean>();
   for (const item of waiting) delivered.set(item.turnId, await send(item).catch(() => false));
   // The file is read again: a turn may have ended, and added its own, while these were on their way.
-  await updateJsonFile(file(), (list) =>
+  await updateJsonFile(pendingSettlementsPath(), (list) =>
     validItems(list)
       .filter(({ turnId }) => delivered.get(turnId) !== true)
       .map((item) => (delivered.has(item.turnId) ? { ...item, attempts: item.attempts + 1 } : item)),

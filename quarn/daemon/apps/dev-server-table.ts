@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevServer, DevServerEnd } from '@/common/apps/dev-server';
 import { stripControlSequences } from '@/common/text/terminal-text.pure';
-import { localWork } from '@/quarn/daemon/server/local-work';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
 import { processAlive } from '@/system/child-registry';
 import { portOpen as answers } from '@/system/loopback';
@@ -232,7 +232,7 @@ function takeOff(entry: DevServerEntry): void {
 }
 
 function tellOf({ webAppId }: DevServerEntry): void {
-  localWork.emit('changed');
+  refreshConsoleFeed();
   announceChange({ kind: 'dev-server', id: webAppId });
 }
 

@@ -72,7 +72,7 @@ async function lookupProject(
   projectId: string,
   projectName: string | undefined,
 ): Promise<FolderNames> {
-  const open = openProject.scope;
+  const open = openProject.getActiveScope();
   if (open.projectId === projectId && open.orgId && (projectName || open.projectName)) {
     return { projectId, projectName: projectName || open.projectName, orgId: open.orgId };
   }

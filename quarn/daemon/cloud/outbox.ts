@@ -1,6 +1,20 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { recordOf } from '@/common/daemon/json.pure';
+import {
+  anything,
+  count,
+  dictionary,
+  id,
+  optional,
+  optionalText,
+  type Read,
+  readAs,
+  record,
+  text,
+  textOr,
+  withDefault,
+} from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
 import { findArrived, idIn } from './arrival.pure';
 import { Journal, readJournals } from './journal';
@@ -28,27 +42,29 @@ export interface HandOverOptions {
 }
 
 /** What is to be done, as it stands in the file. */
-interface Errand {
+const Errand = record({
   /** Stands for the id of its record until there is one. */
-  name: string;
+  name: id(),
   /** By which of the deliveries. */
-  kind: string;
-  lane: string;
+  kind: id(),
+  lane: textOr(''),
   /** Who was signed in: it goes out in nobody else's name. */
-  account: string;
+  account: textOr(''),
   /** Milliseconds since 1970. */
-  at: number;
+  at: count(),
   /** The last record of its list that was known then. */
-  after?: string;
-  data: unknown;
-}
+  after: optionalText(),
+  data: anything(),
+});
+type Errand = Read<typeof Errand>;
 
 /** The other lines of the file: what came of an errand, and the last known record of lists by their paths. */
-interface Outcome {
-  done?: string;
-  record?: string | null;
-  latest?: Record<string, string>;
-}
+const Outcome = record({
+  done: optionalText(),
+  record: text(),
+  latest: optional(withDefault(dictionary(id()), {})),
+});
+type Outcome = Partial<Read<typeof Outcome>>;
 
 interface Lane {
   waiting: Waiting[];
@@ -126,7 +142,7 @@ export class Outbox {
   async open(folder: string, { isAlone }: { isAlone: boolean }): Promise<void> {
     const left = await readJournals(folder);
     this.journal = new Journal(folder, `${Date.now()}-${randomUUID()}`);
-    if (isAlone) this.inherit(left.lines as (Errand | Outcome)[]);
+    if (isAlone) this.inherit(left.lines);
     await this.journal.replace(() => this.lines());
     if (isAlone) await left.remove();
   }
@@ -253,12 +269,13 @@ export class Outbox {
   }
 
   /** Goes on with what the lines of earlier starts leave to be done. */
-  private inherit(lines: readonly (Outcome | Errand)[]): void {
+  private inherit(lines: readonly unknown[]): void {
     const errands = new Map<string, Errand>();
     for (const line of lines) {
-      if ('name' in line) errands.set(line.name, line);
+      const errand = readAs(Errand, line);
+      if (errand) errands.set(errand.name, errand);
       else {
-        const { done, record = null, latest } = line;
+        const { done, record = null, latest }: Outcome = readAs(Outcome, line) ?? {};
         Object.assign(this.latest, latest);
         if (done && errands.delete(done)) this.named.set(done, { record });
       }

@@ -2,12 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { constants, mkdirSync, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import type {
-  AnalysisArtifact,
-  AnalysisInput,
+import {
+  type AnalysisArtifact,
+  type AnalysisInput,
   AnalysisRunRecord,
-  AnalysisWorkflow,
-} from '@/common/apps/analysis';
+  type AnalysisWorkflow,
+} from '@/common/records/analysis';
+import { readAs } from '@/common/records/schema';
+import { walkFolderSync } from '@/system/walk-folder';
 import { ensureRunIgnore, entriesIn, RUN_DIR, readRecord, writeRecord } from './analysis-workflows';
 
 /** The folder of each run: its record, the files that it was given and all that its steps wrote. */
@@ -52,9 +54,7 @@ export function listAnalysisRuns(appDir: string): AnalysisRunRecord[] {
   const runs = join(appDir, RUN_DIR);
   return entriesIn(runs)
     .filter((entry) => entry.isDirectory())
-    .map(({ name }) => readRecord(join(runs, name, 'run.json')))
-    .filter((record) => record?.id && Array.isArray(record.steps) && Array.isArray(record.artifacts))
-    .map((record) => record as unknown as AnalysisRunRecord)
+    .flatMap(({ name }) => readAs(AnalysisRunRecord, readRecord(join(runs, name, 'run.json'))) ?? [])
     .sort((a, b) => b.startedAt.localeCompare(a.startedAt));
 }
 
@@ -96,16 +96,11 @@ const MAX_ARTIFACTS = 500;
 
 export function collectRunArtifacts(runDir: string): AnalysisArtifact[] {
   const found: AnalysisArtifact[] = [];
-  const walk = (at: string) => {
-    for (const entry of entriesIn(join(runDir, at))) {
-      if (found.length >= MAX_ARTIFACTS) return;
-      const path = `${at}/${entry.name}`;
-      const localPath = join(runDir, path);
-      if (entry.isDirectory()) walk(path);
-      else if (entry.isFile())
-        found.push({ name: entry.name, localPath, path, size: statSync(localPath).size });
-    }
-  };
-  walk('outputs');
-  return found.sort((a, b) => a.path.localeCompare(b.path));
+  for (const { path: below, entry } of walkFolderSync(join(runDir, 'outputs'))) {
+    if (found.length === MAX_ARTIFACTS) break;
+    const path = `outputs/${below}`;
+    const localPath = join(runDir, path);
+    if (entry.isFile()) found.push({ name: entry.name, localPath, path, size: statSync(localPath).size });
+  }
+  return found.sort((one, other) => one.path.localeCompare(other.path));
 }

@@ -1,5 +1,5 @@
 import { relative } from 'node:path';
-import type { AnalysisRunRecord, AnalysisStep, AnalysisWorkflow } from '@/common/apps/analysis';
+import type { AnalysisRunRecord, AnalysisStep, AnalysisWorkflow } from '@/common/records/analysis';
 import { messageOf } from '@/common/text/error-message.pure';
 import { resolveInside } from '@/system/safe-path';
 import {

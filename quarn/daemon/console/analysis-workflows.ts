@@ -1,15 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { anyText, isRecord, parseRecord, recordOf } from '@/common/daemon/json.pure';
+import { MADE_FOLDERS } from '@/common/files/made-folders.pure';
 import type {
   AnalysisArgument,
   AnalysisInput,
-  AnalysisInputType,
   AnalysisStep,
   AnalysisWorkflow,
-} from '@/common/apps/analysis';
-import { anyText, isRecord, parseRecord, recordOf } from '@/common/daemon/json.pure';
-import { MADE_FOLDERS } from '@/common/files/made-folders.pure';
+} from '@/common/records/analysis';
 import { walkFolderSync } from '@/system/walk-folder';
 import { writeWholeFileSync } from '@/system/whole-file';
 
@@ -36,7 +35,12 @@ const text = (value: unknown, fallback = '') => anyText(value)?.trim() ?? fallba
 const listOf = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.map(recordOf) : [];
 
-const INPUT_TYPES: readonly unknown[] = ['file', 'text', 'number', 'select'] satisfies AnalysisInputType[];
+const INPUT_TYPES: readonly unknown[] = [
+  'file',
+  'text',
+  'number',
+  'select',
+] satisfies AnalysisInput['type'][];
 
 function normalizeInput(raw: Record<string, unknown>, index: number): AnalysisInput {
   const label = text(raw.label, `Input ${index + 1}`).slice(0, 80);
@@ -45,7 +49,7 @@ function normalizeInput(raw: Record<string, unknown>, index: number): AnalysisIn
   return {
     id: safeSlug(text(raw.id) || label, `input-${index + 1}`),
     label,
-    type: INPUT_TYPES.includes(raw.type) ? (raw.type as AnalysisInputType) : 'text',
+    type: INPUT_TYPES.includes(raw.type) ? (raw.type as AnalysisInput['type']) : 'text',
     ...(defaultValue && { defaultValue }),
     ...(options.length > 0 && { options: options.slice(0, 100) }),
   };

@@ -1,7 +1,7 @@
 import type { AttentionItem, ConsoleActiveTask, HandoverItem, WorkCounts } from '@/common/daemon/console';
 import type { ProjectTask, TaskTarget } from '@/common/records/project-task';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
-import { isOpenIncident } from '@/common/tasks/project-task';
+import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { isInProgress } from '@/common/tasks/task-status.pure';
 import { asks, canBeApproved, type ProposalState, proposalState } from '@/common/tasks/task-work';
 
@@ -17,14 +17,16 @@ const HANDOVER_WINDOW_MS = 24 * 60 * 60_000;
 const isAwaiting = ({ approvalState }: ProjectTask) => approvalState === 'awaiting';
 
 const isWorkedOn = (task: ProjectTask) =>
-  !isOpenIncident(task) && !isAwaiting(task) && (task.status === 'todo' || isInProgress(task.status));
+  !isOpenAutomaticIncident(task) &&
+  !isAwaiting(task) &&
+  (task.status === 'todo' || isInProgress(task.status));
 
 /** The tasks that need the owner. */
 export function consoleTaskAttention(tasks: readonly ProjectTask[]): AttentionItem[] {
   return tasks.flatMap((task) => {
     const kind = attentionKind(task);
     if (!kind) return [];
-    const incident = isOpenIncident(task);
+    const incident = isOpenAutomaticIncident(task);
     const { summary, category, subtaskTotal } = task;
     const proposal = kind === 'task_approval' ? proposalState(task) : undefined;
     return {
@@ -46,7 +48,7 @@ export function consoleTaskAttention(tasks: readonly ProjectTask[]): AttentionIt
 
 function attentionKind(task: ProjectTask): AttentionItem['kind'] | undefined {
   if (isAwaiting(task)) return 'task_approval';
-  if (task.status === 'failed' || isOpenIncident(task)) return 'task_failure';
+  if (task.status === 'failed' || isOpenAutomaticIncident(task)) return 'task_failure';
   return task.status === 'ready' ? 'task_review' : undefined;
 }
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
-import { localWork } from '@/quarn/daemon/server/local-work';
+import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import type { SelfAnswer } from '@/quarn/daemon/server/server';
 import { setPageChannels } from '@/system/page-channels';
@@ -31,11 +31,11 @@ beforeEach(() => {
       reads.push({ path, answer });
     });
   open = new OpenProject();
-  open.open({ projectId: 'p/1' });
+  open.setActiveScope({ projectId: 'p/1' });
   feed = new ConsoleFeed(open, ask, announce);
 });
 afterEach(() => {
-  feed.stop();
+  feed.stopConsoleFeed();
   setPageChannels(undefined);
   announce.mockReset();
   reads.length = 0;
@@ -48,7 +48,7 @@ const shown = () =>
   events.splice(0).map(([page, { projectId, data, error }]) => [page, projectId, data, error]);
 
 it('answers a new window, then speaks only of changes, at the rate of what goes on', async () => {
-  feed.subscribe(1);
+  feed.subscribeConsoleFeed(1);
   expect(reads[0]?.path).toBe('/v1/projects/p%2F1/console');
   await reads[0]?.answer(snapshot());
   expect(shown()).toEqual([[1, 'p/1', { apps: [] }, null]]);
@@ -62,27 +62,27 @@ it('answers a new window, then speaks only of changes, at the rate of what goes 
   await vi.advanceTimersByTimeAsync(3_000);
   expect(reads).toHaveLength(4);
   await reads[3]?.answer(snapshot());
-  feed.setExpanded(1, true);
+  feed.setConsoleFeedExpanded(1, true);
   await reads[4]?.answer(snapshot());
   await vi.advanceTimersByTimeAsync(3_000);
   expect(reads).toHaveLength(6);
 
   // What begins to wait is announced also while no window is open.
-  feed.unsubscribe(1);
+  feed.unsubscribeConsoleFeed(1);
   shown();
   await reads[5]?.answer(snapshot({ activeTasks: [{}] }));
   await vi.advanceTimersByTimeAsync(3_000);
   expect([reads.length, shown()]).toEqual([7, []]);
   await reads[6]?.answer(snapshot());
-  feed.stop();
-  localWork.emit('changed');
+  feed.stopConsoleFeed();
+  refreshConsoleFeed();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(reads).toHaveLength(7);
 });
 
 it('makes one read of however many are asked for during another', async () => {
-  feed.subscribe(1);
-  for (let i = 0; i < 10; i++) localWork.emit('changed');
+  feed.subscribeConsoleFeed(1);
+  for (let i = 0; i < 10; i++) refreshConsoleFeed();
   recordCommandActivity({ id: 'build-1', kind: 'build', status: 'running' });
   expect(reads).toHaveLength(1);
   await reads[0]?.answer(snapshot());
@@ -92,24 +92,24 @@ it('makes one read of however many are asked for during another', async () => {
 });
 
 it('never shows a project under the name of another, nor a failed read as an empty project', async () => {
-  feed.subscribe(1);
-  open.open({ projectId: 'p2' });
-  feed.reset();
+  feed.subscribeConsoleFeed(1);
+  open.setActiveScope({ projectId: 'p2' });
+  feed.resetConsoleFeed();
   await reads[0]?.answer(snapshot({ attention: [{ id: 'old' }] }));
   expect(shown()).toEqual([]);
   await reads[1]?.answer('{"ok": false}', 502);
   expect(shown()).toEqual([[1, 'p2', null, { status: 502, message: 'Console read failed.' }]]);
-  localWork.emit('changed');
+  refreshConsoleFeed();
   await reads[2]?.answer('<html>');
   expect(shown()).toEqual([[1, 'p2', null, { message: 'Console returned something unreadable.' }]]);
 
-  open.open({});
-  feed.reset();
+  open.setActiveScope({});
+  feed.resetConsoleFeed();
   expect(shown()).toEqual([[1, null, null, null]]);
 });
 
 it('says that it is well again, though nothing else has changed', async () => {
-  feed.subscribe(1);
+  feed.subscribeConsoleFeed(1);
   await reads[0]?.answer(snapshot());
   await vi.advanceTimersByTimeAsync(10_000);
   await reads[1]?.answer('', 503);
@@ -123,10 +123,10 @@ it('announces what begins to wait, not what waited before', async () => {
     throw new Error('the window is gone');
   });
   const quiet = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  localWork.emit('changed');
+  refreshConsoleFeed();
   await reads[0]?.answer(snapshot({ attention: [{ id: 'a' }] }));
   expect(announce).not.toHaveBeenCalled();
-  localWork.emit('changed');
+  refreshConsoleFeed();
   const planned = { id: 'p', kind: 'task_approval', title: 'Shop', proposal: 'planning' };
   const down = { id: 'b', kind: 'task_failure', title: 'Shop is down', dismissible: true };
   await reads[1]?.answer(snapshot({ asks: [{ id: 'q' }], attention: [{ id: 'a' }, planned, down] }));
@@ -141,7 +141,7 @@ it('announces what begins to wait, not what waited before', async () => {
     },
   ]);
   const href = '/projects/p/home';
-  localWork.emit('asked', { projectId: ' ', title: 'Pick one', body: null, href });
+  notifyAgentRequest({ projectId: ' ', title: 'Pick one', body: null, href });
   expect(announce).toHaveBeenCalledTimes(2);
   expect(announce.mock.lastCall).toMatchObject([{ projectId: 'p/1', kind: 'ask', total: 1, href }]);
   expect(reads).toHaveLength(2);

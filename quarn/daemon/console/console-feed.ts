@@ -55,21 +55,21 @@ export class ConsoleFeed {
     this.armTimer();
   }
 
-  subscribe(pageId: number, expanded = false): void {
+  subscribeConsoleFeed(pageId: number, expanded = false): void {
     this.windows.set(pageId, expanded);
     this.armTimer();
-    const { projectId } = this.openProject.scope;
+    const { projectId } = this.openProject.getActiveScope();
     const data = projectId && consoleNow(projectId);
     if (data) this.send({ projectId, data, error: this.shown.problem }, [pageId]);
     void this.readOnce(true);
   }
 
-  unsubscribe(pageId: number): void {
+  unsubscribeConsoleFeed(pageId: number): void {
     this.windows.delete(pageId);
   }
 
   /** A window that shows the whole command center is served at the faster rate. */
-  setExpanded(pageId: number, expanded: boolean): void {
+  setConsoleFeedExpanded(pageId: number, expanded: boolean): void {
     if (!this.windows.has(pageId)) return;
     this.windows.set(pageId, expanded);
     this.armTimer();
@@ -77,7 +77,7 @@ export class ConsoleFeed {
   }
 
   /** Something here changed: that is shown at once, and the cloud is read anew. */
-  readonly refresh = (): void => {
+  private readonly refresh = (): void => {
     questionsMayDiffer();
     try {
       this.tellNow();
@@ -89,12 +89,12 @@ export class ConsoleFeed {
   };
 
   /** Another project was selected: what was known is of no use, and what waits there is no news. */
-  reset(): void {
+  resetConsoleFeed(): void {
     this.forget();
     this.refresh();
   }
 
-  stop(): void {
+  stopConsoleFeed(): void {
     localWork.off('changed', this.refresh).off('asked', this.tellRequest);
     this.windows.clear();
     clearInterval(this.timer);
@@ -110,7 +110,7 @@ export class ConsoleFeed {
 
   /** Shows what this process knows to have changed. */
   private tellNow(): void {
-    const { projectId } = this.openProject.scope;
+    const { projectId } = this.openProject.getActiveScope();
     const data = projectId && consoleNow(projectId);
     if (!data) return;
     this.tellings++;
@@ -127,7 +127,7 @@ export class ConsoleFeed {
       this.forceQueued ||= forced;
       return;
     }
-    const { projectId } = this.openProject.scope;
+    const { projectId } = this.openProject.getActiveScope();
     if (!projectId) {
       if (this.shown.projectId || forced) this.send({ projectId: null, data: null });
       this.shown.projectId = undefined;
@@ -151,7 +151,7 @@ export class ConsoleFeed {
 
   private async read(asked: Promise<SelfAnswer>, projectId: string, forced: boolean): Promise<void> {
     // What one project's agents do is never shown under another one's name.
-    const isStale = () => this.openProject.scope.projectId !== projectId;
+    const isStale = () => this.openProject.getActiveScope().projectId !== projectId;
     const told = this.tellings;
     try {
       const { ok, status, text } = await asked;
@@ -223,7 +223,7 @@ export class ConsoleFeed {
   /** What an agent asks is news at once, without waiting for any read. */
   private readonly tellRequest = ({ projectId, title, body, href }: AgentRequest): void =>
     this.tellOwner({
-      projectId: projectId?.trim() || this.openProject.scope.projectId || '',
+      projectId: projectId?.trim() || this.openProject.getActiveScope().projectId || '',
       fresh: [`agent-request:${++this.requests}`],
       total: 1,
       kind: 'ask',

@@ -8,7 +8,7 @@ import type {
 } from '@/common/agents/agent-config';
 import { AUTO_BACKUP_ORDER, isRoleAgent, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
-import { anyText, firstText, proseIn, recordOf } from '@/common/daemon/json.pure';
+import { anyText, firstText, given, proseIn, recordOf } from '@/common/daemon/json.pure';
 import { withChanges } from '@/common/daemon/json-changes.pure';
 
 /**
@@ -19,7 +19,7 @@ import { withChanges } from '@/common/daemon/json-changes.pure';
 
 export function normalizeConfig(raw: unknown): AgentConfig {
   const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles } = renamed(raw);
-  return drop({
+  return given({
     mainAgent: offered(mainAgent),
     backupAgent: offered(backupAgent),
     mainAgentConfig: readSettings(mainAgentConfig, mainAgent),
@@ -72,7 +72,7 @@ function readSettings(raw: unknown, agent: unknown): MainAgentSettings | undefin
   const stored = renamed(raw);
   const model = firstText(stored.model);
   const foreign = isForeign(model, agent);
-  const settings = drop<MainAgentSettings>({
+  const settings = given<MainAgentSettings>({
     instructions: proseIn(stored.instructions),
     model: foreign ? undefined : model,
     effort: foreign ? undefined : firstText(stored.effort),
@@ -91,7 +91,7 @@ function readRole(raw: unknown): RoleConfig {
   const model = firstText(stored.model);
   const backupModel = firstText(stored.backupModel);
   const foreign = isForeign(model, agent);
-  return drop<RoleConfig>({
+  return given<RoleConfig>({
     id: String(stored.id ?? ''),
     role: String(stored.role ?? ''),
     agent: offered(agent) ?? toRoleAgent(null),
@@ -118,7 +118,7 @@ function readMcp(raw: unknown): McpConnection[] | undefined {
     const name = firstText(stored.name);
     if (!id || !name) return [];
     const env = recordOf(stored.env);
-    return drop<McpConnection>({
+    return given<McpConnection>({
       id,
       name,
       transport: stored.transport === 'http' || stored.transport === 'sse' ? stored.transport : 'stdio',
@@ -139,7 +139,7 @@ function readReferences(raw: unknown): RoleReference[] | undefined {
     const stored = recordOf(entry);
     const value = firstText(stored.value);
     if (!value) return [];
-    return drop<RoleReference>({
+    return given<RoleReference>({
       id: String(stored.id ?? ''),
       kind: REFERENCE_KINDS.find((kind) => kind === stored.kind) ?? 'doc',
       value,
@@ -174,11 +174,6 @@ const AVATAR = /^(data:image\/(png|jpeg|webp|gif|svg\+xml);base64,|https:\/\/)/;
 
 const readAvatar = (raw: unknown) =>
   typeof raw === 'string' && raw.length <= MAX_AVATAR && AVATAR.test(raw) ? raw : undefined;
-
-/** Without its absent members, so that an empty panel doesn't read as a choice. */
-function drop<T extends object>(record: { [K in keyof T]: T[K] | undefined }): T {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
-}
 
 // Who does the work
 

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { given } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { normalizeDocKind } from '@/common/memory/doc-kinds';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
@@ -11,7 +12,6 @@ import {
   askCloud,
   askIfThere,
   createInCloud,
-  given,
   type ListFilters,
   listQuery,
   readPage,

@@ -1,3 +1,4 @@
+import { given } from '@/common/daemon/json.pure';
 import { ArchitectureDecisionRow, type RecordPage, RequirementRow } from '@/common/records/project-memory';
 import { readAs, type Schema } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
@@ -6,7 +7,6 @@ import {
   askCloud,
   askIfThere,
   createInCloud,
-  given,
   type ListFilters,
   listQuery,
   readPage,

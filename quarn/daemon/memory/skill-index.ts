@@ -2,19 +2,13 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseSkillFrontmatter } from '@/common/workspace/front-matter.pure';
+import type { SkillIndexEntry } from '@/quarn/cli/prompt-blocks/tools';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 
 /**
  * What a prompt says of a teammate's skills: their names, and the line in which each author says when to use theirs. An
  * agent opens the skill itself only when that line fits its work.
  */
-export interface SkillIndexEntry {
-  name: string;
-  /** The `SKILL.md`. Absent while the skill isn't on this computer. */
-  path?: string;
-  description?: string;
-}
-
 const MAX_HEAD_CHARS = 4_000;
 
 /** Where skills lie below a project's folder, and below the user's own. */

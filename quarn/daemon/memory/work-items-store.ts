@@ -1,32 +1,23 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { given } from '@/common/daemon/json.pure';
 import { readAs } from '@/common/records/schema';
 import { AttachmentRow, LabelRow, WorkItemRow } from '@/common/records/work-item';
-import type { WorkItemPriority, WorkItemStatus } from '@/common/tasks/work-items.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { safeLeafName } from '@/system/safe-path';
-import { askCloud, askIfThere, createInCloud, given, readRows } from './cloud-records';
+import { askCloud, askIfThere, createInCloud, readRows } from './cloud-records';
 
 /**
  * The cards of a project's board, their labels and the files attached to them. The cloud keeps everything but the bytes
  * of the files: these stay on the computer they were attached on, and elsewhere the row names a file that isn't there.
  */
-export interface WorkItemFields {
-  title?: string;
-  /** Null clears it, here and below; a card without an app is about the whole project. */
-  webAppId?: string | null;
-  description?: string | null;
-  status?: WorkItemStatus;
-  priority?: WorkItemPriority;
-  labels?: string[];
-  /** Who answers for it. */
-  ownerHuman?: string | null;
-  /** The agent tool that does it. */
-  delegateAgentType?: string | null;
-  milestoneId?: string | null;
-}
+
+/** What is said of a card. Null clears it; a card without an app is about the whole project. */
+export type WorkItemFields = Partial<
+  Omit<WorkItemRow, 'id' | 'projectId' | 'key' | 'createdAt' | 'updatedAt'>
+>;
 
 const MAX_CARDS = 200;
 const ITEMS = '/work-items';

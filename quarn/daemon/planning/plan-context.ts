@@ -3,7 +3,7 @@ import type { AgentConfig } from '@/common/agents/agent-config';
 import { type ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { HeldStep } from '@/common/tasks/held-step.pure';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
-import { createMessage } from '@/quarn/daemon/runs/conversation-capture';
+import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
@@ -61,7 +61,7 @@ export async function say(
   content: string,
 ): Promise<void> {
   const said = { role: 'assistant', sender: 'brimlet', agentRole: 'pm', messageType: 'status' } as const;
-  await createMessage(daemon.outbox, conversationId, { ...said, content });
+  await conversationCapture.createMessage(daemon.outbox, conversationId, { ...said, content });
   emitTaskChanged({ taskId, projectId });
 }
 

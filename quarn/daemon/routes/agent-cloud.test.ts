@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
-import { setActiveConversation } from '@/quarn/daemon/runs/active-conversation';
+import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { startComputer } from '@/test/computer';
 import type { DaemonClient } from '@/test/daemon-client';
 
@@ -86,7 +86,7 @@ test.each(['runs', 'test-runs'])(
   'what is refused at /%s for want of money leaves the owner the way out',
   async (path) => {
     const { id } = await account.page('POST /conversations', { projectId: account.project });
-    setActiveConversation(id, account.project);
+    activeConversation.setActive(id, account.project);
     const refuse = (status: number, code: string) =>
       cloud.faults.add({
         path: `*/${agent}/${path}`,

@@ -32,8 +32,10 @@ afterAll(async () => {
 const look = async () => (await daemon.get(`/v1/dev-server?webAppId=${webAppId}`)).body.data;
 
 const asked = async (call: Promise<unknown>) => {
-  const [request] = await vi.waitUntil(() => approvals.waiting().length > 0 && approvals.waiting());
-  return { call, ...request!, answer: (allow: boolean) => approvals.answer(request!.id, allow) };
+  const [request] = await vi.waitUntil(
+    () => approvals.listPendingApprovals().length > 0 && approvals.listPendingApprovals(),
+  );
+  return { call, ...request!, answer: (allow: boolean) => approvals.resolveApproval(request!.id, allow) };
 };
 
 test('an app starts in its own folder with its settings, and again when they change', async () => {

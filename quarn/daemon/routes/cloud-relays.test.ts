@@ -42,10 +42,10 @@ async function reached<T>(work: Promise<T>): Promise<[T, string[]]> {
 }
 const decide = async (allow: boolean) => {
   const [question] = await vi.waitFor(() => {
-    expect(approvals.waiting()).toHaveLength(1);
-    return approvals.waiting();
+    expect(approvals.listPendingApprovals()).toHaveLength(1);
+    return approvals.listPendingApprovals();
   });
-  approvals.answer(question!.id, allow);
+  approvals.resolveApproval(question!.id, allow);
   return question!.action;
 };
 
@@ -128,10 +128,10 @@ test('a question names its app or project, and the whole statement', async () =>
   ] as const) {
     const held = send(call, body);
     const [question] = await vi.waitFor(() => {
-      expect(approvals.waiting()).toHaveLength(1);
-      return approvals.waiting();
+      expect(approvals.listPendingApprovals()).toHaveLength(1);
+      return approvals.listPendingApprovals();
     });
-    approvals.answer(question!.id, false);
+    approvals.resolveApproval(question!.id, false);
     expect((await held).status).toBe(423);
     asked.push([question!.summary, question!.destinationLabel]);
   }

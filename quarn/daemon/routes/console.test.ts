@@ -25,7 +25,7 @@ vi.setConfig({ testTimeout: 60_000 });
 beforeAll(async () => {
   mkdirSync(join(home, 'shop'));
   agents = fakeAgents();
-  open.open({ projectId: account.project });
+  open.setActiveScope({ projectId: account.project });
   setPageChannels({
     handle: () => () => {},
     broadcast: () => {},
@@ -33,7 +33,7 @@ beforeAll(async () => {
   });
 }, 60_000);
 afterAll(async () => {
-  feed.stop();
+  feed.stopConsoleFeed();
   setPageChannels(undefined);
   agents.remove();
 });
@@ -51,7 +51,7 @@ test('a turn is in every window as soon as it starts, whatever the cloud does, u
     title: 'Build the shop',
     targets: [{ kind: 'app', appId: app.id }],
   });
-  feed.subscribe(1);
+  feed.subscribeConsoleFeed(1);
   await vi.waitFor(() => expect(shown()?.apps).toHaveLength(1));
   expect(shown()).toMatchObject({
     apps: [

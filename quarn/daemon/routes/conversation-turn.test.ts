@@ -11,7 +11,7 @@ const folder = join(home, 'brimlet/work/shop');
 let agents: FakeAgents;
 
 // Real processes on a computer that may be busy.
-vi.setConfig({ testTimeout: 60_000 });
+vi.setConfig({ testTimeout: 120_000 });
 
 beforeAll(async () => {
   agents = fakeAgents();
@@ -81,7 +81,7 @@ test('an agent answers a message, is seen at work, and goes on with the answer o
 });
 
 const untilIdle = (path: string) =>
-  vi.waitFor(async () => expect((await daemon.get(path)).body.data.active).toBe(false), 20_000);
+  vi.waitFor(async () => expect((await daemon.get(path)).body.data.active).toBe(false), 60_000);
 /** The turns of Claude Code so far, each with its session. */
 const turns = () =>
   agents

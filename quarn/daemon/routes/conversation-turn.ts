@@ -10,9 +10,9 @@ import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
-import { setActiveConversation } from '@/quarn/daemon/runs/active-conversation';
+import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { conversationHasActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
-import { agentSessionsOf, changeMetadata, takeFromOwner } from '@/quarn/daemon/runs/conversation-capture';
+import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
 import { formatProjectChannelHistory } from '@/quarn/daemon/runs/project-channel-turn';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
@@ -76,8 +76,13 @@ async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise
 
   // The thread shows the request before anything the agent says to it.
   const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
-  setActiveConversation(conversationId, projectId);
-  const refusal = await takeFromOwner(call.daemon.outbox, conversationId, prompt, mentions);
+  activeConversation.setActive(conversationId, projectId);
+  const refusal = await conversationCapture.takeFromOwner(
+    call.daemon.outbox,
+    conversationId,
+    prompt,
+    mentions,
+  );
   if (refusal) throw new Refusal(refusal);
   const otherFolders = await foldersMentioned(call, { projectId, cwd, mentions });
   const attached = mentions?.filter(
@@ -162,7 +167,8 @@ export function resolveResumeSessionId(
   asked?: string,
 ): string | undefined {
   const { metadata } = conversation ?? {};
-  const stored = agentSessionsOf(metadata)[conversationSessionKey(agent, role)]?.sessionId;
+  const stored =
+    conversationCapture.agentSessionsOf(metadata)[conversationSessionKey(agent, role)]?.sessionId;
   if (role) return stored || undefined;
   const { agentSession, claudeSessionId } = metadata ?? {};
   const older = agentSession
@@ -223,13 +229,15 @@ export async function runCommand(call: Call<'id'>): Promise<void> {
   switch (command) {
     case 'new_session': {
       const agent = textOf(body.agent);
-      const { ok } = await changeMetadata(upstream, id, (stored) => withoutSession(stored, agent));
+      const { ok } = await conversationCapture.changeMetadata(upstream, id, (stored) =>
+        withoutSession(stored, agent),
+      );
       sendData(response, { ok, command });
       break;
     }
     case 'switch_model': {
       const model = textOf(body.model) ?? null;
-      const { ok } = await changeMetadata(upstream, id, () => ({ model }));
+      const { ok } = await conversationCapture.changeMetadata(upstream, id, () => ({ model }));
       sendData(response, { ok, command, model });
       break;
     }
@@ -244,7 +252,7 @@ export async function runCommand(call: Call<'id'>): Promise<void> {
 /** Forgets one agent's session; every other agent keeps its own. */
 function withoutSession({ agent_type, metadata }: Conversation, named: string | undefined) {
   const agent = named ?? (agent_type || FIRST_AGENT);
-  const { [agent]: _, ...agentSessions } = agentSessionsOf(metadata);
+  const { [agent]: _, ...agentSessions } = conversationCapture.agentSessionsOf(metadata);
   return {
     agentSessions,
     ...(metadata?.agentSession?.agent === agent && { agentSession: null }),

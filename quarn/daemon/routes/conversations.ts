@@ -3,7 +3,7 @@ import { Conversation, type ConversationStep, StepPage } from '@/common/records/
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
-import { setActiveConversation } from '@/quarn/daemon/runs/active-conversation';
+import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { conversationHasActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { isOpenStatus } from '@/quarn/daemon/runs/run-sink';
 import { readRunsElsewhere, runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
@@ -78,7 +78,7 @@ async function activate(call: Call<'id'>): Promise<void> {
   const { request, response, id: conversationId } = call;
   const named = textOf((await readFields(request)).projectId);
   const projectId = named ?? (await read(call)).data?.project_id ?? undefined;
-  setActiveConversation(conversationId, projectId);
+  activeConversation.setActive(conversationId, projectId);
   sendData(response, { activated: true, conversationId });
 }
 

@@ -80,11 +80,11 @@ const outcome = (deployId: string) =>
 /** Answers the next question to the owner. */
 async function decide(allow: boolean): Promise<string> {
   const question = await vi.waitFor(() => {
-    const [open] = approvals.waiting();
+    const [open] = approvals.listPendingApprovals();
     expect(open).toBeDefined();
     return open!;
   });
-  approvals.answer(question.id, allow);
+  approvals.resolveApproval(question.id, allow);
   return question.summary;
 }
 
@@ -103,7 +103,7 @@ test('an app goes to the test site from its folder, then live once the owner all
   later += MINUTE;
   const agent = daemon.as({ runId: 'run' });
   const refused = deploy({ prod: true, webAppId: id }, agent);
-  await vi.waitFor(() => expect(approvals.waiting()).toHaveLength(1));
+  await vi.waitFor(() => expect(approvals.listPendingApprovals()).toHaveLength(1));
   // Meanwhile nothing is being published, so the owner can do it themselves.
   expect((await deploy({ webAppId: id })).status).toBe(200);
   expect(await decide(false)).toBe('Make Shop live for customers?');
@@ -127,7 +127,7 @@ test('an app goes to the test site from its folder, then live once the owner all
 
   // The owner's own press of the button is the answer.
   later += MINUTE;
-  approvals.press('deploy.prod', account.project);
+  approvals.preApprove('deploy.prod', account.project);
   const path = `/v1/projects/${account.project}/deploy`;
   const pressed = await daemon.daemon.requestSelf({
     path,

@@ -27,7 +27,7 @@ beforeAll(async () => {
     cloud: { url: cloud.url, bridgeToken: account.bridgeToken },
     projectId: account.project,
   });
-  daemon.daemon.parts.openProject.open({ projectId: account.project, orgId: account.organization });
+  daemon.daemon.parts.openProject.setActiveScope({ projectId: account.project, orgId: account.organization });
 });
 afterAll(async () => {
   daemon.stop();

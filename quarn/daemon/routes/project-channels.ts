@@ -68,7 +68,7 @@ async function prepare(
   // Which tools are here is asked further down; finding out takes its time after a pause.
   void detectAgents().catch(() => {});
   // The channel is nearly always one of the project that is open: what is known of that is read without waiting.
-  const open = daemon.openProject.scope.projectId;
+  const open = daemon.openProject.getActiveScope().projectId;
   const early = open ? readFacts(call, open) : undefined;
   const [channel, page] = await Promise.all([
     readChannel(call),

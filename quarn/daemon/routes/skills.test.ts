@@ -120,8 +120,10 @@ test('nothing is installed until the owner agrees', async () => {
   const install = (body: object) => daemon.post('/v1/skills/install', body);
   const { approvals } = daemon.daemon.parts;
   const answer = async (allow: boolean) => {
-    const [pending] = await vi.waitUntil(() => approvals.waiting().length > 0 && approvals.waiting());
-    approvals.answer(pending!.id, allow);
+    const [pending] = await vi.waitUntil(
+      () => approvals.listPendingApprovals().length > 0 && approvals.listPendingApprovals(),
+    );
+    approvals.resolveApproval(pending!.id, allow);
     return pending;
   };
   const refused = install({ repo: "a/b'; touch x" });

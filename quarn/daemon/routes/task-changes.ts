@@ -20,7 +20,7 @@ export function passTask(call: Call<'taskId'>): Promise<boolean> {
 
 /** The project meant by a list that names none: a shell's own, for a page the one that is open. */
 export const meantProject = (call: Call): string | undefined =>
-  ownProject(call) ?? (call.internal ? call.daemon.openProject.scope.projectId : undefined);
+  ownProject(call) ?? (call.internal ? call.daemon.openProject.getActiveScope().projectId : undefined);
 
 /** Who is to be told about a change: by the row the cloud answered, else by what was asked for. */
 export function taskMutationEvent(

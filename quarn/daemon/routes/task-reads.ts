@@ -47,7 +47,7 @@ export async function answerTask(call: Call<'taskId'>): Promise<void> {
   const known = open.get(taskId);
   const readRunner = (projectId: string) => taskRunnerContext(upstream, projectId).catch(() => null);
   // Nearly always it is a task of the project that is open. A page that has it already mostly finds it unchanged.
-  const project = since ? undefined : call.daemon.openProject.scope.projectId;
+  const project = since ? undefined : call.daemon.openProject.getActiveScope().projectId;
   const [answer, early, here] = await Promise.all([
     upstream.call({
       path: upstreamPath('project-tasks', taskId),

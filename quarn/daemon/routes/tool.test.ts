@@ -59,9 +59,9 @@ afterAll(async () => {
 
 const answerNext = (allow: boolean) =>
   vi.waitFor(() => {
-    const [question] = approvals.waiting();
+    const [question] = approvals.listPendingApprovals();
     if (!question) throw new Error('Nobody is asked.');
-    approvals.answer(question.id, allow);
+    approvals.resolveApproval(question.id, allow);
     return question;
   });
 
@@ -160,8 +160,8 @@ test('the question goes with the agent that has stopped waiting, and nothing run
   const { socketPath } = daemon.daemon.getSession();
   const call = request({ socketPath, method: 'POST', path: '/v1/tool/runCommand' }).on('error', () => {});
   call.end('{"command":"ls"}');
-  await vi.waitFor(() => expect(approvals.waiting()).toHaveLength(1));
+  await vi.waitFor(() => expect(approvals.listPendingApprovals()).toHaveLength(1));
   call.destroy();
-  await vi.waitFor(() => expect(approvals.waiting()).toEqual([]));
+  await vi.waitFor(() => expect(approvals.listPendingApprovals()).toEqual([]));
   expect(did).not.toHaveBeenCalled();
 });

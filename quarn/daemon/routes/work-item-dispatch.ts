@@ -3,7 +3,7 @@ import type { WorkItemRow } from '@/common/records/work-item';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
-import { takeFromOwner } from '@/quarn/daemon/runs/conversation-capture';
+import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
 import { runStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import type { Call } from '@/quarn/daemon/server/types';
@@ -47,7 +47,7 @@ export async function dispatchWorkItem(
   }
 
   const prompt = `Work item: ${title}${description ? `\n\n${description}` : ''}`;
-  const refusal = await takeFromOwner(call.daemon.outbox, conversationId, prompt);
+  const refusal = await conversationCapture.takeFromOwner(call.daemon.outbox, conversationId, prompt);
   if (refusal) throw new Refusal(refusal);
   // Before the turn: if it can't be noted, nothing runs that nobody knows of.
   await updateWorkItem(upstream, workItemId, { status: 'in-progress' });

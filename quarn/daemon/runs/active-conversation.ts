@@ -1,6 +1,6 @@
 import type { RunArtifact, RunStep } from '@/common/steps/run-records';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
-import { createArtifact, createStep } from './conversation-capture';
+import * as conversationCapture from './conversation-capture';
 
 /** The conversation that the owner had open last: work that names none belongs there. */
 
@@ -8,7 +8,7 @@ import { createArtifact, createStep } from './conversation-capture';
 const latest = new Map<string | undefined, string>();
 const projectOf = new Map<string, string>();
 
-export function setActiveConversation(conversationId: string | undefined, projectId?: string): void {
+export function setActive(conversationId: string | undefined, projectId?: string): void {
   if (!conversationId) return;
   latest.set(undefined, conversationId);
   if (!projectId) return;
@@ -17,23 +17,23 @@ export function setActiveConversation(conversationId: string | undefined, projec
 }
 
 /** For another owner: what their agents do belongs into none of these. */
-export function forgetConversations(): void {
+export function forget(): void {
   latest.clear();
   projectOf.clear();
 }
 
 /** The project's own, else the latest one unless that belongs to another project. */
-export function activeConversation(projectId?: string): string | undefined {
+export function getActive(projectId?: string): string | undefined {
   const own = latest.get(projectId || undefined);
   if (own || !projectId) return own;
-  const last = latest.get(undefined);
-  return last && projectOf.has(last) ? undefined : last;
+  const lastActive = latest.get(undefined);
+  return lastActive && projectOf.has(lastActive) ? undefined : lastActive;
 }
 
 /** A step that a route took on behalf of a project; nothing when the owner has no conversation open there. */
 export function recordProjectStep(outbox: Outbox, projectId: string | undefined, step: RunStep): void {
-  const conversationId = activeConversation(projectId);
-  if (conversationId) void createStep(outbox, conversationId, step);
+  const conversationId = getActive(projectId);
+  if (conversationId) void conversationCapture.createStep(outbox, conversationId, step);
 }
 
 export function recordProjectArtifact(
@@ -41,6 +41,6 @@ export function recordProjectArtifact(
   projectId: string | undefined,
   artifact: RunArtifact,
 ): void {
-  const conversationId = activeConversation(projectId);
-  if (conversationId) void createArtifact(outbox, conversationId, artifact);
+  const conversationId = getActive(projectId);
+  if (conversationId) void conversationCapture.createArtifact(outbox, conversationId, artifact);
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type AskType, LOCAL_ASK_PREFIX, readDecision, summarizeAnswer } from '@/common/cards/ai-request';
 import type { AiRequest } from '@/common/records/ai-request';
-import { localWork } from '@/quarn/daemon/server/local-work';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
 import type { RunSink } from './run-sink';
 
@@ -81,7 +81,7 @@ export function createAsk({ recorder, ...input }: AskInput): {
 }
 
 function tellWindows({ projectId }: PendingAsk): void {
-  localWork.emit('changed');
+  refreshConsoleFeed();
   announceChange({ kind: 'asks', projectId });
 }
 

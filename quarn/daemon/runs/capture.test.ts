@@ -4,11 +4,11 @@ import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { localWork } from '@/quarn/daemon/server/local-work';
 import { clearKnownSecrets, registerSecret } from '@/quarn/daemon/server/redact.pure';
 import { partsWith } from '@/test/daemon-parts';
-import { activeConversation, forgetConversations, setActiveConversation } from './active-conversation';
+import * as activeConversation from './active-conversation';
 import { activeTraces } from './active-runs';
 import { makeAiAgentTaskSink } from './ai-task-sink';
 import { usableArtifactPath } from './artifact-location';
-import { createMessage, keepSession } from './conversation-capture';
+import * as conversationCapture from './conversation-capture';
 import { makeConversationSink } from './conversation-sink';
 import { startTrace } from './subtask-trace';
 import {
@@ -40,7 +40,7 @@ beforeEach(() => {
   ({ outbox } = partsWith(cloud));
   clearKnownSecrets();
   registerSecret('hunter2-secret');
-  forgetConversations();
+  activeConversation.forget();
   activeTraces.clear();
 });
 
@@ -74,7 +74,7 @@ describe('a conversation', () => {
       call: async (request: Sent) => (isOffline ? offline : call(request)),
     } as never));
     const said = ['One', 'Two'].map((content) =>
-      createMessage(outbox, 'c1', { role: 'assistant', sender: 'codex', content }),
+      conversationCapture.createMessage(outbox, 'c1', { role: 'assistant', sender: 'codex', content }),
     );
     await makeAiAgentTaskSink(outbox, { taskId: 't1' }).onRunEnd?.('completed');
     // Nobody waits for it.
@@ -129,8 +129,8 @@ describe('a conversation', () => {
       },
     } as never);
     await Promise.all([
-      keepSession(storing.outbox, 'c1', 'codex', 'hunter2-secret'),
-      keepSession(storing.outbox, 'c1', 'role:qa:codex', 'q'),
+      conversationCapture.setConversationSession(storing.outbox, 'c1', 'codex', 'hunter2-secret'),
+      conversationCapture.setConversationSession(storing.outbox, 'c1', 'role:qa:codex', 'q'),
     ]);
     expect(stored.agentSessions).toMatchObject({
       opencode: { sessionId: 'o' },
@@ -138,7 +138,7 @@ describe('a conversation', () => {
       'role:qa:codex': { sessionId: 'q' },
     });
     refused = ({ method }) => method === 'GET';
-    await keepSession(outbox, 'c1', 'codex', 's');
+    await conversationCapture.setConversationSession(outbox, 'c1', 'codex', 's');
     expect(sent).toEqual([]);
   });
 });
@@ -229,21 +229,21 @@ it('tells a task of the account of its steps before its end', async () => {
 
 describe('work that names no conversation', () => {
   it('goes to one of its own project, or to one of none', () => {
-    expect(activeConversation('p1')).toBeUndefined();
-    setActiveConversation('c1', 'p1');
-    expect([activeConversation(), activeConversation('p1'), activeConversation('p2')]).toEqual([
-      'c1',
-      'c1',
-      undefined,
-    ]);
-    setActiveConversation('c0');
-    expect([activeConversation('p1'), activeConversation('p2')]).toEqual(['c1', 'c0']);
-    setActiveConversation('c1');
-    expect(activeConversation('p2')).toBeUndefined();
+    expect(activeConversation.getActive('p1')).toBeUndefined();
+    activeConversation.setActive('c1', 'p1');
+    expect([
+      activeConversation.getActive(),
+      activeConversation.getActive('p1'),
+      activeConversation.getActive('p2'),
+    ]).toEqual(['c1', 'c1', undefined]);
+    activeConversation.setActive('c0');
+    expect([activeConversation.getActive('p1'), activeConversation.getActive('p2')]).toEqual(['c1', 'c0']);
+    activeConversation.setActive('c1');
+    expect(activeConversation.getActive('p2')).toBeUndefined();
   });
 
   it('is told of the cloud agents at this computer', async () => {
-    setActiveConversation('c1');
+    activeConversation.setActive('c1');
     const entry = {
       timestamp: 0,
       capability: 'clipboard',

@@ -104,7 +104,7 @@ const keep = lasting<KeptSession>('agent session', ({ conversationId, key, sessi
 );
 
 /** Keeps an agent's own session to be resumed; sent as it is, or the agent would not know it again. */
-export async function keepSession(
+export async function setConversationSession(
   outbox: Outbox,
   conversationId: string,
   key: string,

@@ -4,16 +4,7 @@ import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
 import { activeTraces } from './active-runs';
 import { usableArtifactPath } from './artifact-location';
-import {
-  artifactIn,
-  createArtifact,
-  createMessage,
-  createStep,
-  keepSession,
-  patchStep,
-  stepIn,
-  stepPatchIn,
-} from './conversation-capture';
+import * as conversationCapture from './conversation-capture';
 import { conversationSessionKey } from './run-identity.pure';
 import { isOpenStatus, type RunSink, settledStatus } from './run-sink';
 import { type SubtaskTrace, shouldPromote, type TraceArtifact } from './subtask-trace';
@@ -44,7 +35,7 @@ export function makeConversationSink(outbox: Outbox, conversationId: string, spe
       const { role, agent, model, effort, subtaskId } = speaker;
       const context =
         effort || message.context ? { ...(effort && { effort }), ...message.context } : undefined;
-      const id = await createMessage(outbox, conversationId, {
+      const id = await conversationCapture.createMessage(outbox, conversationId, {
         agentRole: role,
         agentType: agent,
         agentModel: model,
@@ -58,7 +49,7 @@ export function makeConversationSink(outbox: Outbox, conversationId: string, spe
 
     async createStep(step) {
       const owner = trace();
-      if (!owner) return createStep(outbox, conversationId, step);
+      if (!owner) return conversationCapture.createStep(outbox, conversationId, step);
       const { type, title, status, input, output, error, refType = null, refId = null } = step;
       const record = {
         type,
@@ -70,18 +61,18 @@ export function makeConversationSink(outbox: Outbox, conversationId: string, spe
         refType,
         refId,
       };
-      const id = await owner.step(record, stepIn(conversationId, step));
+      const id = await owner.step(record, conversationCapture.stepIn(conversationId, step));
       if (id && isOpenStatus(status)) traced.set(id, owner);
       return id;
     },
 
     async patchStep(stepId, patch) {
       const owner = traced.get(stepId);
-      if (!owner) return patchStep(outbox, conversationId, stepId, patch);
+      if (!owner) return conversationCapture.patchStep(outbox, conversationId, stepId, patch);
       if (!isOpenStatus(patch.status)) traced.delete(stepId);
       const { status, output, error } = patch;
       const settled = { status, output: masked(output), error: error ? redact(error) : null };
-      await owner.settle(stepId, settled, stepPatchIn(conversationId, stepId, patch));
+      await owner.settle(stepId, settled, conversationCapture.stepPatchIn(conversationId, stepId, patch));
     },
 
     async createArtifact(artifact) {
@@ -92,12 +83,18 @@ export function makeConversationSink(outbox: Outbox, conversationId: string, spe
         );
       }
       const owner = trace();
-      if (owner) await owner.artifact(ofAttempt(artifact), artifactIn(conversationId, artifact));
-      else await createArtifact(outbox, conversationId, artifact);
+      if (owner)
+        await owner.artifact(ofAttempt(artifact), conversationCapture.artifactIn(conversationId, artifact));
+      else await conversationCapture.createArtifact(outbox, conversationId, artifact);
     },
 
     setSession: (agentId, sessionId) =>
-      keepSession(outbox, conversationId, conversationSessionKey(agentId, speaker.role), sessionId),
+      conversationCapture.setConversationSession(
+        outbox,
+        conversationId,
+        conversationSessionKey(agentId, speaker.role),
+        sessionId,
+      ),
 
     async onRunEnd(outcome) {
       const left = [...traced];

@@ -9,14 +9,11 @@ import type { TurnSnapshot } from './turn-options';
  * One lasting row for each piece of work that ran on this device, so that what became of it is known after a restart
  * and on the user's other devices. A turn never waits for its row; what pages ask for fails with its reason.
  */
-export interface JobStart {
+export interface JobStart
+  extends Partial<
+    Pick<JobRun, 'projectId' | 'conversationId' | 'taskId' | 'webAppId' | 'agentType' | 'cwd'>
+  > {
   runKey: string;
-  projectId?: string;
-  conversationId?: string;
-  taskId?: string;
-  webAppId?: string;
-  agentType?: string;
-  cwd?: string;
   optsSnapshot?: TurnSnapshot;
 }
 

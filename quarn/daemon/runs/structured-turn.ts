@@ -4,11 +4,11 @@ import type { RunArtifact, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import type { Handed } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
-import { localWork } from '@/quarn/daemon/server/local-work';
+import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { announceChange } from '@/system/changes';
-import { recordProjectArtifact, recordProjectStep } from './active-conversation';
+import * as activeConversation from './active-conversation';
 import { type ActiveRun, activeRuns, activeTraces, controls, endAgent, type RunControl } from './active-runs';
 import { cancelAsksForRun } from './agent-asks';
 import { warmUp } from './agent-spawn';
@@ -84,7 +84,7 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
   } as ActiveRun;
   // The records name who speaks from this entry, which changes with the agent.
   const sink = opts.sink ?? makeConversationSink(daemon.outbox, opts.conversationId ?? '', run);
-  run.sink = withAgentRequestNotifications(sink, opts, (request) => localWork.emit('asked', request));
+  run.sink = withAgentRequestNotifications(sink, opts, notifyAgentRequest);
   const control: RunControl = { abort: new AbortController() };
   activeRuns.set(key, run);
   controls.set(key, control);
@@ -95,7 +95,7 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
 
 /** Somebody begins or has ended: whoever shows the tasks says otherwise from now on. */
 function tellWork({ projectId, projectTaskId, parentTaskId, plans = [] }: ActiveRun): void {
-  localWork.emit('changed');
+  refreshConsoleFeed();
   if (projectTaskId) emitTaskChanged({ taskId: projectTaskId, parentTaskId, projectId });
   for (const taskId of plans) emitTaskChanged({ taskId, projectId });
 }
@@ -218,7 +218,7 @@ export const stopStructuredTurn: StopStructuredTurn = (key) => {
   control.abort.abort();
   void endAgent(control);
   cancelAsksForRun(key);
-  localWork.emit('changed');
+  refreshConsoleFeed();
   return true;
 };
 
@@ -248,7 +248,7 @@ export async function recordRunStep(
 ): Promise<void> {
   const sink = key ? activeRuns.get(key)?.sink : undefined;
   if (sink) await sink.createStep({ messageId: sink.lastMessageId?.(), ...step });
-  else recordProjectStep(outbox, projectId, step);
+  else activeConversation.recordProjectStep(outbox, projectId, step);
 }
 
 /** The same for what the owner is given with it, such as the page on which they sign in to an app. */
@@ -260,5 +260,5 @@ export async function recordRunArtifact(
 ): Promise<void> {
   const sink = key ? activeRuns.get(key)?.sink : undefined;
   if (sink) await sink.createArtifact(artifact);
-  else recordProjectArtifact(outbox, projectId, artifact);
+  else activeConversation.recordProjectArtifact(outbox, projectId, artifact);
 }

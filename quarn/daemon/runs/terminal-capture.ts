@@ -1,10 +1,10 @@
-import type { BridgeActivityEntry } from '@/common/bridge/bridge-types';
+import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import type { RunStepStatus, RunStepType } from '@/common/steps/run-records';
 import { describeCapability } from '@/quarn/daemon/agents/step-language.pure';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact } from '@/quarn/daemon/server/redact.pure';
-import { recordProjectStep, setActiveConversation } from './active-conversation';
-import { createArtifact, createMessage } from './conversation-capture';
+import * as activeConversation from './active-conversation';
+import * as conversationCapture from './conversation-capture';
 
 /**
  * What happens outside of structured runs and still belongs to a conversation: agents in a terminal that the owner
@@ -21,7 +21,7 @@ const terminals = new Map<string, { conversationId: string; output: string }>();
 export function bindTerminal(terminalId: string, conversationId: string): void {
   if (!terminalId || !conversationId) return;
   terminals.set(terminalId, { conversationId, output: '' });
-  setActiveConversation(conversationId);
+  activeConversation.setActive(conversationId);
 }
 
 export function onTerminalData(terminalId: string, text: string): void {
@@ -39,7 +39,7 @@ export function onTerminalExit(outbox: Outbox, terminalId: string, exitCode: num
   const { conversationId } = terminal;
   const output = clean(terminal.output.slice(-MAX_BUFFER)).slice(-MAX_ARTIFACT_TEXT);
   if (output !== '') {
-    void createArtifact(outbox, conversationId, {
+    void conversationCapture.createArtifact(outbox, conversationId, {
       kind: 'tool_call',
       location: 'local',
       title: 'Agent terminal session',
@@ -47,7 +47,7 @@ export function onTerminalExit(outbox: Outbox, terminalId: string, exitCode: num
       data: { exitCode, output },
     });
   }
-  void createMessage(outbox, conversationId, {
+  void conversationCapture.createMessage(outbox, conversationId, {
     role: 'system',
     sender: 'workspace',
     content: `Agent session ended (exit code ${exitCode}).`,
@@ -77,7 +77,7 @@ const STATUS: Record<BridgeActivityEntry['result'], RunStepStatus> = {
 /** One action of a cloud agent on this computer, in the conversation the owner works in. */
 export function recordBridgeActivity(outbox: Outbox, entry: BridgeActivityEntry): void {
   const { capability, method, params, result, executionTimeMs, error } = entry;
-  recordProjectStep(outbox, undefined, {
+  activeConversation.recordProjectStep(outbox, undefined, {
     type: stepType(capability.toLowerCase()),
     title: describeCapability(capability, method, params),
     status: STATUS[result],

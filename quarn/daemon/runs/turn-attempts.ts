@@ -2,7 +2,7 @@ import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import { detectAgent } from '@/quarn/cli/agent-detector';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { wireMcpFor } from '@/quarn/daemon/agents/mcp-wiring';
-import { localWork } from '@/quarn/daemon/server/local-work';
+import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { isHalted } from './active-runs';
 import { type AttemptResult, runOnce } from './agent-attempt';
 import { changedFiles } from './change-summary';
@@ -110,6 +110,6 @@ export class TurnAgent {
   private use(slot: AgentSlot): void {
     this.slot = slot;
     Object.assign(this.turn.run, { agent: slot.agentId, model: slot.model, effort: slot.effort });
-    localWork.emit('changed');
+    refreshConsoleFeed();
   }
 }

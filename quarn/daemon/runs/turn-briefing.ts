@@ -3,6 +3,7 @@ import { toDetectorId } from '@/common/agents/agent-ids.pure';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
 import { changesFiles } from '@/common/agents/role-capabilities';
 import { detectAgents } from '@/quarn/cli/agent-detector';
+import type { SkillIndexEntry } from '@/quarn/cli/prompt-blocks/tools';
 import { buildPrompt, type PromptOptions, type PromptRole } from '@/quarn/cli/role-prompt.pure';
 import { enabledMcp } from '@/quarn/cli/role-runner';
 import { LOOKOUTS } from '@/quarn/cli/role-spawn.pure';
@@ -10,7 +11,6 @@ import { type AgentAdapter, getAdapter } from '@/quarn/daemon/agents/agent-adapt
 import { listAppsAround } from '@/quarn/daemon/apps/app-workspace';
 import { projectMemoryBlock } from '@/quarn/daemon/context/project-memory';
 import { preambleFingerprint } from '@/quarn/daemon/context/run-journal';
-import type { SkillIndexEntry } from '@/quarn/daemon/memory/skill-index';
 import type { LiveTurn } from './live-turn';
 import type { RunTurnOpts } from './turn-options';
 

@@ -77,25 +77,28 @@ test('pages learn what is at stake and never the values', () => {
 
 test('two questions wait side by side; one is answered, one runs out', async () => {
   presenter.show.mockRejectedValue(new Error('no display'));
-  const first = approvals.ask({
+  const first = approvals.requestApproval({
     action: 'db.delete',
     summary: 'Delete it.',
     details: { name: 'main' },
   });
-  const second = approvals.ask({ action: 'tool.shell.run', summary: 'Run it.', risk: undefined }, 5_000);
-  const [one, two] = approvals.waiting();
+  const second = approvals.requestApproval(
+    { action: 'tool.shell.run', summary: 'Run it.', risk: undefined },
+    5_000,
+  );
+  const [one, two] = approvals.listPendingApprovals();
   expect(one).toMatchObject({ risk: 'high', reversible: false, preview: { name: 'main' } });
   expect(one).not.toHaveProperty('details');
   expect(two).toMatchObject({ risk: 'high', reversible: 'unknown' });
   expect(two!.expiresAt - two!.createdAt).toBe(5_000);
 
-  expect(approvals.answer(one!.id, true)).toBe(true);
+  expect(approvals.resolveApproval(one!.id, true)).toBe(true);
   expect(await first).toBe('allow');
   expect(presenter.hide).not.toHaveBeenCalled();
   vi.advanceTimersByTime(5_000);
   expect(await second).toBe('deny');
   expect(presenter.hide).toHaveBeenCalledOnce();
-  expect(approvals.answer(two!.id, true)).toBe(false);
+  expect(approvals.resolveApproval(two!.id, true)).toBe(false);
   expect(pushed).toEqual([
     ['quarn:approval:request', one],
     ['quarn:approval:request', two],
@@ -115,10 +118,10 @@ test('a press of the app’s button lets one call through: the app’s own, for 
   const deploy = (internal: boolean, projectId = 'p1') => {
     const question = { action: 'deploy.prod', projectId, summary: 'Deploy.' } as const;
     const passed = passGate({ response, internal, daemon: { approvals } }, question);
-    for (const { id } of approvals.waiting()) approvals.answer(id, false);
+    for (const { id } of approvals.listPendingApprovals()) approvals.resolveApproval(id, false);
     return passed;
   };
-  approvals.press('deploy.prod', 'p1');
+  approvals.preApprove('deploy.prod', 'p1');
   expect([await deploy(false), await deploy(true, 'p2'), await deploy(true), await deploy(true)]).toEqual([
     false,
     false,
@@ -127,11 +130,11 @@ test('a press of the app’s button lets one call through: the app’s own, for 
   ]);
   expect(writeHead).toHaveBeenCalledWith(423, expect.anything());
 
-  const over = approvals.press('deploy.prod', 'p1');
+  const over = approvals.preApprove('deploy.prod', 'p1');
   over();
   expect(await deploy(true)).toBe(false);
-  approvals.press('deploy.prod', 'p1', 0);
-  expect([600_000, 1_000].map((now) => approvals.takePress('deploy.prod', 'p1', now))).toEqual([
+  approvals.preApprove('deploy.prod', 'p1', 0);
+  expect([600_000, 1_000].map((now) => approvals.consumePreApproval('deploy.prod', 'p1', now))).toEqual([
     false,
     false,
   ]);
@@ -142,6 +145,6 @@ test('a question is taken back when its caller has gone', async () => {
   const question = { action: 'deploy.prod', summary: 'Deploy.' } as const;
   const passed = passGate({ response, internal: false, daemon: { approvals } }, question);
   response.emit('close');
-  expect(approvals.waiting()).toEqual([]);
+  expect(approvals.listPendingApprovals()).toEqual([]);
   expect(await passed).toBe(false);
 });

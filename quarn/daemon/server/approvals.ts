@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
 import type { ApprovalResolution, PendingApproval } from '@/common/channels/quarn';
 import type { GatedActionId } from '@/common/daemon/gated-actions.pure';
+import { given } from '@/common/daemon/json.pure';
 import { pageChannels } from '@/system/page-channels';
 import { type Autonomy, actionMeta, isGated, sanitizePreview } from './approval-rules.pure';
 import { sendAwaitingApproval, untilGone } from './respond';
@@ -61,10 +62,14 @@ export async function passGate(
   const { waiting, where, ...request } = input;
   if (!isGated(request.action, run?.autonomy)) return true;
   // Only the app's own call can stand on a press of its button, never one that came through the socket.
-  if (internal && approvals.takePress(request.action, request.projectId)) return true;
+  if (internal && approvals.consumePreApproval(request.action, request.projectId)) return true;
   const gone = untilGone(response);
   const destinationLabel = where ? await where() : request.destinationLabel;
-  const decision = await approvals.ask({ ...request, destinationLabel }, DEFAULT_TIMEOUT_MS, gone);
+  const decision = await approvals.requestApproval(
+    { ...request, destinationLabel },
+    DEFAULT_TIMEOUT_MS,
+    gone,
+  );
   if (decision === 'allow') return true;
   sendAwaitingApproval(response, waiting);
   return false;
@@ -91,17 +96,16 @@ export class Approvals {
   constructor(private readonly presenter?: ApprovalPresenter) {}
 
   /** Asks the owner. Nobody answering is a refusal, and so is a caller that is `gone` before the answer. */
-  ask(
+  requestApproval(
     input: ApprovalInput<GatedActionId | `tool.${string}`>,
     timeoutMs = DEFAULT_TIMEOUT_MS,
     gone?: AbortSignal,
   ): Promise<Decision> {
     if (gone?.aborted) return Promise.resolve('deny');
     const createdAt = Date.now();
-    const given = Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined));
     const request: ApprovalRequest = {
       ...actionMeta(input.action),
-      ...(given as unknown as ApprovalInput),
+      ...(given(input) as ApprovalInput),
       id: randomUUID(),
       createdAt,
       expiresAt: createdAt + timeoutMs,
@@ -119,7 +123,7 @@ export class Approvals {
   }
 
   /** The owner's answer. False when nothing of that id waits any more. */
-  answer(id: string, allow: boolean): boolean {
+  resolveApproval(id: string, allow: boolean): boolean {
     return this.finish(id, allow ? 'allow' : 'deny');
   }
 
@@ -129,7 +133,7 @@ export class Approvals {
   }
 
   /** What waits for an answer, oldest first. */
-  waiting(): PendingApproval[] {
+  listPendingApprovals(): PendingApproval[] {
     return [...this.pending.values()].map(({ request }) => toRendererRequest(request));
   }
 
@@ -137,14 +141,14 @@ export class Approvals {
    * Records that the user pressed the button for this action. The press belongs to one call: drop it with the
    * returned function as soon as that call is over, so that nobody else's passes on it.
    */
-  press(action: string, projectId?: string, now = Date.now()): () => void {
+  preApprove(action: string, projectId?: string, now = Date.now()): () => void {
     const press = { action, projectId, at: now };
     this.presses.add(press);
     return () => this.presses.delete(press);
   }
 
   /** Uses up a press for exactly this action and project. */
-  takePress(action: string, projectId?: string, now = Date.now()): boolean {
+  consumePreApproval(action: string, projectId?: string, now = Date.now()): boolean {
     for (const press of this.presses) {
       if (press.action !== action || press.projectId !== projectId) continue;
       this.presses.delete(press);

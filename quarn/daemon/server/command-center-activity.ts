@@ -1,5 +1,5 @@
 import type { CommandActivity, CommandActivityStatus } from '@/common/daemon/console';
-import { localWork } from './local-work';
+import { refreshConsoleFeed } from './local-work';
 
 const MAX_ITEMS = 100;
 /** How long a finished operation is still listed. */
@@ -50,7 +50,7 @@ export function recordCommandActivity(input: CommandActivityInput): void {
   if (before && showsTheSame(before, activity)) return;
   activities.set(id, activity);
   trim();
-  localWork.emit('changed');
+  refreshConsoleFeed();
 }
 
 /** The operations of a project: live ones first, then what ended lately. Newest first in both. */

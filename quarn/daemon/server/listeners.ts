@@ -3,6 +3,7 @@ import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { connect } from 'node:net';
 import { dirname } from 'node:path';
+import { devOnlyEnv } from '@/system/dev-only-env';
 import { brimletFile } from '@/system/home-paths';
 
 export const LOOPBACK = '127.0.0.1';
@@ -14,7 +15,7 @@ const isPipe = process.platform === 'win32';
 
 /** Where this process listens: a socket of the user, on Windows a pipe of the process. */
 export function socketPathFor(): string {
-  const chosen = process.env.BRIMLET_QUARN_SOCKET;
+  const chosen = devOnlyEnv('BRIMLET_QUARN_SOCKET');
   if (chosen) return chosen;
   return isPipe ? `\\\\.\\pipe\\brimlet-quarn-${process.pid}` : brimletFile('quarn.sock');
 }

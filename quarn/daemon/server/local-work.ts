@@ -16,3 +16,8 @@ export const localWork = new EventEmitter<{
   /** An agent's work is in this file: the app's pages may read it from now on, and nothing beside it. */
   made: [path: string];
 }>();
+
+/** Has the command center read again what goes on here. */
+export const refreshConsoleFeed = () => void localWork.emit('changed');
+
+export const notifyAgentRequest = (request: AgentRequest) => void localWork.emit('asked', request);

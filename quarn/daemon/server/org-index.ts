@@ -20,7 +20,7 @@ export class OrgIndex {
   constructor(private readonly upstream: UpstreamLike) {}
 
   /** Another project can be another organization, a sign-out another account. */
-  forget(): void {
+  resetOrgIndex(): void {
     this.known = undefined;
     this.loading = undefined;
   }

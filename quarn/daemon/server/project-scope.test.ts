@@ -53,15 +53,15 @@ test('a folder belongs to the project whose marker is nearest, an app’s own ma
     expect(readFolderScope(join(home, folder))).toEqual(UNSCOPED);
 
   const open = new OpenProject();
-  open.open({ projectId: ' p9 ', orgId: '', projectName: 'Nine' });
+  open.setActiveScope({ projectId: ' p9 ', orgId: '', projectName: 'Nine' });
   expect(resolveRequestScope(project, open)).toEqual(inProject);
   expect(resolveRequestScope(join(home, 'elsewhere'), open)).toEqual({
     source: 'active',
     projectId: 'p9',
     projectName: 'Nine',
   });
-  open.open({ projectId: null });
-  expect(open.scope).toEqual({ source: 'none' });
+  open.setActiveScope({ projectId: null });
+  expect(open.getActiveScope()).toEqual({ source: 'none' });
 });
 
 test('finds the projects a request names, wherever it names them', () => {
@@ -124,8 +124,8 @@ test('one list answers for every project; what it lacks is asked once, what fail
       throw new Error('offline');
     },
   };
-  const orgs = new OrgIndex(upstream);
-  const { orgOf } = orgs;
+  const orgIndex = new OrgIndex(upstream);
+  const { orgOf } = orgIndex;
   expect(await Promise.all(['p1', 'p2', 'p1'].map(orgOf))).toEqual(['o1', 'o2', 'o1']);
   expect(calls.splice(0)).toEqual(['/projects']);
   expect([await orgOf('unlisted'), await orgOf('unlisted'), await orgOf('nobodys')]).toEqual([
@@ -140,9 +140,9 @@ test('one list answers for every project; what it lacks is asked once, what fail
   expect(calls.splice(0)).toEqual(['/projects']);
 
   // Another account signs in while the old one's list is still on its way.
-  orgs.forget();
+  orgIndex.resetOrgIndex();
   const late = orgOf('p1');
-  orgs.forget();
+  orgIndex.resetOrgIndex();
   projects = [];
   expect(await late).toBe('o1');
   expect(await orgOf('p1')).toBeUndefined();

@@ -6,10 +6,18 @@ import { type RequestScope, UNSCOPED } from './project-scope.pure';
 
 /** The project open in the desktop. It stands in for callers whose folder belongs to no project. */
 export class OpenProject {
-  scope: RequestScope = UNSCOPED;
+  private scope: RequestScope = UNSCOPED;
+
+  getActiveScope(): RequestScope {
+    return this.scope;
+  }
 
   /** Without a project id nothing stays open, as after a sign-out. */
-  open(input: { projectId?: string | null; orgId?: string | null; projectName?: string | null }): void {
+  setActiveScope(input: {
+    projectId?: string | null;
+    orgId?: string | null;
+    projectName?: string | null;
+  }): void {
     const projectId = input.projectId?.trim();
     const orgId = input.orgId?.trim();
     const projectName = input.projectName?.trim();
@@ -20,9 +28,9 @@ export class OpenProject {
 }
 
 /** The scope of a caller that stands in this folder. The folder wins over what the desktop shows. */
-export function resolveRequestScope(cwd: string | undefined, { scope }: OpenProject): RequestScope {
+export function resolveRequestScope(cwd: string | undefined, openProject: OpenProject): RequestScope {
   const folder = readFolderScope(cwd);
-  return folder.projectId ? folder : scope;
+  return folder.projectId ? folder : openProject.getActiveScope();
 }
 
 /** The scope that the markers of a folder give. */

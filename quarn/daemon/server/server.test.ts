@@ -138,7 +138,7 @@ test('routes get decoded segments; what no route can answer is said clearly', as
 
 test('only the app itself is unconfined, and nobody else can claim to be it', async () => {
   const client = await startEcho();
-  client.daemon.parts.openProject.open({ projectId: 'p1', orgId: 'o1' });
+  client.daemon.parts.openProject.setActiveScope({ projectId: 'p1', orgId: 'o1' });
   const own = await client.daemon.requestSelf({
     path: '/v1/apps',
     method: 'POST',

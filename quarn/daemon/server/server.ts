@@ -33,7 +33,7 @@ const newKey = () => randomBytes(32).toString('hex');
  * loopback and asks everybody for the token.
  */
 export class QuarnDaemon {
-  readonly orgs: OrgIndex;
+  readonly orgIndex: OrgIndex;
 
   /** Both live as long as this run of the app; the internal key never leaves the process. */
   private readonly token = newKey();
@@ -52,10 +52,10 @@ export class QuarnDaemon {
     private readonly hooks: DaemonHooks,
   ) {
     registerSecret(this.token);
-    this.orgs = new OrgIndex(parts.upstream);
+    this.orgIndex = new OrgIndex(parts.upstream);
     this.pipeline = requestPipeline({
       daemon: parts,
-      orgOf: this.orgs.orgOf,
+      orgOf: this.orgIndex.orgOf,
       hooks,
       token: this.token,
       internalKey: this.internalKey,

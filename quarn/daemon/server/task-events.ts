@@ -1,6 +1,6 @@
 import type { TaskChangedEvent } from '@/common/channels/quarn';
 import { pageChannels } from '@/system/page-channels';
-import { localWork } from './local-work';
+import { refreshConsoleFeed } from './local-work';
 
 /**
  * Tells every window that a task or step changed, so that it reads it again before its next poll. Call it
@@ -8,6 +8,6 @@ import { localWork } from './local-work';
  */
 export function emitTaskChanged(event: TaskChangedEvent): void {
   if (!event?.taskId) return;
-  localWork.emit('changed');
+  refreshConsoleFeed();
   pageChannels().broadcast('quarn:tasks:changed', event);
 }

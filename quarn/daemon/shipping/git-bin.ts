@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { devOnlyEnv } from '@/system/dev-only-env';
 import { type Installation, installation } from '@/system/installation';
 import {
   composeGitEnv,
@@ -47,7 +48,7 @@ function resolveGit(): ResolvedGit | null {
     const version = path && probe(path);
     return path && version ? { path, source, version, binDir: dirname(path) } : null;
   };
-  const own = at(process.env.BRIMLET_GIT, 'override') ?? at(bundledGitPath(), 'bundled');
+  const own = at(devOnlyEnv('BRIMLET_GIT'), 'override') ?? at(bundledGitPath(), 'bundled');
   if (own) return own;
   const version = probe('git');
   return version ? { path: 'git', source: 'system', version, binDir: '' } : null;

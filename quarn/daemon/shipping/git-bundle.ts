@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { devOnlyEnv } from '@/system/dev-only-env';
 import { withFolderLock } from '@/system/folder-lock';
 import { LAST_SENT, SERVER_REFS, WORKING_BRANCH } from './git-adopt';
 import { materializeLocalGit } from './git-source';
@@ -24,7 +25,7 @@ const MB = 1024 * 1024;
 
 /** Below what the server takes at once, so that it is said here what makes the code so big. */
 function maxBundleBytes(): number {
-  const chosen = Number(process.env.BRIMLET_MAX_BUNDLE_BYTES);
+  const chosen = Number(devOnlyEnv('BRIMLET_MAX_BUNDLE_BYTES'));
   return Number.isFinite(chosen) && chosen > 0 ? chosen : 90 * MB;
 }
 

@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { SyncResult } from '@/common/apps/source-sync';
 import { AppSource } from '@/common/records/app-source';
 import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
@@ -32,15 +33,6 @@ export interface ServerCopy {
   upstream: UpstreamLike;
   projectId: string;
   repository: { webAppId: string } | { agentId: string };
-}
-
-export type SyncState = 'synced' | 'empty' | 'diverged' | 'error' | 'unlinked';
-
-export interface SyncResult {
-  /** Nothing went wrong. */
-  ok: boolean;
-  state: SyncState;
-  message?: string;
 }
 
 const SYNCED: SyncResult = { ok: true, state: 'synced' };

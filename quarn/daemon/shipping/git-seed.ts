@@ -1,10 +1,11 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import type { SyncResult } from '@/common/apps/source-sync';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { recoverCachedBaseline } from './git-adopt';
 import { gitBin, NO_GIT_MESSAGE } from './git-bin';
-import { type SyncResult, type SyncState, syncPull } from './git-sync';
+import { syncPull } from './git-sync';
 import { headSha, isGitRepo } from './repository';
 
 export interface SeedResult {
@@ -14,7 +15,7 @@ export interface SeedResult {
   seeded: boolean;
   /** There is code in the folder now. */
   ready: boolean;
-  state: SyncState;
+  state: SyncResult['state'];
   /** Trying again later may help. */
   retryable?: boolean;
   message?: string;

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { LocalRef } from '@/common/apps/ship-status';
+import type { SyncResult } from '@/common/apps/source-sync';
 import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
@@ -9,7 +10,7 @@ import { withFolderLock } from '@/system/folder-lock';
 import { serialQueue } from '@/system/serial-queue';
 import { layUnder, OWN_BRANCHES, SERVER_REFS } from './git-adopt';
 import { uploadLocalGitSource } from './git-bundle';
-import { fetchBranch, type ServerCopy, type SyncResult, syncPullRaw } from './git-pull';
+import { fetchBranch, type ServerCopy, syncPullRaw } from './git-pull';
 import { isUntouched, syncPushRaw } from './git-push';
 import { isProjectWorkspace } from './git-source';
 import { keepLocalFilesOut } from './own-files';
@@ -25,8 +26,6 @@ import {
 } from './repository';
 import { readLocalRef } from './ship-status';
 import { commitAll } from './undo';
-
-export type { SyncResult, SyncState } from './git-pull';
 
 /**
  * Keeps an app's folder and the server's copy of its code together. One exchange at a time goes on for a folder: two turns may

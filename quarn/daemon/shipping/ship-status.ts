@@ -1,5 +1,6 @@
 import { isPendingStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { DeployedRef, Environment, LocalRef, ShipStatus } from '@/common/apps/ship-status';
+import type { DeployProgressEvent } from '@/common/channels/quarn';
 import { Deployment, DeploymentList, type PublishRecord } from '@/common/records/deployment';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -173,12 +174,7 @@ const deployedRef = ({ git_sha, version, url, created_at }: Deployment): Deploye
   at: created_at,
 });
 
-export interface DeploymentNow {
-  status: string;
-  url?: string;
-  /** What the cloud has to say about it, such as why it failed. */
-  message?: string;
-}
+export type DeploymentNow = Pick<DeployProgressEvent, 'status' | 'url' | 'message'>;
 
 /** How one deployment stands; nothing when that can't be found out. */
 export async function readDeployment(

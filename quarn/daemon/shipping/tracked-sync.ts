@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { SyncedApp, SyncResult } from '@/common/apps/source-sync';
 import { AppRecord } from '@/common/records/app';
 import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
@@ -11,13 +12,13 @@ import {
 } from '@/quarn/daemon/server/command-center-activity';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { type SeedResult, seedAppFolder } from './git-seed';
-import { type SyncRequest, type SyncResult, switchBranch, syncBoth, syncPull, syncPush } from './git-sync';
+import { type SyncRequest, switchBranch, syncBoth, syncPull, syncPush } from './git-sync';
 import { managedFolder } from './undo';
 
 /** Syncing as somebody asked for it, which the command center shows while it goes on and after it has ended. */
 
 export type SyncVerb = 'push' | 'pull' | 'sync' | 'switch';
-export type SyncAnswer = SyncResult | { ref: string };
+type SyncAnswer = SyncResult | { ref: string };
 
 const VERBS: Record<SyncVerb, { title: string; run(request: SyncRequest): Promise<SyncAnswer> }> = {
   push: { title: 'Send source to Brimlet', run: syncPush },
@@ -102,13 +103,6 @@ async function track<T extends Answer>(
 
 const failureOf = (answer: Answer): string | undefined =>
   'ok' in answer && !answer.ok ? answer.message || 'Source sync failed.' : undefined;
-
-export interface SyncedApp {
-  webAppId: string;
-  cwd: string;
-  ok: boolean;
-  error?: string;
-}
 
 /** Every app of the project that lies on this computer, each in its own folder. One that fails holds up no other. */
 export async function syncAllApps(

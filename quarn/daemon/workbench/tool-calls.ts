@@ -51,7 +51,7 @@ export async function callTool(
   const { capability, method, params } = call;
   let focus: (() => Promise<void>) | undefined;
   if (call.everyTime || mustPromptForApproval(call.requiresApproval, run)) {
-    const ask = () => approvals.ask(questionAbout(call), undefined, gone);
+    const ask = () => approvals.requestApproval(questionAbout(call), undefined, gone);
     const [decision, giveBack] = await engine.askAbout(capability, method, ask);
     focus = giveBack;
     if (decision !== 'allow')

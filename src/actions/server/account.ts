@@ -1,14 +1,8 @@
-import { BrimletUser, Organization } from '@/common/records/account';
+import { type Account, BrimletUser, Organization } from '@/common/records/account';
 import { Project, ProjectPage } from '@/common/records/project';
 import { listOf } from '@/common/records/schema';
 import { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from './core-api';
-
-export interface Account {
-  user: BrimletUser;
-  organization: Organization | null;
-  project: Project | null;
-}
 
 /**
  * Everything the frame needs to stand: the user, where they are, and what they last worked on. A project

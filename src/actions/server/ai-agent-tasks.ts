@@ -7,6 +7,7 @@ import {
   TaskStep,
 } from '@/common/records/ai-agent-task';
 import { listOf } from '@/common/records/schema';
+import { messageOf } from '@/common/text/error-message.pure';
 import { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from './core-api';
 import { readWebFile } from './web-file';
@@ -148,6 +149,6 @@ export async function fetchFileContentFromUrl(
     if (!answer.whole) throw new CloudError('This file is too large to show. Download it instead.');
     return { content: answer.bytes.toString('utf8'), error: null };
   } catch (error) {
-    return { content: null, error: (error as Error).message || 'Failed to fetch file' };
+    return { content: null, error: messageOf(error) || 'Failed to fetch file' };
   }
 }

@@ -2,11 +2,11 @@ import { authConfigKey, normalizeToolkitName } from '@/common/connections/toolki
 import {
   ActionVersions,
   AuthConfig,
+  ComposioTool,
   ConnectedAccount,
   ConnectedAccounts,
   CredentialField,
   StartedConnection,
-  ToolkitAction,
   ToolkitEvent,
 } from '@/common/records/connection';
 import { listOf, orNull, record, shaped, text } from '@/common/records/schema';
@@ -18,7 +18,7 @@ const ROOT = '/proxy/composio';
 const ACCOUNTS = `${ROOT}/connected-accounts`;
 
 const Setting = orNull(record({ value: text() }));
-const ACTIONS = listOf(shaped(record({ function: ToolkitAction }), ({ function: action }) => action));
+const ACTIONS = listOf(shaped(record({ function: ComposioTool }), ({ function: action }) => action));
 
 interface ToolkitOfProject {
   projectId: string;
@@ -150,7 +150,7 @@ export async function deleteComposioConnectedAccount({
 }
 
 /** What agents can do in an app. */
-export function getAllComposioToolsForToolkit(toolkit: string, projectId?: string): Promise<ToolkitAction[]> {
+export function getAllComposioToolsForToolkit(toolkit: string, projectId?: string): Promise<ComposioTool[]> {
   const toolkits = normalizeToolkitName(toolkit.toUpperCase()).toLowerCase();
   return cloudRequest(`${ROOT}/tools`, {
     reads: ACTIONS,

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { recordOf } from '@/common/daemon/json.pure';
 import { TaskStep } from '@/common/records/ai-agent-task';
 import { maybe, optionalText, readAs, record } from '@/common/records/schema';
+import { messageOf } from '@/common/text/error-message.pure';
 import type { CloudError } from '@/src/actions/cloud-error';
 import { cloudRequest, segment } from './core-api';
 import { coreApiUrl } from './core-api-url';
@@ -96,7 +97,7 @@ export async function completeWaitpoint(
       console.error('[GenUI] Failed to complete waitpoint token:', answer.status);
       if (answer.status < 500) return false;
     } catch (error) {
-      console.error('[GenUI] Waitpoint token completion error:', (error as Error).message);
+      console.error('[GenUI] Waitpoint token completion error:', messageOf(error));
     }
   }
   return false;

@@ -6,6 +6,7 @@ import {
   KeptNote,
 } from '@/common/records/memory-note';
 import type { Schema } from '@/common/records/schema';
+import { messageOf } from '@/common/text/error-message.pure';
 import { cloudRequest } from './core-api';
 
 /** What is remembered about a project, and its documents, found by their words. The container tag names the project. */
@@ -24,7 +25,7 @@ async function find<T>(path: string, reads: Schema<{ results: T[] }>, body: obje
     const { results } = await cloudRequest(path, { reads, method: 'POST', body });
     return { success: true, results };
   } catch (error) {
-    return { success: false, error: (error as Error).message };
+    return { success: false, error: messageOf(error) };
   }
 }
 
@@ -49,6 +50,6 @@ export async function addMemory(memory: {
     });
     return { success: true, id, status };
   } catch (error) {
-    return { success: false, error: (error as Error).message };
+    return { success: false, error: messageOf(error) };
   }
 }

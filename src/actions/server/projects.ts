@@ -1,4 +1,5 @@
 import { Project, ProjectPage } from '@/common/records/project';
+import { messageOf } from '@/common/text/error-message.pure';
 import { assertUserCanAccessProject } from '@/src/auth/project-access';
 import { cloudRequest, segment } from './core-api';
 
@@ -66,6 +67,6 @@ export async function createAppRecord({
   try {
     return await cloudRequest(`/projects/${segment(projectId)}/web-apps`, { method: 'POST', body: payload });
   } catch (error) {
-    return { error: { message: (error as Error).message } };
+    return { error: { message: messageOf(error) } };
   }
 }

@@ -1,4 +1,4 @@
-import { AiUsageExplore, AiUsageLog, AiUsageSummary } from '@/common/records/ai-usage';
+import { AiUsageExploreResult, AiUsageLog, AiUsageSummary } from '@/common/records/ai-usage';
 import { CreditBalance, CreditPage, TaskCharges } from '@/common/records/credit';
 import { cloudRequest, segment } from './core-api';
 
@@ -66,8 +66,8 @@ export function getAiUsageExplore(
     interval?: string;
     limit?: number;
   },
-): Promise<AiUsageExplore> {
-  return cloudRequest(credit(organizationId, '/ai-usage/explore'), { reads: AiUsageExplore, query });
+): Promise<AiUsageExploreResult> {
+  return cloudRequest(credit(organizationId, '/ai-usage/explore'), { reads: AiUsageExploreResult, query });
 }
 
 export function getAiUsageLogs(

@@ -6,6 +6,7 @@ import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useModelToSend } from '@/src/components/agents/use-default-model';
@@ -103,7 +104,7 @@ export function AiTaskComposer({
       setTags([]);
       onSubtaskCreated?.(task);
     } catch (failure) {
-      setError((failure as Error).message || 'Failed to create task');
+      setError(messageOf(failure) || 'Failed to create task');
       throw failure;
     }
   };

@@ -8,6 +8,7 @@ import {
   localTaskRun,
   withoutPaths,
 } from '@/common/tasks/ai-task-record.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
@@ -122,7 +123,7 @@ export async function requestTask(
     });
   } catch (failure) {
     if (!created) throw failure;
-    toast.error((failure as Error).message);
+    toast.error(messageOf(failure));
     return created;
   }
 }

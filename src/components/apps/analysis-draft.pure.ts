@@ -1,6 +1,6 @@
-import type { AnalysisDraft, AnalysisInput, AnalysisStep, AnalysisWorkflow } from '@/common/apps/analysis';
 import { inputReference, outputReference } from '@/common/apps/analysis';
 import { leafOf } from '@/common/files/extensions.pure';
+import type { AnalysisDraft, AnalysisInput, AnalysisStep, AnalysisWorkflow } from '@/common/records/analysis';
 import { titleCase } from '@/common/text/title-case.pure';
 
 /** Changes to the analysis that is being composed, each as a new one. */

@@ -8,13 +8,14 @@ import { Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
 import { changesTo, useChanges } from '@/src/components/common/use-changes';
 import {
-  Button,
   ConfirmDialog,
   ErrorNote,
   Field,
   Input,
   Modal,
   Mono,
+  PrimaryAction,
+  QuietAction,
   Textarea,
   useTry,
 } from '@/src/components/kit';
@@ -53,12 +54,12 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
       onClose={onClose}
       footer={
         <>
-          <Button size="action" variant="ghost" disabled={saving} onClick={onClose}>
+          <QuietAction disabled={saving} onClick={onClose}>
             Cancel
-          </Button>
-          <Button size="action" type="submit" form={form} loading={saving} disabled={!name.trim()}>
+          </QuietAction>
+          <PrimaryAction type="submit" form={form} loading={saving} disabled={!name.trim()}>
             Save
-          </Button>
+          </PrimaryAction>
         </>
       }
     >

@@ -1,5 +1,5 @@
-import type { AnalysisRunRecord } from '@/common/apps/analysis';
 import type { ApiCatalogService } from '@/common/apps/api-calls';
+import type { AnalysisRunRecord } from '@/common/records/analysis';
 import { plural, titleCase } from '@/common/text/title-case.pure';
 import type { Status } from '@/src/components/kit';
 

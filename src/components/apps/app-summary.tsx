@@ -2,10 +2,10 @@
 
 import { ArrowRight } from 'lucide-react';
 import Link from 'next/link';
-import type { AnalysisRunRecord } from '@/common/apps/analysis';
 import type { ApiCatalogAnswer } from '@/common/apps/api-calls';
 import { kindNamed } from '@/common/apps/app-kinds';
 import type { ConsoleApp } from '@/common/daemon/console';
+import type { AnalysisRunRecord } from '@/common/records/analysis';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { Chip, InlineStatus, Skeleton } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';

@@ -6,7 +6,7 @@ import { appTypeMeta, resolveAppTypeKey } from '@/common/apps/app-types.pure';
 import { Manifests } from '@/common/records/app-type';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import type { CreateAppState } from '@/src/components/conversation/use-create-app';
-import { Button, ErrorNote, Field, Input, Modal, Textarea } from '@/src/components/kit';
+import { ErrorNote, Field, Input, Modal, PrimaryAction, QuietAction, Textarea } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type NewAppChoice, newAppChoices } from './app-catalog.pure';
 import { CreateAppSteps } from './create-app-steps';
@@ -96,9 +96,7 @@ export function NewAppDialog({
       onClose={onClose}
       footer={
         <>
-          <Button
-            size="action"
-            variant="ghost"
+          <QuietAction
             className="mr-auto"
             onClick={() => {
               putAside(current ?? null);
@@ -106,10 +104,10 @@ export function NewAppDialog({
             }}
           >
             Back
-          </Button>
-          <Button size="action" disabled={!name.trim()} onClick={confirm}>
+          </QuietAction>
+          <PrimaryAction disabled={!name.trim()} onClick={confirm}>
             {refused === null ? confirmLabel : 'Try again'}
-          </Button>
+          </PrimaryAction>
         </>
       }
     >
@@ -184,12 +182,8 @@ function AppInTheMaking({
       footer={
         failed ? (
           <>
-            <Button size="action" variant="ghost" onClick={onClose}>
-              Close
-            </Button>
-            <Button size="action" onClick={onRetry}>
-              Try again
-            </Button>
+            <QuietAction onClick={onClose}>Close</QuietAction>
+            <PrimaryAction onClick={onRetry}>Try again</PrimaryAction>
           </>
         ) : null
       }

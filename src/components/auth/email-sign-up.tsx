@@ -2,6 +2,7 @@
 
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
 import { signUp } from '@/src/actions/auth';
 import { trackUserSignedUp } from '@/src/analytics/analytics';
 import { useBusy } from '@/src/components/kit';
@@ -56,7 +57,7 @@ export function EmailSignUp({
       trackUserSignedUp({ provider: 'email' });
       onSuccess();
     } catch (failure) {
-      const message = (failure as Error).message || 'Sign up failed';
+      const message = messageOf(failure) || 'Sign up failed';
       if (/already (registered|exists)/.test(message)) taken();
       else toast.error(message);
     }

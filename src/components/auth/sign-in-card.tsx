@@ -2,6 +2,7 @@
 
 import { useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
 import { useBusy } from '@/src/components/kit';
 import { Button } from '@/src/components/kit/button';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/src/components/kit/tabs';
@@ -82,7 +83,7 @@ function GoogleSignIn() {
       await enterApp(tokens, 'google-login-success');
       toast.success('Welcome! You have been signed in with Google.');
     } catch (failure) {
-      const message = (failure as Error).message || 'Google sign-in failed';
+      const message = messageOf(failure) || 'Google sign-in failed';
       if (message !== CANCELLED) toast.error(message);
     }
   });

@@ -1,12 +1,12 @@
 import type { ProjectTask } from '@/common/records/project-task';
-import { BOARD_COLUMNS, statusLabel } from '@/common/tasks/task-vocabulary.pure';
+import { BOARD_COLUMNS, STATUS_LABEL } from '@/common/tasks/task-vocabulary.pure';
 
 /** Plans that wait for the owner stand in front of all others, whatever their status is. */
 export const AWAITING = 'awaiting';
 export const COLUMNS = [AWAITING, ...BOARD_COLUMNS] as const;
 export type ColumnId = (typeof COLUMNS)[number];
 
-export const columnLabel = (id: ColumnId) => (id === AWAITING ? 'Awaiting approval' : statusLabel(id));
+export const columnLabel = (id: ColumnId) => (id === AWAITING ? 'Awaiting approval' : STATUS_LABEL[id]);
 
 export interface Priority {
   label: string;

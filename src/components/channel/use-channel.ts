@@ -4,10 +4,10 @@ import { useCallback, useMemo } from 'react';
 import { parseAgentCards } from '@/common/cards/agent-blocks.pure';
 import type { ChannelMessage } from '@/common/records/channel';
 import type { AskReply } from '@/common/records/conversation';
+import type { TaskRunner } from '@/common/records/project-task';
 import { addresseeOf, isFromUser } from '@/common/steps/talk.pure';
 import { putIntoChannel, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
-import type { Runner } from '@/src/components/composer/task-send';
 import {
   type ChannelMessageToSend,
   channelTurnPath,
@@ -28,7 +28,7 @@ const NOTHING: ChannelRecords = { messages: [], steps: [], lastStep: '0', hasEar
  * A project's channel: its messages as they come, and the team's answer to one's own. `runOn` is a choice of who answers
  * that the team doesn't have yet.
  */
-export function useChannel(projectId: string, channelId: string, runOn?: Runner) {
+export function useChannel(projectId: string, channelId: string, runOn?: Partial<TaskRunner>) {
   const call = useQuarnAction();
   const log = useMemo(() => channelLog(projectId, channelId), [projectId, channelId]);
   const { data, error, loading, reload, change, loadUntil, loadEarlier } = useLog(

@@ -1,5 +1,5 @@
 import type { ProjectTask } from '@/common/records/project-task';
-import { isOpenIncident } from '@/common/tasks/project-task';
+import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 
 /** Whose turn it is with a task. */
 export type TaskBucket = 'waiting' | 'working' | 'done';
@@ -29,7 +29,7 @@ type Row = Pick<
 const bucketOf = (task: Row): TaskBucket | undefined => {
   const { status, approvalState } = task;
   const isUndecided = approvalState === 'awaiting' && status !== 'accepted';
-  return isUndecided || isOpenIncident(task) ? 'waiting' : OF_STATUS[status];
+  return isUndecided || isOpenAutomaticIncident(task) ? 'waiting' : OF_STATUS[status];
 };
 
 export const countTasks = (tasks: readonly Row[], filter: TaskBucket | 'all') =>

@@ -1,6 +1,7 @@
 import { useLayoutEffect } from 'react';
 import { create } from 'zustand';
 import type { Unsaved } from '@/common/channels/shell';
+import { parseJson } from '@/common/daemon/json.pure';
 import { unsavedHolder } from '@/src/quarn-client/unsaved';
 import { keepDraft, readDraft } from './drafts';
 
@@ -26,8 +27,8 @@ export function useWindowState<T>(key: string, initial: T): [T, Change<T>] {
 export function useEntered<T>(key: string, initial: T, lasts = true): [T, Change<T>] {
   const [value, set] = useWindowState(key, initial);
   useLayoutEffect(() => {
-    const draft = lasts && !Object.hasOwn(useAll.getState(), key) ? readDraft(key) : '';
-    if (draft) useAll.setState({ [key]: JSON.parse(draft) });
+    const draft = lasts && !Object.hasOwn(useAll.getState(), key) ? parseJson(readDraft(key)) : undefined;
+    if (draft !== undefined) useAll.setState({ [key]: draft });
   }, [key, lasts]);
   const keep: Change<T> = (next) => {
     set(next);

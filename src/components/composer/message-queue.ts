@@ -1,13 +1,14 @@
 'use client';
 
 import { useSyncExternalStore } from 'react';
-import { isRecord } from '@/common/daemon/json.pure';
+import { parseJson } from '@/common/daemon/json.pure';
+import { id, listOf, optionalText, type Read, readAs, record } from '@/common/records/schema';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { plainText, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
 import {
   type ChannelMessageToSend,
   type ChannelSendResult,
-  type MessageToSend,
+  MessageToSend,
   refusalText,
   sendToChannel,
   startConversationTurn,
@@ -18,12 +19,13 @@ import {
  * Messages written while an agent still answers. They are sent one after another, each when the turn before has
  * ended, whichever page is open; they lie in this browser's storage, so that a reload doesn't lose them.
  */
-export interface WaitingMessage {
-  id: string;
-  message: MessageToSend;
+const WaitingMessage = record({
+  id: id(),
+  message: MessageToSend,
   /** Why it couldn't be sent. It then waits until the owner sends it again or takes it back. */
-  error?: string;
-}
+  error: optionalText(),
+});
+export type WaitingMessage = Read<typeof WaitingMessage>;
 
 const PREFIX = 'brimlet-waiting-messages:';
 const LOOK_MS = 1_000;
@@ -37,13 +39,7 @@ function read(place: string): readonly WaitingMessage[] {
   const text = recall(PREFIX + place, plainText);
   const last = known.get(place);
   if (last?.text === text) return last.list;
-  let list: readonly WaitingMessage[] = EMPTY;
-  try {
-    const stored: unknown = text ? JSON.parse(text) : [];
-    if (Array.isArray(stored)) list = stored.filter((entry) => isRecord(entry) && isRecord(entry.message));
-  } catch {
-    // Not ours: as good as empty.
-  }
+  const list = readAs(listOf(WaitingMessage), parseJson(text)) ?? EMPTY;
   known.set(place, { text, list });
   return list;
 }

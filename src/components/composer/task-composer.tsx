@@ -3,6 +3,8 @@
 import { type ReactNode, useState } from 'react';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { selectionContext } from '@/common/mentions/selection-context.pure';
+import type { TaskRunner } from '@/common/records/project-task';
+import { messageOf } from '@/common/text/error-message.pure';
 import ModelPicker, {
   localAgentIdFromModel,
   localEffortFromModel,
@@ -19,19 +21,13 @@ import type { PromptFile } from './prompt-files.pure';
 import { PromptInput, PromptInputProvider } from './prompt-input';
 import { type ComposedMessage, composeMessage, type Teammates } from './send-target.pure';
 
-export interface RunOn {
-  agentType?: string | null;
-  model?: string | null;
-  effort?: string | null;
-}
-
 export interface TaskComposerProps extends ComposerFieldProps {
   /** Names the talk, so that what wasn't sent is there again when one comes back to it. */
   draft?: string;
   /** Who can be addressed. */
   teammates: Teammates;
-  runOn?: RunOn;
-  onRunOnChange?: (runOn: RunOn) => void;
+  runOn?: Partial<TaskRunner>;
+  onRunOnChange?: (runOn: Partial<TaskRunner>) => void;
   /** An agent answers; the button then stops it while the field is empty. */
   running?: boolean;
   onStop?: () => unknown;
@@ -98,7 +94,7 @@ function ComposerForm({
       if (!isAnswer) await onSend(message);
     } catch (failure) {
       if (selection) select(selection);
-      setError((failure as Error).message || 'That couldn’t be sent. Try again.');
+      setError(messageOf(failure) || 'That couldn’t be sent. Try again.');
       throw failure;
     }
   };
@@ -141,7 +137,7 @@ function RunOnPicker({
   runOn,
   locked,
   onChange,
-}: Pick<TaskComposerProps, 'runOn' | 'locked'> & { onChange: (runOn: RunOn) => void }) {
+}: Pick<TaskComposerProps, 'runOn' | 'locked'> & { onChange: (runOn: Partial<TaskRunner>) => void }) {
   return (
     <ModelPicker
       compact

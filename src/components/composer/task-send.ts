@@ -1,34 +1,43 @@
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import type { MessageMention } from '@/common/records/mention';
+import { AskReply } from '@/common/records/conversation';
+import { MessageMention } from '@/common/records/mention';
+import type { TaskRunner } from '@/common/records/project-task';
+import {
+  either,
+  flag,
+  id,
+  listIn,
+  optional,
+  optionalText,
+  part,
+  type Read,
+  record,
+  textOr,
+  wordOf,
+} from '@/common/records/schema';
 import { postChannelMessage } from '@/src/actions/project-channels';
 import type { DaemonRequest } from '@/src/quarn-client/ask-daemon';
 
-/** What works, or worked: a local agent with its model and effort. */
-export interface Runner {
-  agentType?: string | null;
-  model?: string | null;
-  effort?: string | null;
-}
-
 /** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
 
-export interface TurnOptions {
-  projectId: string;
+const TurnOptions = record({
+  projectId: textOr(''),
   /** Where the agent works on this computer. */
-  cwd: string;
+  cwd: textOr(''),
   /** What the conversation is about. */
-  projectTaskId?: string;
-  webAppId?: string;
+  projectTaskId: optionalText(),
+  webAppId: optionalText(),
   /** Absent: the daemon chooses. */
-  agentType?: string;
-  agentRole?: string;
-  model?: string;
-  effort?: string;
-  autonomy?: string;
-  verify?: boolean;
-  mentions?: readonly MessageMention[];
-}
+  agentType: optionalText(),
+  agentRole: optionalText(),
+  model: optionalText(),
+  effort: optionalText(),
+  autonomy: optionalText(),
+  verify: optional(flag(true)),
+  mentions: optional(listIn(MessageMention)),
+});
+export type TurnOptions = Read<typeof TurnOptions>;
 
 export type TurnRefusal =
   'empty' | 'no_workspace' | 'unsupported' | 'agent_not_available' | 'agent_busy' | 'failed';
@@ -54,36 +63,43 @@ function readStart(reply: ApiFetchResult): TurnResult {
   return { ok: false, reason, ...(message && { message }) };
 }
 
-export interface ConversationMessageToSend {
-  to: 'conversation';
-  conversationId: string;
-  prompt: string;
-  options: TurnOptions;
-}
+const ConversationMessageToSend = record({
+  to: wordOf('conversation'),
+  conversationId: id(),
+  prompt: textOr(''),
+  options: TurnOptions,
+});
+type ConversationMessageToSend = Read<typeof ConversationMessageToSend>;
 
 /** A message of a project channel, which the cloud keeps before an agent hears of it. */
-export interface ChannelMessageToSend {
-  to: 'channel';
-  projectId: string;
-  channelId: string;
-  content: string;
-  mentions?: readonly MessageMention[];
-  askReplies?: { sourceMessageId: string; askId: string; text: string }[];
+const ChannelMessageToSend = record({
+  to: wordOf('channel'),
+  projectId: textOr(''),
+  channelId: id(),
+  content: textOr(''),
+  mentions: optional(listIn(MessageMention)),
+  askReplies: optional(listIn(AskReply)),
   /** Who answers, where the owner chose; an empty text means the tool's own default. */
-  runOn?: { agentType?: string; model?: string; effort?: string };
-  agentRole?: string;
+  runOn: optional(part({ agentType: optionalText(), model: optionalText(), effort: optionalText() })),
+  agentRole: optionalText(),
   /** Set once the message is kept, so that another try doesn't post it twice. */
-  messageId?: string;
-}
+  messageId: optionalText(),
+});
+export type ChannelMessageToSend = Read<typeof ChannelMessageToSend>;
 
 /** A choice in a picker, as a message carries it. */
-export const toRunOn = ({ agentType, model, effort }: Runner): ChannelMessageToSend['runOn'] => ({
+export const toRunOn = ({
+  agentType,
+  model,
+  effort,
+}: Partial<TaskRunner>): ChannelMessageToSend['runOn'] => ({
   agentType: agentType ?? undefined,
   model: model ?? '',
   effort: effort ?? '',
 });
 
-export type MessageToSend = ConversationMessageToSend | ChannelMessageToSend;
+export const MessageToSend = either<MessageToSend>(ChannelMessageToSend, ConversationMessageToSend);
+export type MessageToSend = ChannelMessageToSend | ConversationMessageToSend;
 
 export const turnPathOf = (message: MessageToSend) =>
   message.to === 'channel'

@@ -1,5 +1,5 @@
 import { parseJson } from '@/common/daemon/json.pure';
-import type { ToolkitAction, ToolkitParameter } from '@/common/records/connection';
+import type { ComposioTool, ToolkitParameter } from '@/common/records/connection';
 
 /** What an action is called without its app's name in front: "GOOGLE_SHEETS_ADD_ROW" is "Add Row". */
 export function formatComposioActionName(action: string, toolkit: string): string {
@@ -21,7 +21,7 @@ export function parameterLine(names: readonly string[]): string {
 
 /** What a filled form sends. A field left empty isn't sent unless the action needs it. */
 export function argumentsOf(
-  { properties, required }: ToolkitAction['parameters'],
+  { properties, required }: ComposioTool['parameters'],
   form: Readonly<Record<string, string>>,
 ): Record<string, unknown> {
   const sent = Object.entries(properties).flatMap(([name, parameter]) => {

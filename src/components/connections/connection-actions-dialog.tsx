@@ -4,7 +4,7 @@ import { Play } from 'lucide-react';
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import { isRecord, textOf } from '@/common/daemon/json.pure';
-import type { ToolkitAction, ToolkitParameter } from '@/common/records/connection';
+import type { ComposioTool, ToolkitParameter } from '@/common/records/connection';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
   executeComposioTool,
@@ -105,7 +105,7 @@ export function ConnectionActionsDialog({
 }
 
 interface ActionProps {
-  action: ToolkitAction;
+  action: ComposioTool;
   toolkitSlug: string;
   displayName: string;
   projectId: string;

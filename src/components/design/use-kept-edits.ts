@@ -1,7 +1,16 @@
 'use client';
 
 import { useCallback, useMemo, useRef, useState } from 'react';
-import { anyRecord } from '@/common/records/schema';
+import type { ElementPatch } from '@/common/design/frame-messages';
+import {
+  dictionary,
+  optional,
+  optionalText,
+  record,
+  type Schema,
+  textOr,
+  withDefault,
+} from '@/common/records/schema';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import type { Unsaved } from './edit-history.pure';
 import { editsFrom, type PageEdits } from './page-edits.pure';
@@ -32,7 +41,12 @@ export function useKeptEdits(projectId: string): KeptEdits {
   return useMemo(() => ({ edits, now: () => latest.current, change }), [edits, change]);
 }
 
-const readUnsaved = (projectId: string) => (recall(keyOf(projectId), jsonOf(anyRecord())) ?? {}) as Unsaved;
+const values = optional(dictionary(textOr('')));
+const Patch: Schema<ElementPatch> = record({ styles: values, attrs: values, text: optionalText() });
+const Element = record({ tag: textOr(''), label: textOr(''), before: Patch, after: Patch });
+const Kept = withDefault(dictionary(dictionary(Element)), {});
+
+const readUnsaved = (projectId: string): Unsaved => recall(keyOf(projectId), jsonOf(Kept));
 
 const keepUnsaved = (projectId: string, unsaved: Unsaved) =>
   remember(keyOf(projectId), Object.keys(unsaved).length > 0 ? unsaved : null);

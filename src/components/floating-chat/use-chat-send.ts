@@ -11,6 +11,7 @@ import {
 import { type ContextTag, contextBlock } from '@/common/mentions/context-block.pure';
 import { parseMentions, stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
+import { messageOf } from '@/common/text/error-message.pure';
 import { promptOf, requestTask } from '@/src/components/ai-tasks/start-ai-task';
 import { pathOnThisComputer } from '@/src/components/common/file-upload';
 import type { PromptFile } from '@/src/components/composer/prompt-files.pure';
@@ -111,7 +112,7 @@ export function useChatSend(options: ChatSendOptions) {
       else await startTask(text, projectId);
       for (const { id } of attached) uploads.remove(id);
     } catch (failure) {
-      setProblem({ reason: (failure as Error).message || undefined });
+      setProblem({ reason: messageOf(failure) || undefined });
       throw failure;
     } finally {
       busy.current = false;

@@ -7,6 +7,7 @@ import { localAgentModelValue } from '@/common/agents/model-ids.pure';
 import { AppRecord } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
 import { listOf } from '@/common/records/schema';
+import { messageOf } from '@/common/text/error-message.pure';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -52,7 +53,7 @@ export function useLocalAgentSend({ projectId, cwd, agentType, model, effort }: 
       try {
         return { href: await start(task, mentions, folder), started: true };
       } catch (failure) {
-        setError((failure as Error).message);
+        setError(messageOf(failure));
         return null;
       }
     },

@@ -2,6 +2,7 @@
 
 import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
 import { uploadImage } from '@/src/actions/storage';
 import { useAuth } from '@/src/auth/auth-context';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
@@ -65,7 +66,7 @@ export function useTaskFiles(organizationId: string | null, tag = 'task_file'): 
       toast.success(`${name} uploaded successfully`);
     } catch (error) {
       console.error('Failed to upload file:', name, error);
-      toast.error(`Failed to upload ${name}`, { description: (error as Error).message });
+      toast.error(`Failed to upload ${name}`, { description: messageOf(error) });
       remove(id);
     }
   };

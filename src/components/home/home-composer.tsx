@@ -3,6 +3,7 @@
 import { useRouter } from 'next/navigation';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { trackIntentStarted } from '@/src/analytics/analytics';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useModelToSend } from '@/src/components/agents/use-default-model';
@@ -135,7 +136,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
           router.push(href);
         });
       } catch (failure) {
-        setError((failure as Error).message || 'That couldn’t be sent. Try again.');
+        setError(messageOf(failure) || 'That couldn’t be sent. Try again.');
         throw failure;
       }
     },

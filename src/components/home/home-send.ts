@@ -3,6 +3,7 @@ import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import type { AppRecord } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
+import { messageOf } from '@/common/text/error-message.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
 import { promptOf, startAiTask } from '@/src/components/ai-tasks/start-ai-task';
 import { aiTaskHref } from '@/src/components/common/page-links.pure';
@@ -29,7 +30,7 @@ export interface HomeRequest {
 const NOBODY = { roles: [], cloudAgents: [] };
 
 /** A request as a message to the project's team: the words as people read them, and apart from them what they point at. */
-export function messageOf(
+export function messageToTeam(
   text: string,
   files: readonly IntentFile[] = [],
   tags: readonly ContextTag[] = [],
@@ -55,7 +56,7 @@ export async function submitHomePrompt(
   // A model of the cloud can't work on an app that lies here.
   const agent = isLocalAgentModel(model) ? model : undefined;
   if (destination === 'quarn' && app?.kind === 'app') {
-    const message = messageOf(text, files, tags);
+    const message = messageToTeam(text, files, tags);
     return go(await startAppConversation(call, { projectId, app: app.app, model: agent, ...message }));
   }
   // Pictures of what is pointed at stay here.
@@ -100,6 +101,6 @@ async function startComputerTask(
   } catch (failure) {
     if (!created) throw failure;
     // The task stands, and offers to ask for it again.
-    toast.error((failure as Error).message);
+    toast.error(messageOf(failure));
   }
 }

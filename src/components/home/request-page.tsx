@@ -4,6 +4,7 @@ import { useRouter } from 'next/navigation';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { type CreateAppStep, CreateAppSteps } from '@/src/components/apps/create-app-steps';
 import { keepDraft } from '@/src/components/common/drafts';
 import { useRecentWork } from '@/src/components/common/recent-work';
@@ -62,7 +63,7 @@ function Request({ intent }: { intent: WorkIntent }) {
         action: { label: 'Open', onClick: () => router.push(href) },
       });
     } catch (failure) {
-      const reason = (failure as Error).message || 'Your request couldn’t be started. Try again.';
+      const reason = messageOf(failure) || 'Your request couldn’t be started. Try again.';
       // Whatever happens next, the text stands in the field it was written in.
       keepDraft(homeDraft(userId), prompt);
       setError(reason);

@@ -5,7 +5,7 @@ import type { SendCall } from '@/src/components/composer/task-send';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { createApp } from '@/src/components/conversation/use-create-app';
 import { addNode, createWorkflow, deleteWorkflow } from '@/src/components/workflow/workflow-daemon-client';
-import { messageOf } from './home-send';
+import { messageToTeam } from './home-send';
 import type { WorkIntent } from './work-intent';
 
 /** The app that was made for a request, so that another try goes on with it. */
@@ -31,7 +31,7 @@ export async function startSoftware(
   }
   onStep('agent');
   const app = wish && made.appId ? { id: made.appId, name: wish.name, type: wish.type } : null;
-  const message = messageOf(prompt, files, contextTags);
+  const message = messageToTeam(prompt, files, contextTags);
   return startAppConversation(call, { projectId, app, model, ...message });
 }
 
@@ -45,7 +45,7 @@ export async function draftAutomation({
   files,
   contextTags,
 }: WorkIntent): Promise<string> {
-  const { task, mentions } = messageOf(prompt, withoutPaths(files ?? []), contextTags);
+  const { task, mentions } = messageToTeam(prompt, withoutPaths(files ?? []), contextTags);
   const [first = task] = task.split(/\n|(?<=[.!?])\s/);
   const name = first.length > LONGEST_NAME ? `${first.slice(0, LONGEST_NAME - 1).trimEnd()}…` : first;
   const { data: workflow, error: refusal } = await createWorkflow({

@@ -2,6 +2,14 @@ import { RotateCw } from 'lucide-react';
 import { Button, type ButtonProps } from './button';
 import { cn } from './cn';
 
+type ActionProps = Omit<ButtonProps, 'size' | 'variant'>;
+
+/** What ends a dialog or leads on from a page. */
+export const PrimaryAction = (props: ActionProps) => <Button size="action" {...props} />;
+
+/** The other way out. */
+export const QuietAction = (props: ActionProps) => <Button size="action" variant="ghost" {...props} />;
+
 type IconButtonProps = Omit<ButtonProps, 'aria-label' | 'size' | 'asChild' | 'icon'> & {
   label: string;
   /** Small ones are for rows, bars of tools and headings. */

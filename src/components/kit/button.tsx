@@ -26,7 +26,6 @@ export const buttonVariants = cva(control, {
       default: "h-9 rounded-md px-4 has-[>svg]:px-3 [&_svg:not([class*='size-'])]:size-4",
       xs: "h-6 gap-1 rounded-sm px-2 text-xs [&_svg:not([class*='size-'])]:size-3",
       sm: "h-8 rounded-md px-3 has-[>svg]:px-2.5 [&_svg:not([class*='size-'])]:size-4",
-      /** What ends a dialog or leads on from a page. */
       action:
         "h-9 gap-2 rounded-md px-[11px] transition-[color,background-color,transform] ease-(--bm-ease) active:scale-[0.98] disabled:opacity-40 [&_svg:not([class*='size-'])]:size-4",
       lg: "h-10 rounded-md px-6 has-[>svg]:px-4 [&_svg:not([class*='size-'])]:size-4",

@@ -54,6 +54,8 @@ import {
   Modal,
   Mono,
   OverlayDrawer,
+  PrimaryAction,
+  QuietAction,
   SegmentedTabs,
   Select,
   Skeleton,
@@ -106,18 +108,10 @@ function Sheet({ theme }: { theme: 'light' | 'dark' }) {
         </p>
       </header>
       <Group title="Actions">
-        <Button size="action" icon={<Plus className="size-4" />}>
-          New task
-        </Button>
-        <Button size="action" loading>
-          Starting
-        </Button>
-        <Button size="action" variant="ghost">
-          Not now
-        </Button>
-        <Button size="action" variant="ghost" disabled>
-          Disabled
-        </Button>
+        <PrimaryAction icon={<Plus className="size-4" />}>New task</PrimaryAction>
+        <PrimaryAction loading>Starting</PrimaryAction>
+        <QuietAction>Not now</QuietAction>
+        <QuietAction disabled>Disabled</QuietAction>
         <IconButton size="md" label="Search">
           <Search />
         </IconButton>

@@ -2,7 +2,18 @@ import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
-import { plainText, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
+import {
+  AnyRow,
+  listOf,
+  maybe,
+  type Read,
+  record,
+  type Schema,
+  text,
+  textOr,
+  texts,
+} from '@/common/records/schema';
+import { jsonOf, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
 import { type DocumentText, isSameText, mergeTexts } from './document-text.pure';
 
 export type SaveStatus = 'idle' | 'saving' | 'saved' | 'error';
@@ -11,10 +22,13 @@ const TYPING_MS = 800;
 const AGAIN_MS = 2_000;
 const AGAIN_AT_MOST_MS = 60_000;
 
-interface Draft {
-  base: DocumentText;
-  text: DocumentText;
-}
+const Text: Schema<DocumentText> = record({
+  title: textOr(''),
+  kind: text(),
+  labels: texts(),
+  blocks: listOf(AnyRow),
+});
+const Draft = record({ base: Text, text: Text });
 
 const draftsOf = (id: string) => `brimlet-document:${id}:`;
 
@@ -25,12 +39,8 @@ const draftsOf = (id: string) => `brimlet-document:${id}:`;
 export function recoverDrafts(id: string, now: DocumentText): { text: DocumentText; keys: string[] } {
   const keys = rememberedKeys(draftsOf(id));
   const text = keys.reduce((known, key) => {
-    try {
-      const { base, text: mine } = JSON.parse(recall(key, plainText)) as Draft;
-      return isSameText(known, mine) ? known : mergeTexts(base, mine, known);
-    } catch {
-      return known;
-    }
+    const draft = recall(key, jsonOf(maybe(Draft)));
+    return !draft || isSameText(known, draft.text) ? known : mergeTexts(draft.base, draft.text, known);
   }, now);
   return { text, keys };
 }
@@ -78,7 +88,8 @@ export function createDocumentSaver(ports: SaverPorts) {
     clearTimeout(timer);
     timer = setTimeout(save, ms);
   };
-  const keepDraft = (text: DocumentText) => void remember(draftKey, { base, text } satisfies Draft);
+  const keepDraft = (text: DocumentText) =>
+    void remember(draftKey, { base, text } satisfies Read<typeof Draft>);
   const settled = () => {
     for (const key of [draftKey, ...recovered]) remember(key, null);
     recovered = [];

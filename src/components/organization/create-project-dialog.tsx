@@ -3,9 +3,10 @@
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { messageOf } from '@/common/text/error-message.pure';
 import { createProject } from '@/src/actions/projects';
 import { projectHref } from '@/src/components/common/page-links.pure';
-import { Button, Input, Modal, useBusy } from '@/src/components/kit';
+import { Input, Modal, PrimaryAction, useBusy } from '@/src/components/kit';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { switchActiveProject } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
@@ -53,7 +54,7 @@ export function CreateProjectDialog({
       if (!stay) router.push(returnTo ? `/quarn/${returnTo}` : projectHref(project.id));
     } catch (error) {
       console.error('Failed to create project:', error);
-      toast.error((error as Error).message || 'Couldn’t create the project.');
+      toast.error(messageOf(error) || 'Couldn’t create the project.');
     }
   });
 
@@ -66,9 +67,9 @@ export function CreateProjectDialog({
       busy={creating}
       onClose={close}
       footer={
-        <Button size="action" loading={creating} disabled={!name.trim()} onClick={create}>
+        <PrimaryAction loading={creating} disabled={!name.trim()} onClick={create}>
           Create Project
-        </Button>
+        </PrimaryAction>
       }
     >
       <form

@@ -4,10 +4,11 @@ import { ChevronDown, Hash } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { type Ref, useState } from 'react';
 import type { MessageMention } from '@/common/records/mention';
+import type { TaskRunner } from '@/common/records/project-task';
 import { channelHref, DEFAULT_CHANNEL_NAME, fallbackChannel } from '@/src/components/common/page-links.pure';
 import { putIntoChannel } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
-import { type ComposerHandle, type RunOn, TaskComposer } from '@/src/components/composer/task-composer';
+import { type ComposerHandle, TaskComposer } from '@/src/components/composer/task-composer';
 import { sendToChannel, toRunOn } from '@/src/components/composer/task-send';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { usualChannel } from '@/src/components/conversation/usual-channel';
@@ -47,7 +48,7 @@ export function ProjectComposer({
   const teammates = useTeammates(projectId, manager);
   const [chosen, setChosen] = useState<string | null>(null);
   /** For what is sent from here; the team keeps its settings. */
-  const [runOn, setRunOn] = useState<RunOn | null>(null);
+  const [runOn, setRunOn] = useState<Partial<TaskRunner> | null>(null);
   const channel = channels.find(({ id }) => id === chosen) ?? fallbackChannel(channels);
 
   const post = async ({ text, mentions, target }: ComposedMessage) => {

@@ -4,6 +4,7 @@ import Link from 'next/link';
 import { type FormEvent, useEffect, useRef } from 'react';
 import { toast } from 'sonner';
 import type { ApprovalSurface, DeckConfig } from '@/common/channels/shell';
+import { messageOf } from '@/common/text/error-message.pure';
 import { updateUser } from '@/src/actions/account';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { Button, Input, SegmentedTabs, Switch, useBusy } from '@/src/components/kit';
@@ -64,7 +65,7 @@ function Account() {
       // The button goes, as there is nothing left to save.
       if (document.activeElement?.matches('body, :disabled')) field.current?.focus();
     } catch (error) {
-      toast.error((error as Error).message);
+      toast.error(messageOf(error));
     }
   });
 

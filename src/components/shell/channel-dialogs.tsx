@@ -2,7 +2,17 @@
 
 import { Hash, MoreHorizontal, Pencil, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Button, ConfirmDialog, cn, ErrorNote, Input, Modal, StatusDot, useTry } from '@/src/components/kit';
+import {
+  ConfirmDialog,
+  cn,
+  ErrorNote,
+  Input,
+  Modal,
+  PrimaryAction,
+  QuietAction,
+  StatusDot,
+  useTry,
+} from '@/src/components/kit';
 import { Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit/popover';
 import { NavItem } from './nav-item';
 
@@ -97,12 +107,12 @@ export function ChannelDialog({
       onClose={onClose}
       footer={
         <>
-          <Button size="action" variant="ghost" disabled={saving} onClick={onClose}>
+          <QuietAction disabled={saving} onClick={onClose}>
             Cancel
-          </Button>
-          <Button size="action" loading={saving} disabled={!name.trim()} onClick={save}>
+          </QuietAction>
+          <PrimaryAction loading={saving} disabled={!name.trim()} onClick={save}>
             {channel ? 'Save' : 'Create'}
-          </Button>
+          </PrimaryAction>
         </>
       }
     >

@@ -7,7 +7,7 @@ import { BuildLogPanel, DeployStageBar } from '@/src/components/apps/published/b
 import { NoAddress } from '@/src/components/apps/published/no-address';
 import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { AddressLink, ShipLadder } from '@/src/components/apps/ship-ladder';
-import { Button, ErrorNote, PanelCaption } from '@/src/components/kit';
+import { Button, ErrorNote, PanelCaption, PrimaryAction } from '@/src/components/kit';
 import { useBuildLog } from '@/src/quarn-client/use-publishing';
 import type { PublishState, PublishStep } from './publish-state.pure';
 import type { AppPublishing } from './use-app-publishing';
@@ -33,8 +33,7 @@ export function NextStep({
 }) {
   const { label, short: word, icon: Icon } = STEP[step];
   return (
-    <Button
-      size="action"
+    <PrimaryAction
       className={short ? 'h-8 min-w-32 disabled:pointer-events-auto' : undefined}
       disabled={resting}
       aria-hidden={resting || undefined}
@@ -43,7 +42,7 @@ export function NextStep({
       onClick={() => onStep(step)}
     >
       {short ? word : label}
-    </Button>
+    </PrimaryAction>
   );
 }
 

@@ -9,7 +9,15 @@ import { WaitingNote } from '@/src/components/apps/published/waiting-note';
 import { AddressLink } from '@/src/components/apps/ship-ladder';
 import { shortRef, versionTitle } from '@/src/components/apps/versions.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, CopyButton, InlineStatus, Modal, Mono } from '@/src/components/kit';
+import {
+  Button,
+  CopyButton,
+  InlineStatus,
+  Modal,
+  Mono,
+  PrimaryAction,
+  QuietAction,
+} from '@/src/components/kit';
 import type { Publishing } from '@/src/quarn-client/use-publishing';
 import { type ReleaseReview, useReleaseReview } from './use-release-review';
 
@@ -58,18 +66,17 @@ export function ReleaseDialog({
           <p className="mr-auto min-w-0 text-faint text-xs">
             {done && isUnreachable ? null : noteFor(phase)}
           </p>
-          <Button size="action" variant="ghost" disabled={starting} onClick={close}>
+          <QuietAction disabled={starting} onClick={close}>
             {done ? 'Done' : phase === 'running' ? 'Close' : 'Cancel'}
-          </Button>
+          </QuietAction>
           {done ? null : (
-            <Button
-              size="action"
+            <PrimaryAction
               loading={phase === 'dispatching' || phase === 'running'}
               disabled={!review.canDispatch}
               onClick={confirm}
             >
               {LABEL[phase]}
-            </Button>
+            </PrimaryAction>
           )}
         </>
       }

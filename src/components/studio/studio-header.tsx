@@ -15,6 +15,7 @@ import {
   MenuContent,
   MenuItem,
   MenuTrigger,
+  QuietAction,
 } from '@/src/components/kit';
 import { useProjectStore } from '@/src/stores/project';
 import type { PublishState } from './publish-state.pure';
@@ -102,27 +103,23 @@ export function StudioHeader({
         />
       ) : null}
       {selected ? (
-        <Button
-          size="action"
-          variant="ghost"
+        <QuietAction
           title={isAdvanced ? 'Show only what most people need' : 'Show more of how things work'}
           onClick={() => onAdvancedChange(!isAdvanced)}
           className="h-8"
         >
           {isAdvanced ? 'Simple' : 'Advanced'}
-        </Button>
+        </QuietAction>
       ) : null}
       {selected ? (
-        <Button
-          size="action"
-          variant="ghost"
+        <QuietAction
           aria-pressed={assistantOpen}
           onClick={onToggleAssistant}
           icon={<MessageCircle aria-hidden="true" className="size-4" />}
           className="h-8 aria-pressed:bg-(--bm-fill) aria-pressed:text-foreground"
         >
           Brimlet
-        </Button>
+        </QuietAction>
       ) : null}
       {action}
     </header>

@@ -1,6 +1,6 @@
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { TaskWork } from '@/common/records/task-work';
-import { isOpenIncident } from '@/common/tasks/project-task';
+import { isOpenAutomaticIncident } from '@/common/tasks/project-task';
 import { hasBrokenOff, isClosed, isFinished, isInProgress } from '@/common/tasks/task-status.pure';
 import { canBeApproved, proposalState } from '@/common/tasks/task-work';
 
@@ -143,7 +143,7 @@ const stepsToName = (steps: readonly ProjectTask[], { workers }: TaskWork) =>
 
 /** A problem that was noticed by itself, and against which nobody has planned anything. */
 export const isUntouched = ({ subtaskTotal, status, category = null, createdByKind = null }: Presented) =>
-  subtaskTotal === 0 && isOpenIncident({ status, category, createdByKind });
+  subtaskTotal === 0 && isOpenAutomaticIncident({ status, category, createdByKind });
 
 const OPEN_PROBLEM = {
   state: 'needs_attention',

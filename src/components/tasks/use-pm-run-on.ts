@@ -9,18 +9,12 @@ import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
-interface RunOnChange {
-  agentType?: string | null;
-  model?: string | null;
-  effort?: string | null;
-}
-
 const NOBODY: TaskRunner = { agentType: null, model: null, effort: null };
 
 const isManager = ({ role }: RoleConfig) => role === 'pm';
 
 /** The manager's card with a change on it. Another agent starts from its own defaults. */
-function withManagerRunOn(config: AgentConfig, change: RunOnChange): AgentConfig {
+function withManagerRunOn(config: AgentConfig, change: Partial<TaskRunner>): AgentConfig {
   const manager: RoleConfig = config.roles.find(isManager) ?? {
     id: catalogueRoleId('pm'),
     role: 'pm',
@@ -47,7 +41,7 @@ function withManagerRunOn(config: AgentConfig, change: RunOnChange): AgentConfig
 export function usePmRunOn(projectId: string | null | undefined) {
   const call = useQuarnAction();
   const { data, loading, error, reload } = useResolvedAgents(projectId ?? null);
-  const [chosen, setChosen] = useState<{ projectId: string; change: RunOnChange } | null>(null);
+  const [chosen, setChosen] = useState<{ projectId: string; change: Partial<TaskRunner> } | null>(null);
   const saving = useRef<Promise<unknown>>(null);
   const own = chosen?.projectId === projectId ? chosen?.change : undefined;
   const config = useMemo(() => {
@@ -61,7 +55,7 @@ export function usePmRunOn(projectId: string | null | undefined) {
   }, [data]);
 
   const setControl = useCallback(
-    async (change: RunOnChange) => {
+    async (change: Partial<TaskRunner>) => {
       if (!projectId) return;
       setChosen({ projectId, change });
       // One after another, each on the team as it is then: others may have changed it since this page read it.
@@ -99,7 +93,11 @@ export function usePmRunOn(projectId: string | null | undefined) {
 }
 
 /** Answers why it couldn't be saved. */
-async function saveRunOn(call: SendCall, projectId: string, change: RunOnChange): Promise<string | null> {
+async function saveRunOn(
+  call: SendCall,
+  projectId: string,
+  change: Partial<TaskRunner>,
+): Promise<string | null> {
   const team = { path: '/agent-config', query: { projectId } };
   const stored = await call<AgentConfig>(team);
   if (!stored.ok) return stored.error.message;

@@ -6,6 +6,7 @@ import { durationLabel } from '@/common/text/duration.pure';
 import { getAiUsageLogs } from '@/src/actions/usage';
 import { cn, SegmentedTabs } from '@/src/components/kit';
 import { FoldedPanel, ModelLabel, NUMBER, Pager, ReadState, TABLE, Unread } from './chart-pieces';
+import { sumOf } from './usage-charts.pure';
 import {
   ENDING_FILTERS,
   endingOf,
@@ -142,7 +143,7 @@ function CallRow(row: AiUsageLogRow) {
       </td>
       <td className={NUMBER}>{formatCredits(row.creditsSpent)}</td>
       <td className={cn(NUMBER, 'whitespace-nowrap')} title={tokensHint(row)}>
-        {formatCount(allInput(row))} / {formatCount(row.outputTokens ?? 0)}
+        {formatCount(allInput(row))} / {formatCount(row.outputTokens)}
       </td>
       <td
         className={NUMBER}
@@ -182,8 +183,7 @@ function timeOf(at: string): string {
   });
 }
 
-const allInput = ({ inputTokens, cachedInputTokens }: AiUsageLogRow) =>
-  (inputTokens ?? 0) + (cachedInputTokens ?? 0);
+const allInput = ({ inputTokens, cachedInputTokens }: AiUsageLogRow) => sumOf(inputTokens, cachedInputTokens);
 
 function callsHint(calls: number | null): string {
   if (calls === null) return 'This turn was recorded before we counted its model calls.';
@@ -194,7 +194,7 @@ export function tokensHint(row: AiUsageLogRow): string {
   const { outputTokens, cacheHitRate, cachedInputTokens, reasoningTokens } = row;
   return [
     `${formatCount(allInput(row))} in`,
-    `${formatCount(outputTokens ?? 0)} out`,
+    `${formatCount(outputTokens)} out`,
     ...(cacheHitRate !== null && cachedInputTokens
       ? [`${formatRate(cacheHitRate)} of input from cache`]
       : []),

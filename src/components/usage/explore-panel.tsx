@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import type { AiUsageExplore } from '@/common/records/ai-usage';
+import type { AiUsageExploreResult } from '@/common/records/ai-usage';
 import { getAiUsageExplore } from '@/src/actions/usage';
 import { cn, Select } from '@/src/components/kit';
 import { colourOf, FoldedPanel, ModelLabel, NUMBER, ReadState, TABLE, TrendLine } from './chart-pieces';
@@ -87,15 +87,15 @@ function InlineSelect({
   );
 }
 
-function PivotTable({ metric, group, subgroup, window: { interval }, rows }: AiUsageExplore) {
+function PivotTable({ metric, group, subgroup, window: { interval }, rows }: AiUsageExploreResult) {
   const peak = Math.max(0, ...rows.flatMap(({ series }) => series.map(({ value }) => value)));
   const isCount = METRICS.find(({ value }) => value === metric)?.kind === 'count';
   const format = isCount ? formatCount : formatCredits;
   const groupLabel = labelOf(DIMENSIONS, group);
   const and = subgroup ? ` and ${labelOf(DIMENSIONS, subgroup).toLowerCase()}` : '';
-  const nameOf = ({ key, subKey }: AiUsageExplore['rows'][number]) =>
+  const nameOf = ({ key, subKey }: AiUsageExploreResult['rows'][number]) =>
     keyLabel(key, group) + (subKey === undefined ? '' : ` · ${keyLabel(subKey, subgroup)}`);
-  const idOf = ({ key, subKey }: AiUsageExplore['rows'][number]) =>
+  const idOf = ({ key, subKey }: AiUsageExploreResult['rows'][number]) =>
     subKey === undefined ? key : `${key} · ${subKey}`;
   return (
     <div className="overflow-x-auto">

@@ -1,4 +1,4 @@
-import type { AiUsageExplore, AiUsageSummary } from '@/common/records/ai-usage';
+import type { AiUsageExploreResult, AiUsageSummary } from '@/common/records/ai-usage';
 
 /** What the charts of the usage page are drawn from. */
 
@@ -16,7 +16,7 @@ export const OTHER = 'Other';
 
 /** One layer for each row, the largest first; past the sixth they are one. */
 export function buildStack(
-  rows: readonly Pick<AiUsageExplore['rows'][number], 'key' | 'subKey' | 'series'>[],
+  rows: readonly Pick<AiUsageExploreResult['rows'][number], 'key' | 'subKey' | 'series'>[],
 ): Stack | null {
   if (rows.length === 0) return null;
   const buckets = [...new Set(rows.flatMap(({ series }) => series.map(({ at }) => at)))].sort();
@@ -84,8 +84,12 @@ export interface Tile {
 
 type Bucket = AiUsageSummary['series'][number];
 
+/** Null while none of them is known. */
+export const sumOf = (...counts: (number | null)[]): number | null =>
+  counts.reduce((sum, count) => (count === null ? sum : (sum ?? 0) + count), null);
+
 export const tokensOf = ({ inputTokens, outputTokens }: Pick<Bucket, 'inputTokens' | 'outputTokens'>) =>
-  inputTokens === null && outputTokens === null ? null : (inputTokens ?? 0) + (outputTokens ?? 0);
+  sumOf(inputTokens, outputTokens);
 
 export function tilesOf({ totals, previous, series }: AiUsageSummary): Tile[] {
   const trend = (value: (bucket: Bucket) => number | null) => series.map((bucket) => value(bucket) ?? 0);

@@ -1,3 +1,4 @@
+import { AI_REQUEST_TYPES } from '@/common/records/ai-request';
 import { anyRecord, anything, numeric, oneOf, text, textOr } from '@/common/records/schema';
 import { changeAiTask, requestNow, TASK_OVER } from '@/stand-ins/cloud/ai-tasks';
 import type { Call } from '@/stand-ins/cloud/call';
@@ -9,23 +10,8 @@ import type { AiRequest, AiTaskStatus } from '@/stand-ins/cloud/rows';
 
 /** Questions of cloud agents to a person. */
 
-const TYPES = [
-  'approval',
-  'input',
-  'choice',
-  'file_upload',
-  'confirmation',
-  'information',
-  'auth',
-  'decision',
-  'verification',
-  'sensitive',
-  'error',
-  'info',
-] as const;
-
 const REQUEST = {
-  type: required(oneOf(...TYPES)),
+  type: required(oneOf(...AI_REQUEST_TYPES)),
   title: required(text()),
   message: textOr(''),
   options: anything(),

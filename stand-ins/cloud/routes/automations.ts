@@ -36,7 +36,7 @@ const TRIGGER = fieldsOf(ChatWebhookTrigger, {
 /** Credentials read as masked; the names of what they belong to stay. */
 function masked(config: ChatConfig): ChatConfig {
   const hide = (values: Record<string, string>) =>
-    Object.fromEntries(Object.entries(values).map(([key, value]) => [key, value && mask(value)]));
+    Object.fromEntries(Object.entries(values).map(([key, value]) => [key, value && mask(String(value))]));
   const { app_type, app_config, ...secrets } = config;
   return {
     ...(app_type && { app_type }),
@@ -51,7 +51,7 @@ function unmasked(sent: ChatConfig, stored: ChatConfig): ChatConfig {
     Object.fromEntries(
       Object.entries(values).map(([key, value]) => {
         const old = known[key];
-        return [key, typeof old === 'string' && value === mask(old) ? old : value];
+        return [key, old && value === mask(String(old)) ? old : value];
       }),
     );
   const app_config = sent.app_config && keep(sent.app_config, stored.app_config ?? {});

@@ -1,4 +1,5 @@
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
+import type { AiRequestStatus, AiRequestType } from '@/common/records/ai-request';
 import type * as talk from '@/common/records/conversation';
 import type { JobRun as JobRunRecord } from '@/common/records/job-run';
 import type { Kept, Stamped } from './row';
@@ -57,8 +58,8 @@ export interface AiTaskStep extends Kept<TaskStep> {
 export interface AiRequest extends Stamped {
   task_id: string;
   project_id: string;
-  type: string;
-  status: 'pending' | 'responded' | 'acted' | 'expired' | 'cancelled';
+  type: AiRequestType;
+  status: AiRequestStatus;
   priority: 'low' | 'normal' | 'high' | 'urgent';
   title: string;
   message: string;

@@ -1,7 +1,7 @@
 import { ChartNoAxesColumn, ChevronRight, CircleCheck, CircleX, FolderOpen } from 'lucide-react';
 import { toast } from 'sonner';
-import type { AnalysisArtifact, AnalysisRunRecord, AnalysisRunStep } from '@/common/apps/analysis';
 import { getFilePreviewType } from '@/common/files/preview-kind.pure';
+import type { AnalysisArtifact, AnalysisRunRecord, AnalysisRunStep } from '@/common/records/analysis';
 import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { formatDuration } from '@/common/text/duration.pure';
 import { openArtifact } from '@/src/components/files/artifact-open';

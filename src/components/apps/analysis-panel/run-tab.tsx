@@ -1,7 +1,7 @@
 import { FileUp, Info, Play, Plus, X } from 'lucide-react';
 import { useState } from 'react';
-import type { AnalysisInput, AnalysisInputType } from '@/common/apps/analysis';
 import { leafOf } from '@/common/files/extensions.pure';
+import type { AnalysisInput } from '@/common/records/analysis';
 import { addInput, addStep, changeInput, removeInput } from '@/src/components/apps/analysis-draft.pure';
 import { Button, cn, ErrorNote, IconButton, Input, Select, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -109,7 +109,7 @@ function SectionTitle({
   );
 }
 
-const TYPES: { value: AnalysisInputType; label: string }[] = [
+const TYPES: { value: AnalysisInput['type']; label: string }[] = [
   { value: 'file', label: 'File' },
   { value: 'text', label: 'Text' },
   { value: 'number', label: 'Number' },
@@ -134,7 +134,7 @@ function InputRow({ input, analysis }: { input: AnalysisInput; analysis: Analysi
         aria-label={`Type of ${label}`}
         value={type}
         onChange={(next) => {
-          change(changeInput(draft, id, { type: next as AnalysisInputType }));
+          change(changeInput(draft, id, { type: next as AnalysisInput['type'] }));
           setValue(id, '');
         }}
         options={type === 'select' ? [...TYPES, { value: 'select', label: 'Choice' }] : TYPES}

@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, Plus, Trash2, X } from 'lucide-react';
-import type { AnalysisArgument, AnalysisDraft } from '@/common/apps/analysis';
+import type { AnalysisArgument, AnalysisDraft } from '@/common/records/analysis';
 import { changeStep, moveStep, referencesFor, removeStep } from '@/src/components/apps/analysis-draft.pure';
 import { Button, Card, IconButton, Input, Select } from '@/src/components/kit';
 

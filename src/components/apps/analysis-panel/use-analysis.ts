@@ -1,11 +1,9 @@
 import { useEffect, useState } from 'react';
-import type {
-  AnalysisDraft,
-  AnalysisRunRecord,
-  AnalysisWorkflow,
-  RuntimeDescription,
-} from '@/common/apps/analysis';
+import type { RuntimeDescription } from '@/common/apps/analysis';
+import { parseJson } from '@/common/daemon/json.pure';
 import { withChanges } from '@/common/daemon/json-changes.pure';
+import { AnalysisDraft, type AnalysisRunRecord, type AnalysisWorkflow } from '@/common/records/analysis';
+import { dictionary, type Read, readAs, record, text, textOr, withDefault } from '@/common/records/schema';
 import { BLANK, firstValues, missingInput } from '@/src/components/apps/analysis-draft.pure';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
 import { useBusyWith } from '@/src/components/kit';
@@ -14,13 +12,13 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 export type AnalysisTab = 'run' | 'results' | 'history' | 'workflows';
 
 /** What was changed and not saved, for whoever comes back to it. */
-interface Unfinished {
-  draft: AnalysisDraft;
+const Unfinished = record({
+  draft: AnalysisDraft,
   /** What the draft began as or was last saved as. */
-  kept: AnalysisDraft;
-  savedId: string | null;
-  values: Record<string, string>;
-}
+  kept: AnalysisDraft,
+  savedId: text(),
+  values: withDefault(dictionary(textOr('')), {}),
+});
 
 /** What the panel knows of an app's analyses and the one that is being composed. */
 export function useAnalysis(appId: string) {
@@ -36,7 +34,7 @@ export function useAnalysis(appId: string) {
 
   const [tab, setTab] = useState<AnalysisTab>('run');
   const place = `analysis ${appId}`;
-  const [left] = useState(() => JSON.parse(readDraft(place) || 'null') as Unfinished | null);
+  const [left] = useState(() => readAs(Unfinished, parseJson(readDraft(place))));
   const [draft, setDraft] = useState(left?.draft ?? BLANK);
   const [kept, setKept] = useState(left?.kept ?? BLANK);
   const [savedId, setSavedId] = useState(left?.savedId ?? null);
@@ -118,7 +116,7 @@ export function useAnalysis(appId: string) {
 
   const dirty = draft !== kept;
   useEffect(() => {
-    const unfinished: Unfinished = { draft, kept, savedId, values };
+    const unfinished: Read<typeof Unfinished> = { draft, kept, savedId, values };
     keepDraft(place, dirty ? JSON.stringify(unfinished) : '');
   }, [place, dirty, draft, kept, savedId, values]);
 

@@ -1,6 +1,6 @@
 import { Plus, Trash2, Workflow } from 'lucide-react';
 import { useState } from 'react';
-import type { AnalysisWorkflow } from '@/common/apps/analysis';
+import type { AnalysisWorkflow } from '@/common/records/analysis';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, ConfirmDialog, EmptyState, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
 import { timeText } from './results-tab';

@@ -4,7 +4,7 @@ import { CircleAlert, CircleCheck, Terminal } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { DEPLOY_STAGE_LABELS, type DeployStage } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
-import type { LogLine } from '@/common/records/deployment';
+import type { BuildLogLine } from '@/common/records/deployment';
 import { useLogEnd } from '@/src/components/common/use-log-end';
 import { cn, FoldMark, Spinner } from '@/src/components/kit';
 
@@ -67,7 +67,7 @@ export function BuildLogPanel({
   stage,
   className,
 }: {
-  logs: readonly LogLine[];
+  logs: readonly BuildLogLine[];
   stage?: DeployStage | null;
   className?: string;
 }) {
@@ -108,7 +108,7 @@ export function LogLines({
   empty,
   className,
 }: {
-  logs: readonly LogLine[];
+  logs: readonly BuildLogLine[];
   label: string;
   empty?: string;
   className?: string;

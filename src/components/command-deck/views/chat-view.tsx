@@ -16,6 +16,7 @@ import { agentTextInBrief, readAgentText } from '@/common/cards/agent-text.pure'
 import { stripMentions } from '@/common/mentions/mention-tokens.pure';
 import type { AskReply, ConversationMessage } from '@/common/records/conversation';
 import { roleMeta } from '@/common/tasks/roles.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { titleCase } from '@/common/text/title-case.pure';
 import { useChannel } from '@/src/components/channel/use-channel';
 import { channelHref, fallbackChannel } from '@/src/components/common/page-links.pure';
@@ -109,7 +110,7 @@ function Channel({
       await send(message, replies);
     } catch (thrown) {
       putBack(text);
-      toast.error((thrown as Error).message);
+      toast.error(messageOf(thrown));
     }
   };
   const { question } = useAsks({ place: { channelId }, live: running, steps, projectId, onSend: say });

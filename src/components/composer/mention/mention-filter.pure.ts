@@ -1,24 +1,26 @@
 import type { ContextTag } from '@/common/mentions/context-block.pure';
-import type { MentionType } from '@/common/mentions/mention-tokens.pure';
+import { MENTION_TYPES, type MentionType } from '@/common/mentions/mention-tokens.pure';
+import { flag, id, optional, optionalText, type Read, record, textOr, wordOf } from '@/common/records/schema';
 
 /** One thing that can be mentioned, as the list offers it. */
-export interface MentionItem {
-  id: string;
-  type: MentionType;
-  label: string;
-  description?: string;
+export const MentionItem = record({
+  id: id(),
+  type: wordOf(...MENTION_TYPES),
+  label: textOr(''),
+  description: optionalText(),
   /** Becomes the value of the mention; icon and markers are added when it is picked. */
-  value: string;
-  url?: string;
+  value: textOr(''),
+  url: optionalText(),
   /** PNG data in Base64. */
-  icon?: string;
-  iconUrl?: string;
+  icon: optionalText(),
+  iconUrl: optionalText(),
   /** Where a tab is open. */
-  browser?: string;
-  isWebRuntimeApp?: boolean;
-  appType?: string;
-  appFramework?: string;
-}
+  browser: optionalText(),
+  isWebRuntimeApp: optional(flag()),
+  appType: optionalText(),
+  appFramework: optionalText(),
+});
+export type MentionItem = Read<typeof MentionItem>;
 
 /** What is gathered for a project, each list as its source gives it. */
 export interface MentionSources {

@@ -8,7 +8,7 @@ import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
-import { anyRecord, listOf } from '@/common/records/schema';
+import { count, listIn, listOf, optional, part } from '@/common/records/schema';
 import { VideoWorkspaces } from '@/common/records/video-workspace';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
@@ -18,7 +18,7 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, reads } from '@/src/quarn-client/reads';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
-import { type MentionItem, type MentionSources, NO_SOURCES } from './mention-filter.pure';
+import { MentionItem, type MentionSources, NO_SOURCES } from './mention-filter.pure';
 
 /**
  * What can be mentioned in a project. Some sources are slow, so a field shows what was found last time, also before a
@@ -188,13 +188,20 @@ const SOURCES = Object.keys(READS) as MentionSource[];
 
 const storageKey = (projectId: string | undefined) => STORAGE + (projectId ?? 'none');
 
+const kept = optional(listIn(MentionItem));
+const Kept = part({
+  loadedAt: count(),
+  connections: kept,
+  skills: kept,
+  apps: kept,
+  workflows: kept,
+  quarnApps: kept,
+  workspaces: kept,
+});
+
 function readStored(projectId: string | undefined): Partial<MentionSources> {
-  const stored = recall(storageKey(projectId), jsonOf(anyRecord())) as
-    | (Partial<MentionSources> & { loadedAt?: number })
-    | null;
-  if (!stored?.loadedAt || Date.now() - stored.loadedAt > KEPT_MS) return {};
-  const { loadedAt: _, ...lists } = stored;
-  return lists;
+  const { loadedAt, ...lists } = recall(storageKey(projectId), jsonOf(Kept));
+  return Date.now() - loadedAt > KEPT_MS ? {} : lists;
 }
 
 function store(projectId: string | undefined, source: MentionSource, list: readonly MentionItem[]): void {
@@ -218,7 +225,7 @@ const queryOf = (source: MentionSource, projectId: string | undefined) => {
     },
     staleTime: FRESH_MS,
     gcTime: Number.POSITIVE_INFINITY,
-    initialData: () => readStored(projectId)[source] as MentionItem[] | undefined,
+    initialData: () => readStored(projectId)[source],
     initialDataUpdatedAt: 0,
     meta,
   };

@@ -4,6 +4,7 @@ import { MessageCircleQuestion } from 'lucide-react';
 import { useState } from 'react';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId } from '@/common/cards/ai-request';
+import { messageOf } from '@/common/text/error-message.pure';
 import { ErrorNote } from '@/src/components/kit';
 import {
   answersAsMessage,
@@ -83,7 +84,7 @@ export function AgentAsksForm({
       if (!onAnswerEach) await onAnswer?.(answersAsMessage(questions, answers, places), texts);
       else if (open.length > 0) await onAnswerEach(open);
     } catch (failure) {
-      setError((failure as Error).message || 'That couldn’t be sent. Try again.');
+      setError(messageOf(failure) || 'That couldn’t be sent. Try again.');
       setSent(false);
     }
   };

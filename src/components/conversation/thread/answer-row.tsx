@@ -6,8 +6,8 @@ import { dropAnsweredWaits } from '@/common/cards/agent-blocks.pure';
 import { withoutBlocks } from '@/common/cards/agent-text.pure';
 import { agentCloudIdentityFromMentions } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationMessage } from '@/common/records/conversation';
+import type { TaskRunner } from '@/common/records/project-task';
 import { addresseeOf, textOf } from '@/common/steps/talk.pure';
-import type { Runner } from '@/src/components/composer/task-send';
 import { AiTaskCards } from '@/src/components/conversation/cards/task-cards';
 import { TaskWorkLog } from '@/src/components/conversation/steps/task-work-log';
 import { TurnOutcome } from '@/src/components/conversation/steps/turn-outcome';
@@ -105,7 +105,7 @@ export function toNote(message: ConversationMessage): WorkNote[] {
 const HOSTED = 'agent-cloud';
 
 /** While nothing has been said yet, the row belongs to whoever is at work. */
-function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Runner): ChatMessage {
+function toChatMessage({ turn, steps, live }: AnswerRow, runsOn?: Partial<TaskRunner>): ChatMessage {
   const spoken = turn.outcome ?? turn.narration.at(-1);
   const to = addresseeOf(turn.prompt);
   const isHosted = spoken?.agent_type === HOSTED;

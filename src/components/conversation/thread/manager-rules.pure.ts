@@ -1,7 +1,7 @@
 import type { ConversationStep } from '@/common/records/conversation';
+import type { TaskRunner } from '@/common/records/project-task';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import { isClosed, isFinished, isInProgress } from '@/common/tasks/task-status.pure';
-import type { Runner } from '@/src/components/composer/task-send';
 import { timeOf } from '@/src/components/conversation/steps/work-log.pure';
 import type { ThreadSubtask } from './types';
 
@@ -47,7 +47,7 @@ export const subtaskRunningNow = (
 /** A failed step that runs again, and whether another agent took it over. */
 export function retryOnAgent(
   subtask: Pick<ThreadSubtask, 'status' | 'agentType' | 'failedOn'>,
-  runner: Runner | undefined,
+  runner: Partial<TaskRunner> | undefined,
   runningNow: boolean,
 ): { agent: string | null; switched: boolean } | null {
   // Its row says "working" again as soon as somebody has taken it.
@@ -89,14 +89,14 @@ export interface Worker {
   /** Its place in the plan, from 1. */
   index: number;
   steps: ConversationStep[];
-  runner: Runner;
+  runner: Partial<TaskRunner>;
 }
 
 export function workersAtWork(
   subtasks: readonly ThreadSubtask[],
   steps: Steps,
   active: Active,
-  runsOn: Runner = {},
+  runsOn: Partial<TaskRunner> = {},
 ): Worker[] {
   return subtasks.flatMap((subtask, index) => {
     if (!isAtWork(subtask, active)) return [];
@@ -106,7 +106,7 @@ export function workersAtWork(
 }
 
 /** Model and effort of the task say nothing about an agent that a subtask chose for itself. */
-export function subtaskRunner(subtask: ThreadSubtask, runsOn: Runner = {}): Runner {
+export function subtaskRunner(subtask: ThreadSubtask, runsOn: Partial<TaskRunner> = {}): Partial<TaskRunner> {
   const { agentType, agentModel, agentEffort } = subtask;
   if (agentType) return { agentType, model: agentModel, effort: agentEffort };
   return {

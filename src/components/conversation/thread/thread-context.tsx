@@ -3,8 +3,8 @@
 import { createContext, type ReactNode, useCallback, useContext, useMemo, useRef } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
+import type { TaskRunner } from '@/common/records/project-task';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
-import type { Runner } from '@/src/components/composer/task-send';
 import type { Openers } from '@/src/components/files/openers';
 import { useArtifactChoice } from '@/src/components/files/use-artifact-choice';
 import type { TaskThreadProps, Viewer } from './types';
@@ -28,7 +28,7 @@ export interface ThreadScope
       | 'wording'
     > {
   viewer: Viewer;
-  runsOn?: Runner;
+  runsOn?: Partial<TaskRunner>;
   cwd?: string | null;
   /** A turn is under way: questions wait until it is over. */
   running: boolean;

@@ -6,6 +6,7 @@ import type {
   ConversationMessage,
   ConversationStep,
 } from '@/common/records/conversation';
+import type { TaskRunner } from '@/common/records/project-task';
 import {
   type AskInMessage,
   asksIn,
@@ -17,7 +18,6 @@ import {
   textOf,
 } from '@/common/steps/talk.pure';
 import { PLANNER_ROLE } from '@/common/tasks/planning-request.pure';
-import type { Runner } from '@/src/components/composer/task-send';
 import { answersInMessage } from '@/src/components/conversation/questions/ask-questions.pure';
 import type { AskHistoryEntry } from '@/src/components/conversation/steps/ask-history.pure';
 import { isCheck } from '@/src/components/conversation/steps/step-outcome.pure';
@@ -155,7 +155,7 @@ export function decisionAnchor(turns: readonly Turn[], active: boolean): string 
 const NOT_AGENTS = new Set(['user', 'brimlet', 'system', '']);
 
 /** What a message was written with; messages that don't say were written by whoever works for the task. */
-export function ranBy(message: ConversationMessage, runsOn: Runner = {}): Runner {
+export function ranBy(message: ConversationMessage, runsOn: Partial<TaskRunner> = {}): Partial<TaskRunner> {
   const sender = message.sender ?? '';
   const agentType = message.agent_type || (NOT_AGENTS.has(sender) ? null : sender);
   const model = message.agent_model || message.context?.model || null;

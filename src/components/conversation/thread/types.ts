@@ -5,7 +5,7 @@ import type {
   ConversationMessage,
   ConversationStep,
 } from '@/common/records/conversation';
-import type { Runner } from '@/src/components/composer/task-send';
+import type { ProjectTask, TaskRunner } from '@/common/records/project-task';
 import type { Wording } from '@/src/components/conversation/steps/work-log.pure';
 import type { Openers } from '@/src/components/files/openers';
 
@@ -18,21 +18,18 @@ export interface Viewer {
 }
 
 /** A step of the plan, as its task lists it. */
-export interface ThreadSubtask {
-  id: string;
-  title: string;
-  status: string;
-  summary?: string | null;
-  role?: string | null;
-  startedAt?: string | null;
+export interface ThreadSubtask
+  extends Pick<ProjectTask, 'id' | 'title' | 'status'>,
+    Partial<
+      Pick<
+        ProjectTask,
+        'summary' | 'role' | 'startedAt' | 'resultSummary' | 'agentType' | 'agentModel' | 'agentEffort'
+      >
+    > {
   /** When it was begun for the last time, where it had to be done again. */
   resumedAt?: string | null;
   /** The agent that failed at it the time before; absent when it is not being tried again. */
   failedOn?: string | null;
-  resultSummary?: string | null;
-  agentType?: string | null;
-  agentModel?: string | null;
-  agentEffort?: string | null;
 }
 
 /** An app that an agent would like the project to have. */
@@ -65,7 +62,7 @@ export interface TaskThreadProps extends Openers {
 
   viewer: Viewer;
   /** Who works for this task unless a message or subtask says otherwise. */
-  runsOn?: Runner;
+  runsOn?: Partial<TaskRunner>;
   /** The task's folder on this computer. */
   cwd?: string | null;
   task?: { status?: string | null; approvalState?: string | null };

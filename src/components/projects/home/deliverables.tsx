@@ -4,6 +4,7 @@ import { Download, ExternalLink, FolderOpen } from 'lucide-react';
 import { useMemo } from 'react';
 import { toast } from 'sonner';
 import type { ConversationArtifact } from '@/common/records/conversation';
+import { messageOf } from '@/common/text/error-message.pure';
 import { openExternalUrl, saveAsFile } from '@/src/components/common/open-links';
 import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { openArtifact, previewedFile, revealArtifact } from '@/src/components/files/artifact-open';
@@ -111,7 +112,7 @@ function SaveCopy({ card, cwd }: { card: Deliverable; cwd: string | null }) {
       if (read?.whole) saveAsFile(new Blob([read.bytes]), fileNameFor(card));
       else await revealArtifact(card, cwd);
     } catch (failure) {
-      toast.error((failure as Error).message);
+      toast.error(messageOf(failure));
     }
   });
   if (!file) return null;

@@ -1,7 +1,7 @@
 'use client';
 
 import { useEffect, useState } from 'react';
-import type { BridgeActivityEntry } from '@/common/bridge/bridge-types';
+import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import { Button, ErrorNote, Mono, SegmentedTabs, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';

@@ -2,9 +2,10 @@
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { BridgeActivityEntry, SecurityPolicy } from '@/common/bridge/bridge-types';
+import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import { defaultSecurityPolicy } from '@/common/bridge/security-defaults.pure';
 import type { DesktopApi } from '@/common/channels/window-api';
+import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import { ActivityTab } from './activity-tab';
 import { SecurityTab } from './security-tab';
 

@@ -3,6 +3,7 @@
 import { useEffect } from 'react';
 import { toast } from 'sonner';
 import type { ExtensionStatus } from '@/common/channels/desktop';
+import { messageOf } from '@/common/text/error-message.pure';
 import { Button, ErrorNote, Mono, Spinner, StatusPill, useBusy } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
 import { OUTSIDE_PAGES } from '@/src/constants/outside-pages';
@@ -24,7 +25,7 @@ export function BrowserTab() {
       const now = await work();
       if (now) change(() => now);
     } catch (error) {
-      toast.error((error as Error).message);
+      toast.error(messageOf(error));
     }
   });
   if (!status && error) return <ErrorNote reason={error.message} onRetry={reload} />;

@@ -1,7 +1,7 @@
 'use client';
 
 import { Wand2 } from 'lucide-react';
-import type { BrowserConfig, DetectedBrowser } from '@/common/bridge/desktop-configuration';
+import type { BrowserConfig, DetectedBrowser } from '@/common/records/desktop-configuration';
 import { detectBrowsers, saveBrowserConfig } from '@/src/actions/desktop-configuration';
 import { useChanges } from '@/src/components/common/use-changes';
 import { Button, Input, Select, Switch } from '@/src/components/kit';

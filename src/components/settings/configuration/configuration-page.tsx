@@ -1,8 +1,8 @@
 'use client';
 
 import { type ReactNode, useEffect, useState } from 'react';
-import type { ConfigurationArea, ConfigurationOwner } from '@/common/bridge/desktop-configuration';
 import type { ConfigurationView } from '@/common/channels/bridge';
+import type { ConfigurationArea, ConfigurationOwner } from '@/common/records/desktop-configuration';
 import { readConfiguration } from '@/src/actions/desktop-configuration';
 import { Button, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
 import { SettingsPage } from '@/src/components/settings/settings-frame';

@@ -2,7 +2,7 @@
 
 import { CircleAlert, CircleCheck, Eye, Folder, FolderOpen, Pencil, X } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import type { FolderCheck } from '@/common/bridge/desktop-configuration';
+import type { FolderCheck } from '@/common/records/desktop-configuration';
 import { addAllowedFolder, checkFolders, saveFilesystemConfig } from '@/src/actions/desktop-configuration';
 import { useChanges } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input, Mono, StatusPill } from '@/src/components/kit';

@@ -1,5 +1,5 @@
 import type { Goal, GoalPart } from '@/common/records/goal';
-import type { TaskWork } from '@/common/records/task-work';
+import type { ProjectTask } from '@/common/records/project-task';
 import { isFinished } from '@/common/tasks/task-status.pure';
 import { isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 
@@ -84,13 +84,7 @@ export function phaseJustFinished(
   return partsOf(after).find(finished) ?? null;
 }
 
-export interface GoalTask {
-  id: string;
-  title: string;
-  status: string;
-  role?: string | null;
-  work: TaskWork;
-}
+export type GoalTask = Pick<ProjectTask, 'id' | 'title' | 'status' | 'role' | 'work'>;
 
 export interface GoalEvidence {
   tasks: readonly GoalTask[];

@@ -80,6 +80,7 @@ it('keeps work that fits no part, and opens what needs a look', () => {
     id: status,
     title: 'x',
     status,
+    role: null,
     work: { ...NO_WORK, workers },
   });
   const parts = joinEvidence(

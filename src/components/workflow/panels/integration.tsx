@@ -1,7 +1,7 @@
 'use client';
 
 import { useId, useState } from 'react';
-import type { ToolkitAction } from '@/common/records/connection';
+import type { ComposioTool } from '@/common/records/connection';
 import { titleCase } from '@/common/text/title-case.pure';
 import { checkComposioCredentialForToolkit, getAllComposioToolsForToolkit } from '@/src/actions/composio';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
@@ -97,7 +97,7 @@ function Suggested({
 }
 
 /** Those that the node has, and those that its action takes. */
-function Arguments({ action, ...props }: NodePanelProps & { action: ToolkitAction | undefined }) {
+function Arguments({ action, ...props }: NodePanelProps & { action: ComposioTool | undefined }) {
   const { properties = {}, required = [] } = action?.parameters ?? {};
   const keys = new Set([...Object.keys(props.parameters), ...Object.keys(properties)]);
   const fields = [...keys]

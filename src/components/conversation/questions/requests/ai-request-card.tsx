@@ -14,7 +14,7 @@ import {
   Upload,
 } from 'lucide-react';
 import { type ComponentType, type ReactNode, useEffect, useRef, useState } from 'react';
-import type { AiRequest } from '@/common/records/ai-request';
+import type { AiRequest, AiRequestType } from '@/common/records/ai-request';
 import {
   CardId,
   CardPicture,
@@ -58,7 +58,7 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   error: TriangleAlert,
   information: Info,
   info: Info,
-};
+} satisfies Record<AiRequestType, LucideIcon>;
 
 const PLAIN: Readonly<Record<string, ComponentType<BodyProps>>> = {
   approval: ApprovalBody,

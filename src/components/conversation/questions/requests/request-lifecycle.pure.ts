@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
-import type { AiRequest } from '@/common/records/ai-request';
+import { type AiRequest, SETTLED_STATUSES } from '@/common/records/ai-request';
 import { readTime } from '@/common/text/relative-time.pure';
 import { RICH_TYPES } from './request-options.pure';
 
@@ -21,8 +21,8 @@ export function timeLeft(
   return minutes > 0 ? `${minutes}:${String(seconds % 60).padStart(2, '0')}` : `${seconds}s`;
 }
 
-const SETTLED = ['responded', 'acted', 'expired', 'cancelled'];
-export const isSettled = ({ status }: Pick<AiRequest, 'status'>) => SETTLED.includes(status);
+export const isSettled = ({ status }: Pick<AiRequest, 'status'>) =>
+  SETTLED_STATUSES.some((settled) => settled === status);
 
 const LONGEST = 80;
 
