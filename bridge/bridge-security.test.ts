@@ -143,6 +143,16 @@ test('accepts as many requests a minute as the policy says; refused ones do not 
   ]);
 });
 
+test('of a saved policy, what can’t be read is as it is by default', () => {
+  const saved = { allowedPaths: null, rateLimitPerMinute: 'often', blockedCommands: [7, 'git push'] };
+  const { blockedCommands } = policy();
+  expect(mergeSecurityPolicy(policy(), saved)).toEqual({
+    ...policy(),
+    blockedCommands: [...blockedCommands, 'git push'],
+  });
+  expect(mergeSecurityPolicy(policy(), 'none')).toEqual(policy());
+});
+
 test('a saved policy can add to what is refused or asked, never take from it', () => {
   const merged = mergeSecurityPolicy(policy(), {
     requireApprovalFor: ['shell.runCommand', 'clipboard.readText'],

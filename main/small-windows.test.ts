@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 import { FakeWindow } from './testing/fake-window';
 
 const windows: FakeWindow[] = [];

@@ -1,6 +1,6 @@
-import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import type { PagePushes } from '@/common/channels';
 import type { VoiceConnectionState, VoiceTranscriptUpdate } from '@/common/channels/shell';
+import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 import { pageChannels } from '@/system/page-channels';
 import { push } from './channels/register';
 import type { BrowserWindow } from './desktop';

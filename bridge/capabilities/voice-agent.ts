@@ -1,5 +1,4 @@
-import type { CapabilityParams } from '@/common/bridge/bridge-types';
-import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import { hudContentOf } from '@/common/records/voice-hud-content';
 import { pageChannels } from '@/system/page-channels';
 import { textOr } from './params.pure';
 import { showOnHud } from './platform/desktop-services';
@@ -37,7 +36,7 @@ export const voiceAgent = {
   async showOnHud(params) {
     const kind = textOr(params.content_type ?? params.type, '');
     if (!kind) return refused('content_type is required');
-    const content = hudContent(kind, params);
+    const content = hudContentOf(kind, params);
     if (!content) return refused(`Unknown content_type: ${kind}`);
     showOnHud(content);
     return done;
@@ -46,50 +45,3 @@ export const voiceAgent = {
 
 const done = { success: true };
 const refused = (error: string) => ({ success: false, error });
-
-/** The fields come in the spelling of the tools, and as whatever the agent wrote. */
-function hudContent(kind: string, params: CapabilityParams): VoiceHudContent | undefined {
-  const text = (name: string) => textOr(params[name], undefined);
-  switch (kind) {
-    case 'task_progress':
-      return {
-        type: kind,
-        taskName: text('task_name') ?? 'Task',
-        currentStep: Number(params.current_step) || 0,
-        totalSteps: Number(params.total_steps) || 0,
-        stepDescription: text('step_description') ?? '',
-        status: text('status') ?? 'in_progress',
-      } as VoiceHudContent;
-    case 'step_result':
-      return {
-        type: kind,
-        stepName: text('step_name') ?? 'Step',
-        status: params.status === 'failed' ? 'failed' : 'completed',
-        resultText: text('result_text') ?? '',
-        screenshotUrl: text('screenshot_url'),
-        stepType: text('step_type'),
-        description: text('description'),
-        metadata: params.metadata as Record<string, unknown> | undefined,
-        stepResults: params.step_results,
-        errorMessage: text('error_message'),
-      };
-    case 'artifact':
-      return {
-        type: kind,
-        artifactType: text('artifact_type') ?? 'text',
-        title: text('title') ?? 'Artifact',
-        content: text('content') ?? '',
-        imageUrl: text('image_url'),
-        url: text('url'),
-        mimeType: text('mime_type'),
-      } as VoiceHudContent;
-    case 'message':
-      return {
-        type: kind,
-        text: text('text') ?? text('message') ?? '',
-        source: text('source') ?? 'system',
-      } as VoiceHudContent;
-    case 'clear':
-      return { type: kind };
-  }
-}

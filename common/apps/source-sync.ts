@@ -1,8 +1,10 @@
+export type SyncState = 'synced' | 'empty' | 'diverged' | 'error' | 'unlinked';
+
 /** How bringing a folder and the server's copy of its code together ended. */
 export interface SyncResult {
   /** Nothing went wrong. */
   ok: boolean;
-  state: 'synced' | 'empty' | 'diverged' | 'error' | 'unlinked';
+  state: SyncState;
   message?: string;
 }
 

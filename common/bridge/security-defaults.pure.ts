@@ -1,3 +1,4 @@
+import { count, id, listOf, readAs, record, texts, withDefault } from '@/common/records/schema';
 import type { SecurityPolicy } from './bridge-types';
 import { APPROVAL_KEYS } from './operations.pure';
 
@@ -24,17 +25,23 @@ export function defaultSecurityPolicy(home: string, separator: string): Security
  * Lays a saved policy over the defaults. What refuses or asks is joined, so that a saved copy can add
  * to it but never take a default away, and new defaults reach existing installations.
  */
-export function mergeSecurityPolicy(
-  defaults: SecurityPolicy,
-  saved: Partial<SecurityPolicy> | null | undefined,
-): SecurityPolicy {
-  if (!saved) return defaults;
+export function mergeSecurityPolicy(defaults: SecurityPolicy, saved: unknown): SecurityPolicy {
+  const Saved = record({
+    allowedPaths: withDefault(listOf(id()), defaults.allowedPaths),
+    blockedPaths: texts(),
+    allowedCommands: withDefault(listOf(id()), defaults.allowedCommands),
+    blockedCommands: texts(),
+    maxFileSizeBytes: count(defaults.maxFileSizeBytes),
+    rateLimitPerMinute: count(defaults.rateLimitPerMinute),
+    requireApprovalFor: texts(),
+  });
+  const own = readAs(Saved, saved);
+  if (!own) return defaults;
   const joined = (key: 'requireApprovalFor' | 'blockedPaths' | 'blockedCommands') => [
-    ...new Set([...defaults[key], ...(Array.isArray(saved[key]) ? saved[key] : [])]),
+    ...new Set([...defaults[key], ...own[key]]),
   ];
   return {
-    ...defaults,
-    ...saved,
+    ...own,
     requireApprovalFor: joined('requireApprovalFor'),
     blockedPaths: joined('blockedPaths'),
     blockedCommands: joined('blockedCommands'),

@@ -1,12 +1,12 @@
 import type { AgentUsage, UsageCredits, UsageWindow } from '@/common/agents/detection';
-import { firstText } from '@/common/daemon/json.pure';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
 
 /** What the agents say about the used part of a plan, turned into the one record that pages show. */
 
 export function claudeUsageFromResponse(body: unknown, planLabel?: string): AgentUsage {
   const now = new Date().toISOString();
-  const usage = record(body);
-  const limits = list(usage.limits).flatMap((limit) => claudeWindow(record(limit)));
+  const usage = recordOf(body);
+  const limits = list(usage.limits).flatMap((limit) => claudeWindow(recordOf(limit)));
   const windows = limits.length > 0 ? limits : claudeFlatWindows(usage);
   const credits = claudeCredits(usage.spend);
   const common = { id: 'claude', planLabel, credits, fetchedAt: now };
@@ -24,7 +24,7 @@ function claudeWindow(limit: Record<string, unknown>): UsageWindow[] {
   const percent = number(limit.percent);
   if (percent === undefined) return [];
   const kind = firstText(limit.kind);
-  const model = firstText(record(record(limit.scope).model).display_name);
+  const model = firstText(recordOf(recordOf(limit.scope).model).display_name);
   const label = claudeLabel(kind, model);
   return [
     {
@@ -53,7 +53,7 @@ function claudeFlatWindows(usage: Record<string, unknown>): UsageWindow[] {
     ['seven_day', 'weekly_all', 'Weekly · all models'],
   ] as const;
   return fields.flatMap(([field, key, label]) => {
-    const { utilization, resets_at } = record(usage[field]);
+    const { utilization, resets_at } = recordOf(usage[field]);
     const percent = number(utilization);
     if (percent === undefined) return [];
     return [{ key, label, usedPercent: share(percent), resetsAt: firstText(resets_at), severity: 'normal' }];
@@ -62,7 +62,7 @@ function claudeFlatWindows(usage: Record<string, unknown>): UsageWindow[] {
 
 function claudeCredits(value: unknown): UsageCredits | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
-  const spend = record(value);
+  const spend = recordOf(value);
   const percent = number(spend.percent);
   return {
     enabled: Boolean(spend.enabled),
@@ -72,7 +72,7 @@ function claudeCredits(value: unknown): UsageCredits | undefined {
 }
 
 function moneyLabel(value: unknown): string | undefined {
-  const { amount_minor, exponent, currency } = record(value);
+  const { amount_minor, exponent, currency } = recordOf(value);
   const minor = number(amount_minor);
   if (minor === undefined) return undefined;
   const decimals = number(exponent) ?? 2;
@@ -82,7 +82,7 @@ function moneyLabel(value: unknown): string | undefined {
 
 /** The plan by the tiers in Claude Code's settings; the usage answer never names it. */
 export function claudePlanLabel(settings: unknown): string | undefined {
-  const account = record(record(settings).oauthAccount);
+  const account = recordOf(recordOf(settings).oauthAccount);
   const tier = (
     firstText(account.organizationRateLimitTier) ??
     firstText(account.userRateLimitTier) ??
@@ -115,7 +115,7 @@ export function isGeneralCodexRateLimits(limits: CodexRateLimits): boolean {
 export function codexUsageFromRateLimits(limits: CodexRateLimits, observedAt?: string): AgentUsage {
   const fetchedAt = new Date().toISOString();
   const windows = (['primary', 'secondary'] as const).flatMap((key): UsageWindow[] => {
-    const slot = record(limits[key]);
+    const slot = recordOf(limits[key]);
     const percent = number(slot.used_percent);
     if (percent === undefined) return [];
     const resets = number(slot.resets_at);
@@ -150,17 +150,17 @@ export function codexUsageFromAppServerResponse(
   result: unknown,
   observedAt = new Date().toISOString(),
 ): AgentUsage | undefined {
-  const { rateLimitsByLimitId, rateLimits } = record(result);
-  const single = record(rateLimits);
+  const { rateLimitsByLimitId, rateLimits } = recordOf(result);
+  const single = recordOf(rateLimits);
   const isGeneral = isGeneralCodexRateLimits({ limit_id: single.limitId });
-  const bucket = record(rateLimitsByLimitId).codex ?? (isGeneral ? rateLimits : undefined);
+  const bucket = recordOf(rateLimitsByLimitId).codex ?? (isGeneral ? rateLimits : undefined);
   if (typeof bucket !== 'object' || bucket === null) return undefined;
-  const { limitId, primary, secondary, credits, planType } = record(bucket);
+  const { limitId, primary, secondary, credits, planType } = recordOf(bucket);
   const slot = (value: unknown) => {
-    const { usedPercent, windowDurationMins, resetsAt } = record(value);
+    const { usedPercent, windowDurationMins, resetsAt } = recordOf(value);
     return { used_percent: usedPercent, window_minutes: windowDurationMins, resets_at: resetsAt };
   };
-  const { hasCredits, unlimited, balance } = record(credits);
+  const { hasCredits, unlimited, balance } = recordOf(credits);
   return codexUsageFromRateLimits(
     {
       limit_id: limitId,
@@ -175,7 +175,7 @@ export function codexUsageFromAppServerResponse(
 
 function codexCredits(value: unknown): UsageCredits | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
-  const { has_credits, unlimited, balance } = record(value);
+  const { has_credits, unlimited, balance } = recordOf(value);
   const known = balance !== undefined && balance !== null && balance !== '';
   return {
     enabled: Boolean(has_credits || unlimited),
@@ -215,7 +215,7 @@ export function cursorUsageFromAbout(about: unknown): AgentUsage {
   return {
     id: 'cursor',
     status: 'unsupported',
-    planLabel: firstText(record(about).subscriptionTier),
+    planLabel: firstText(recordOf(about).subscriptionTier),
     windows: [],
     fetchedAt: new Date().toISOString(),
     message:
@@ -226,5 +226,3 @@ export function cursorUsageFromAbout(about: unknown): AgentUsage {
 const share = (percent: number) => Math.min(100, Math.max(0, percent));
 const number = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const record = (value: unknown) =>
-  (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;

@@ -1,4 +1,4 @@
-import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
+import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 import {
   app,
   BrowserWindow,

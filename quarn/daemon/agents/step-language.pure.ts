@@ -1,5 +1,5 @@
 import { connectionName } from '@/common/connections/toolkits.pure';
-import { firstText } from '@/common/daemon/json.pure';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 
 /**
@@ -151,7 +151,7 @@ export function describeToolName(name: unknown, params?: unknown): string {
   const phrase = TOOL_PHRASES.get(key);
   if (!phrase) return key === '' ? 'Use a computer tool' : redact(capitalize(humanize(key)));
 
-  const given = (params !== null && typeof params === 'object' ? params : {}) as Record<string, unknown>;
+  const given = recordOf(params);
   const host = hostOf(given.url || given.href);
   if (host && /open a page|open a link|open the browser/i.test(phrase)) {
     return redact(`Open ${host} in the browser`);

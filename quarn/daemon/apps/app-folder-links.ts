@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
 import { AppList } from '@/common/records/app';
-import { type AppFolder, FolderLink, FolderLinks } from '@/common/records/app-folder';
+import { AppFolder, type AppFolderLink, AppFolders } from '@/common/records/app-folder';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { soon } from '@/quarn/daemon/server/known-apps';
 import { hasAppSource } from './app-source';
@@ -16,12 +16,12 @@ export async function listAppFolders(
   upstream: UpstreamLike,
   filter: FolderFilter,
 ): Promise<UpstreamResult<AppFolder[]>> {
-  const asked = upstream.call({ path: '/app-folders', query: { ...filter }, reads: FolderLinks });
+  const asked = upstream.call({ path: '/app-folders', query: { ...filter }, reads: AppFolders });
   const here = (await soon(asked)) ? [] : await foldersHere(filter);
   if (here.length > 0) return { ok: true, status: 200, data: withLocalState(here) };
   const answer = await asked;
   if (!answer.ok) return answer;
-  const { data: rows } = answer;
+  const rows = answer.data;
   const found = filter.project ? await relinkFolders(upstream, filter.project, rows, filter.webAppId) : [];
   const again = new Set(found.map(({ web_app_id }) => web_app_id));
   const kept = rows.filter(({ web_app_id }) => !again.has(web_app_id));
@@ -36,8 +36,8 @@ export async function linkedAppFolder(
   project: string,
   webAppId: string,
 ): Promise<string | undefined> {
-  const { data: folders = [] } = await listAppFolders(upstream, { project, webAppId });
-  const paths = folders.flatMap((row) => (row.web_app_id === webAppId && row.local_path) || []);
+  const { data } = await listAppFolders(upstream, { project, webAppId });
+  const paths = (data ?? []).flatMap((row) => (row.web_app_id === webAppId && row.local_path) || []);
   return paths.find((path) => appFolderOwner(path) === webAppId);
 }
 
@@ -47,16 +47,16 @@ const LINK_LIMIT_MS = 10_000;
 export const linkAppFolder = (
   upstream: UpstreamLike,
   body: { projectId: string; webAppId: string; localPath: string },
-): Promise<UpstreamResult<FolderLink>> =>
+): Promise<UpstreamResult<AppFolder>> =>
   upstream.call({
     path: '/app-folders',
     method: 'PUT',
     body,
-    reads: FolderLink,
+    reads: AppFolder,
     signal: AbortSignal.timeout(LINK_LIMIT_MS),
   });
 
-function withLocalState(rows: readonly FolderLink[]): AppFolder[] {
+function withLocalState(rows: readonly AppFolderLink[]): AppFolder[] {
   return rows.map((row) => {
     const { local_path: path } = row;
     const exists = Boolean(path && existsSync(path));
@@ -71,10 +71,10 @@ const announced = new Set<string>();
 async function relinkFolders(
   upstream: UpstreamLike,
   projectId: string,
-  rows: readonly FolderLink[],
+  rows: readonly AppFolderLink[],
   onlyApp?: string,
-): Promise<FolderLink[]> {
-  const linked: FolderLink[] = [];
+): Promise<AppFolderLink[]> {
+  const linked: AppFolderLink[] = [];
   try {
     const known = new Set(
       rows.filter(({ local_path }) => mayStillExist(local_path)).map((row) => row.web_app_id),
@@ -92,10 +92,10 @@ async function relinkFolders(
         continue;
       }
       announced.delete(path);
-      const { data: link } = await linkAppFolder(upstream, { projectId, webAppId: appId, localPath: path });
-      if (!link) continue;
+      const { data } = await linkAppFolder(upstream, { projectId, webAppId: appId, localPath: path });
+      if (!data) continue;
       console.log(`[Brimlet Code] Re-registered app folder ${appId} -> ${path}`);
-      linked.push(link);
+      linked.push(data);
     }
   } catch (error) {
     console.warn('[Brimlet Code] Could not link an app to its folder again:', error);

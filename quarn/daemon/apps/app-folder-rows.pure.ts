@@ -1,9 +1,9 @@
 import { resolve } from 'node:path';
-import type { FolderLink } from '@/common/records/app-folder';
+import type { AppFolderLink } from '@/common/records/app-folder';
 
 /** The app whose folder holds `cwd`; of nested ones the innermost. */
 export function appOfFolder(
-  links: readonly FolderLink[],
+  rows: readonly AppFolderLink[],
   cwd: string,
   platform = process.platform,
 ): string | undefined {
@@ -14,7 +14,7 @@ export function appOfFolder(
   if (!cwd.trim()) return undefined;
   const here = normal(cwd);
   let best: { appId: string; length: number } | undefined;
-  for (const { web_app_id: appId, local_path: path } of links) {
+  for (const { web_app_id: appId, local_path: path } of rows) {
     if (!appId || !path) continue;
     const folder = normal(path);
     const holds = here === folder || here.startsWith(`${folder}/`) || here.startsWith(`${folder}\\`);

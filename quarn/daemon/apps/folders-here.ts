@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { FolderLink } from '@/common/records/app-folder';
+import type { AppFolderLink } from '@/common/records/app-folder';
 import { readKnownApps, rememberApps } from '@/quarn/daemon/server/known-apps';
 import { appFolderOwner, findMarkedApp, findProjectFolder, readAppMarker } from './app-workspace';
 
@@ -15,7 +15,7 @@ export interface FolderFilter {
   webAppId?: string;
 }
 
-export const rememberFolders = (rows: readonly FolderLink[]): Promise<void> =>
+export const rememberFolders = (rows: readonly AppFolderLink[]): Promise<void> =>
   rememberApps(
     new Map(
       rows.flatMap(({ web_app_id: app, local_path: folder }) =>
@@ -24,7 +24,7 @@ export const rememberFolders = (rows: readonly FolderLink[]): Promise<void> =>
     ),
   );
 
-export async function foldersHere({ project, webAppId }: FolderFilter): Promise<FolderLink[]> {
+export async function foldersHere({ project, webAppId }: FolderFilter): Promise<AppFolderLink[]> {
   const found = new Map<string, string>();
   if (project) for (const { appId, path } of markedFolders(project)) found.set(appId, path);
   else if (webAppId) {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { AppList, AppRecord } from '@/common/records/app';
-import { type FolderLink, FolderLinks } from '@/common/records/app-folder';
+import { type AppFolderLink, AppFolders } from '@/common/records/app-folder';
 import { readAs } from '@/common/records/schema';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { PROJECT_MARKER, readMarker } from '@/quarn/daemon/server/folder-markers';
@@ -137,9 +137,9 @@ export async function resolveProjectWorkspace(
 }
 
 /** What the cloud answers; while it is away or slow, what this computer knows by itself. */
-async function readFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<FolderLink[]> {
+async function readFolders(upstream: UpstreamLike, filter: FolderFilter): Promise<readonly AppFolderLink[]> {
   const asked = upstream
-    .call({ path: '/app-folders', query: { ...filter }, reads: FolderLinks })
+    .call({ path: '/app-folders', query: { ...filter }, reads: AppFolders })
     .catch(() => undefined);
   const answer = await soon(asked);
   if (!answer) {
@@ -147,7 +147,7 @@ async function readFolders(upstream: UpstreamLike, filter: FolderFilter): Promis
     if (here.length > 0) return here;
   }
   const said = await asked;
-  if (!said?.ok) return [];
+  if (!said?.data) return [];
   await rememberFolders(said.data);
   return said.data;
 }

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { parseJson } from '@/common/daemon/json.pure';
 import type { DesignSyncResult } from '@/common/design/design-records';
-import { FolderLinks } from '@/common/records/app-folder';
+import { AppFolders } from '@/common/records/app-folder';
 import type { BrandFile } from '@/common/records/brand-file';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolveInsideSync } from '@/system/safe-path';
@@ -29,13 +29,13 @@ export async function resolveProjectFolders(
   { upstream }: { upstream: UpstreamLike },
   projectId: string,
 ): Promise<string[] | null> {
-  const { data: links } = await upstream.call({
+  const { data } = await upstream.call({
     path: '/app-folders',
     query: { project: projectId },
-    reads: FolderLinks,
+    reads: AppFolders,
   });
-  if (!links) return null;
-  const paths = links.map((link) => link.local_path?.trim() ?? '');
+  if (!data) return null;
+  const paths = data.map((row) => row.local_path?.trim() ?? '');
   return [...new Set(paths.filter(isAbsolute))];
 }
 

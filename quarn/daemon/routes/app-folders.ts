@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { isAbsolute } from 'node:path';
 import { firstText } from '@/common/daemon/json.pure';
-import { FolderLinks } from '@/common/records/app-folder';
+import { AppFolders } from '@/common/records/app-folder';
 import { messageOf } from '@/common/text/error-message.pure';
 import { linkAppFolder, linkedAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
 import { appFolderOwner, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
@@ -171,12 +171,12 @@ async function link(call: Call): Promise<void> {
 async function unlink(call: Call): Promise<void> {
   const query = pickQuery(call.query, 'id', 'webAppId');
   if (ownProject(call)) {
-    const { data: links = [] } = await call.upstream.call({ path: '/app-folders', reads: FolderLinks });
-    const link = links.find(
+    const { data } = await call.upstream.call({ path: '/app-folders', reads: AppFolders });
+    const row = data?.find(
       ({ id, web_app_id }) =>
         (query.id && id === query.id) || (query.webAppId && web_app_id === query.webAppId),
     );
-    if (link && !(await passScope(call, link.project_id))) return;
+    if (row && !(await passScope(call, row.project_id))) return;
   }
   await relay(call, { query });
 }

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { SyncResult } from '@/common/apps/source-sync';
+import type { SyncResult, SyncState } from '@/common/apps/source-sync';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { withFolderLock } from '@/system/folder-lock';
@@ -15,7 +15,7 @@ export interface SeedResult {
   seeded: boolean;
   /** There is code in the folder now. */
   ready: boolean;
-  state: SyncResult['state'];
+  state: SyncState;
   /** Trying again later may help. */
   retryable?: boolean;
   message?: string;

@@ -4,6 +4,7 @@ import {
   NodeRun,
   NodeType,
   Workflow,
+  WorkflowConnection,
   WorkflowExecution,
   WorkflowNode,
 } from '@/common/records/workflow';
@@ -53,28 +54,35 @@ export function getWorkflowNodes(workflowId: string): Promise<WorkflowNode[]> {
   return send(`${one(workflowId)}/nodes`, { reads: listOf(WorkflowNode) });
 }
 
-export function getWorkflowNode(nodeId: string): Promise<unknown> {
-  return send(`${ROOT}/nodes/${segment(nodeId)}`);
+export function getWorkflowNode(nodeId: string): Promise<WorkflowNode> {
+  return send(`${ROOT}/nodes/${segment(nodeId)}`, { reads: WorkflowNode });
 }
 
-export function createWorkflowNode(workflowId: string, node: Fields): Promise<unknown> {
-  return send(`${one(workflowId)}/nodes`, { method: 'POST', body: node });
+export function createWorkflowNode(workflowId: string, node: Fields): Promise<WorkflowNode> {
+  return send(`${one(workflowId)}/nodes`, { reads: WorkflowNode, method: 'POST', body: node });
 }
 
-export function updateWorkflowNode(nodeId: string, changes: Fields): Promise<unknown> {
-  return send(`${ROOT}/nodes/${segment(nodeId)}`, { method: 'PATCH', body: changes });
+export function updateWorkflowNode(nodeId: string, changes: Fields): Promise<WorkflowNode> {
+  return send(`${ROOT}/nodes/${segment(nodeId)}`, { reads: WorkflowNode, method: 'PATCH', body: changes });
 }
 
 export function deleteWorkflowNode(nodeId: string): Promise<unknown> {
   return send(`${ROOT}/nodes/${segment(nodeId)}`, { method: 'DELETE' });
 }
 
-export function getWorkflowConnections(workflowId: string): Promise<unknown> {
-  return send(`${one(workflowId)}/connections`);
+export function getWorkflowConnections(workflowId: string): Promise<WorkflowConnection[]> {
+  return send(`${one(workflowId)}/connections`, { reads: listOf(WorkflowConnection) });
 }
 
-export function createWorkflowConnection(workflowId: string, connection: Fields): Promise<unknown> {
-  return send(`${one(workflowId)}/connections`, { method: 'POST', body: connection });
+export function createWorkflowConnection(
+  workflowId: string,
+  connection: Fields,
+): Promise<WorkflowConnection> {
+  return send(`${one(workflowId)}/connections`, {
+    reads: WorkflowConnection,
+    method: 'POST',
+    body: connection,
+  });
 }
 
 export function deleteWorkflowConnection(connectionId: string): Promise<unknown> {

@@ -1,7 +1,7 @@
-import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import { agentTextInBrief } from '@/common/cards/agent-text.pure';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
+import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/records/voice-hud-content';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 

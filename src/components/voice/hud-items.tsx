@@ -2,8 +2,8 @@
 
 import { X } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
-import type { VoiceHudAgent } from '@/common/bridge/voice-hud-content';
 import { parseSystemContext } from '@/common/mentions/context-block.pure';
+import type { VoiceHudAgent } from '@/common/records/voice-hud-content';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { IconButton } from '@/src/components/kit';
@@ -170,7 +170,7 @@ function StepResult({ record }: { record: Of<'step_result'> }) {
   );
 }
 
-function AgentBadge({ agent }: { agent?: VoiceHudAgent }) {
+function AgentBadge({ agent }: { agent?: VoiceHudAgent | null }) {
   const [broken, setBroken] = useState(false);
   if (!agent) return null;
   const { name, icon, isLocal } = agent;

@@ -1,5 +1,5 @@
-import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import { parseSystemContext, wordsOfPrompt } from '@/common/mentions/context-block.pure';
+import type { VoiceHudArtifactType, VoiceHudContent } from '@/common/records/voice-hud-content';
 import { wordsOnly } from '@/common/text/words-only.pure';
 
 export type HudRecord = Exclude<VoiceHudContent, { type: 'clear' }>;

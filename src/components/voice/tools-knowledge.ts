@@ -1,10 +1,10 @@
-import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { FoundDocument, FoundNote } from '@/common/records/memory-note';
+import { hudContentOf } from '@/common/records/voice-hud-content';
 import { addMemory, searchDocuments, searchMemories } from '@/src/actions/memory';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { orSay, type ToolParams, textOf, type VoiceHost } from './tool-host';
+import { orSay, textOf, type VoiceHost } from './tool-host';
 import type { VoiceTool } from './voice-client';
 
 /** What the project remembers, what its documents say, and what is shown over the other windows. */
@@ -98,7 +98,9 @@ export const knowledgeTools = (host: () => VoiceHost) =>
 
     async show_on_hud(params) {
       const type = textOf(params.content_type);
-      const content = hudContentOf(type, params, host().task);
+      const { task } = host();
+      const agent = task && resolveTaskAgent(task);
+      const content = hudContentOf(type, { source: 'agent', ...params, agent });
       if (!content) {
         return `Unknown content_type: ${type}. Use: task_progress, step_result, artifact, message, or clear.`;
       }
@@ -108,47 +110,3 @@ export const knowledgeTools = (host: () => VoiceHost) =>
       });
     },
   }) satisfies Record<string, VoiceTool>;
-
-function hudContentOf(
-  type: string,
-  params: ToolParams,
-  task: VoiceHost['task'],
-): VoiceHudContent | undefined {
-  const text = (...names: string[]) => names.map((name) => textOf(params[name])).find(Boolean);
-  const optional = (fields: Record<string, string | undefined>) =>
-    Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
-  const agent = task ? { agent: resolveTaskAgent(task) } : {};
-  switch (type) {
-    case 'task_progress':
-      return {
-        type,
-        taskName: text('task_name') ?? 'Task',
-        stepDescription: text('step_description') ?? '',
-        currentStep: Number(params.current_step) || 0,
-        totalSteps: Number(params.total_steps) || 0,
-        status: (text('status') ?? 'in_progress') as 'in_progress',
-        ...agent,
-      };
-    case 'step_result':
-      return {
-        type,
-        stepName: text('step_name', 'title') ?? 'Step',
-        status: params.status === 'failed' ? 'failed' : 'completed',
-        resultText: text('result_text', 'text') ?? '',
-        ...optional({ screenshotUrl: text('screenshot_url') }),
-        ...agent,
-      };
-    case 'artifact':
-      return {
-        type,
-        artifactType: (text('artifact_type') ?? 'text') as 'text',
-        title: text('title') ?? 'Artifact',
-        content: text('content', 'text') ?? '',
-        ...optional({ imageUrl: text('image_url'), url: text('url'), mimeType: text('mime_type') }),
-      };
-    case 'message':
-      return { type, text: text('text') ?? '', source: (text('source') ?? 'agent') as 'agent' };
-    case 'clear':
-      return { type };
-  }
-}

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { VoiceHudContent } from '@/common/bridge/voice-hud-content';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
+import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 import { classifyArtifactKind, createHudFeed } from './hud-feed';
 import { ELEVENLABS_SUPPORTED_LANGUAGES } from './languages';
 import { describeAiRequest, describeArtifacts, spokenResponse } from './spoken.pure';
