@@ -31,8 +31,14 @@ export function parseRecord(text: string): Record<string, unknown> | undefined {
   return isRecord(value) ? value : undefined;
 }
 
+/** A text as it stands, also an empty one. */
+export const anyText = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
 /** A text that isn't empty, as it stands. */
 export const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
+
+/** A text as it stands, when it says something. */
+export const proseIn = (value: unknown) => (firstText(value) ? anyText(value) : undefined);
 
 /** The first of the values that is a text and says something, trimmed. */
 export function firstText(...values: unknown[]): string | undefined {

@@ -1,4 +1,19 @@
-import { flag, flagOrNull, id, optional, optionalText, type Read, record, text, textOr } from './schema';
+import {
+  dictionary,
+  either,
+  flag,
+  flagOrNull,
+  id,
+  listOf,
+  optional,
+  optionalText,
+  type Read,
+  record,
+  shaped,
+  text,
+  textOr,
+  withDefault,
+} from './schema';
 
 /** An app's variable in the cloud, as lists show it: no value in the clear. */
 export const AppVariable = record({
@@ -11,6 +26,24 @@ export const AppVariable = record({
   hasPreviewOverride: flag(),
 });
 
+/** The same as the cloud keeps it, with its values in the clear: no page or shell is given this. */
+export const StoredVariable = record({
+  key: id(),
+  value: optionalText(),
+  previewValue: optionalText(),
+  /** None where the cloud names the variable alone, which isn't the same as an empty one. */
+  valuesByTarget: withDefault(dictionary(optionalText()), {}),
+  description: text(),
+  isSecret: flag(),
+  hasPreviewOverride: optional(flagOrNull()),
+});
+
+/** The list came in two shapes over time. */
+export const StoredVariables = either(
+  listOf(StoredVariable),
+  shaped(record({ envs: listOf(StoredVariable) }), ({ envs }) => envs),
+);
+
 /** One value in the clear. An empty one isn't the same as none. */
 export const AppVariableValue = record({
   value: optionalText(),
@@ -21,4 +54,5 @@ export const AppVariableValue = record({
 });
 
 export type AppVariableValue = Read<typeof AppVariableValue>;
+export type StoredVariable = Read<typeof StoredVariable>;
 export type AppVariable = Read<typeof AppVariable>;

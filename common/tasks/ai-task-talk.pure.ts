@@ -1,6 +1,7 @@
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
-import type { AskReply, ConversationMessage } from '@/common/records/conversation';
+import { AskReply, type ConversationMessage } from '@/common/records/conversation';
+import { listOf, readAs } from '@/common/records/schema';
 
 /** AI tasks have no messages: what an agent says is a step too. */
 export const isSaid = ({ type, description }: Pick<TaskStep, 'type' | 'description'>) =>
@@ -20,7 +21,7 @@ export const messagesOfThread = (
       sender: 'user',
       content: wordsOfPrompt(task.task),
       created_at: task.created_at,
-      ask_replies: task.metadata?.ask_replies as AskReply[] | undefined,
+      ask_replies: readAs(listOf(AskReply), task.metadata?.ask_replies),
     },
     ...steps.filter(isSaid).map(({ id, name, description, created_at }) => ({
       id,

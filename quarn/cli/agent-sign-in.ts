@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { DetectorId } from '@/common/agents/agent-ids.pure';
-import { parseJson } from '@/common/daemon/json.pure';
+import { parseJson, recordOf, textOf } from '@/common/daemon/json.pure';
 import { ttlCache } from '@/system/ttl-cache';
 import { envWithAgentPath } from './agent-path';
 import { CLAUDE_KEYCHAIN_SERVICE, keychainHasItem } from './keychain';
@@ -96,6 +96,5 @@ async function readJson(path: string): Promise<object | undefined> {
 }
 
 function textIn(value: unknown, ...keys: string[]): string | undefined {
-  const found = keys.reduce((at, key) => (at as Record<string, unknown> | null | undefined)?.[key], value);
-  return typeof found === 'string' && found !== '' ? found : undefined;
+  return textOf(keys.reduce((at, key) => recordOf(at)[key], value));
 }

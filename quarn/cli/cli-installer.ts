@@ -12,6 +12,7 @@ import {
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { AgentShim, CliInstallResult } from '@/common/agents/detection';
+import { messageOf } from '@/common/text/error-message.pure';
 import { brimletBinDir, brimletBinPath, withBrimletPath, withBrimletPathAsync } from './brimlet-path';
 import { type CliBundle, resolveBundle } from './cli-bundle';
 import { ensureNpmCli, npmCliSource } from './npm-cli';
@@ -51,7 +52,7 @@ export async function installCli(): Promise<CliInstallResult> {
     mkdirSync(brimletBinDir(), { recursive: true });
     launcher = placeTool(bundle);
   } catch (error) {
-    return { installed: false, binPath, error: (error as Error).message };
+    return { installed: false, binPath, error: messageOf(error) };
   }
   putOnProcessPath();
   if (!onWindows) ensurePathInShellRc();
@@ -108,7 +109,7 @@ function installAgentShims(launcher: string): AgentShim[] {
       placeFile(file, launcher, 0o755);
       return { file, ok: true };
     } catch (error) {
-      return { file, ok: false, error: (error as Error).message };
+      return { file, ok: false, error: messageOf(error) };
     }
   });
 }

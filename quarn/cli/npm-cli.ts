@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '@/common/text/error-message.pure';
 import { brimletFile } from '@/system/home-paths';
 import type { RunResult } from '@/system/run-process';
 import { serialQueue } from '@/system/serial-queue';
@@ -54,7 +55,7 @@ export function ensureNpmCli({
     try {
       writeManifest(root);
     } catch (error) {
-      return { installed: false, root, error: (error as Error).message };
+      return { installed: false, root, error: messageOf(error) };
     }
     const install = await runAgentTool(
       'npm',

@@ -1,5 +1,6 @@
 import { ROLE_AGENTS, type RoleAgent } from '@/common/agents/agent-ids.pure';
 import { AGENT_TOOLS } from '@/common/agents/tools';
+import { anyText, recordOf } from '@/common/daemon/json.pure';
 
 /** The command lines of a teammate's own short run: one prompt in, one text out, no terminal. */
 
@@ -108,9 +109,6 @@ export function spawnSpec(
 
 /** The text inside a tool's JSON answer, when it has one. */
 export function extractText(value: unknown): string | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const answer = value as Record<string, unknown>;
-  return [answer.result, answer.text, answer.output, answer.message].find(
-    (field): field is string => typeof field === 'string',
-  );
+  const { result, text, output, message } = recordOf(value);
+  return anyText(result) ?? anyText(text) ?? anyText(output) ?? anyText(message);
 }

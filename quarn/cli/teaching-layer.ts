@@ -5,6 +5,7 @@ import { AGENT_ORDER } from '@/common/agents/agent-catalogue';
 import { type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { RolesInjection, TeachingKind, TeachingResult } from '@/common/agents/detection';
 import { agentTool } from '@/common/agents/tools';
+import { messageOf } from '@/common/text/error-message.pure';
 import { brimletFile } from '@/system/home-paths';
 import { resolveBundle } from './cli-bundle';
 import { blockBody, PRODUCT_BLOCK, ROLES_BLOCK, withBlock } from './guarded-block.pure';
@@ -35,7 +36,7 @@ export function installTeachingLayer(agent: string, projectDir?: string): Teachi
     );
     return { agent, copied, from, to, kind, ...(kind === 'agents' ? { merged: true } : {}) };
   } catch (error) {
-    return { ...notTaught(agent, (error as Error).message), from };
+    return { ...notTaught(agent, messageOf(error)), from };
   }
 }
 
@@ -72,7 +73,7 @@ export function injectRoles(
     const changed = changeUserFile(to, (text) => withBlock(text, ROLES_BLOCK, body));
     return { to, kind, changed, roleCount: team.length };
   } catch (error) {
-    return { to, kind, changed: false, roleCount: 0, error: (error as Error).message };
+    return { to, kind, changed: false, roleCount: 0, error: messageOf(error) };
   }
 }
 

@@ -1,11 +1,12 @@
 import type { AgentUsage, UsageCredits, UsageWindow } from '@/common/agents/detection';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
 
 /** What the agents say about the used part of a plan, turned into the one record that pages show. */
 
 export function claudeUsageFromResponse(body: unknown, planLabel?: string): AgentUsage {
   const now = new Date().toISOString();
-  const usage = record(body);
-  const limits = list(usage.limits).flatMap((limit) => claudeWindow(record(limit)));
+  const usage = recordOf(body);
+  const limits = list(usage.limits).flatMap((limit) => claudeWindow(recordOf(limit)));
   const windows = limits.length > 0 ? limits : claudeFlatWindows(usage);
   const credits = claudeCredits(usage.spend);
   const common = { id: 'claude', planLabel, credits, fetchedAt: now };
@@ -22,15 +23,15 @@ export function claudeUsageFromResponse(body: unknown, planLabel?: string): Agen
 function claudeWindow(limit: Record<string, unknown>): UsageWindow[] {
   const percent = number(limit.percent);
   if (percent === undefined) return [];
-  const kind = text(limit.kind);
-  const model = text(record(record(limit.scope).model).display_name);
+  const kind = firstText(limit.kind);
+  const model = firstText(recordOf(recordOf(limit.scope).model).display_name);
   const label = claudeLabel(kind, model);
   return [
     {
       key: model && kind ? `${kind}:${model}` : (kind ?? label),
       label,
       usedPercent: share(percent),
-      resetsAt: text(limit.resets_at),
+      resetsAt: firstText(limit.resets_at),
       severity: limit.severity === 'warning' || limit.severity === 'critical' ? limit.severity : 'normal',
       active: Boolean(limit.is_active),
     },
@@ -52,16 +53,16 @@ function claudeFlatWindows(usage: Record<string, unknown>): UsageWindow[] {
     ['seven_day', 'weekly_all', 'Weekly · all models'],
   ] as const;
   return fields.flatMap(([field, key, label]) => {
-    const { utilization, resets_at } = record(usage[field]);
+    const { utilization, resets_at } = recordOf(usage[field]);
     const percent = number(utilization);
     if (percent === undefined) return [];
-    return [{ key, label, usedPercent: share(percent), resetsAt: text(resets_at), severity: 'normal' }];
+    return [{ key, label, usedPercent: share(percent), resetsAt: firstText(resets_at), severity: 'normal' }];
   });
 }
 
 function claudeCredits(value: unknown): UsageCredits | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
-  const spend = record(value);
+  const spend = recordOf(value);
   const percent = number(spend.percent);
   return {
     enabled: Boolean(spend.enabled),
@@ -71,7 +72,7 @@ function claudeCredits(value: unknown): UsageCredits | undefined {
 }
 
 function moneyLabel(value: unknown): string | undefined {
-  const { amount_minor, exponent, currency } = record(value);
+  const { amount_minor, exponent, currency } = recordOf(value);
   const minor = number(amount_minor);
   if (minor === undefined) return undefined;
   const decimals = number(exponent) ?? 2;
@@ -81,15 +82,15 @@ function moneyLabel(value: unknown): string | undefined {
 
 /** The plan by the tiers in Claude Code's settings; the usage answer never names it. */
 export function claudePlanLabel(settings: unknown): string | undefined {
-  const account = record(record(settings).oauthAccount);
+  const account = recordOf(recordOf(settings).oauthAccount);
   const tier = (
-    text(account.organizationRateLimitTier) ??
-    text(account.userRateLimitTier) ??
+    firstText(account.organizationRateLimitTier) ??
+    firstText(account.userRateLimitTier) ??
     ''
   ).toLowerCase();
   const times = /max_(\d+)x/.exec(tier)?.[1];
   if (times) return `Max (${times}x)`;
-  const type = text(account.organizationType)?.toLowerCase() ?? '';
+  const type = firstText(account.organizationType)?.toLowerCase() ?? '';
   return (
     ['Max', 'Pro', 'Team', 'Enterprise'].find((plan) => tier.includes(plan.toLowerCase())) ??
     ['Max', 'Pro'].find((plan) => type.includes(plan.toLowerCase()))
@@ -107,14 +108,14 @@ export interface CodexRateLimits {
 
 /** Not the allowance of a single model, which says nothing about the account. */
 export function isGeneralCodexRateLimits(limits: CodexRateLimits): boolean {
-  const id = text(limits.limit_id)?.toLowerCase();
+  const id = firstText(limits.limit_id)?.toLowerCase();
   return id === undefined || id === 'codex';
 }
 
 export function codexUsageFromRateLimits(limits: CodexRateLimits, observedAt?: string): AgentUsage {
   const fetchedAt = new Date().toISOString();
   const windows = (['primary', 'secondary'] as const).flatMap((key): UsageWindow[] => {
-    const slot = record(limits[key]);
+    const slot = recordOf(limits[key]);
     const percent = number(slot.used_percent);
     if (percent === undefined) return [];
     const resets = number(slot.resets_at);
@@ -136,7 +137,7 @@ export function codexUsageFromRateLimits(limits: CodexRateLimits, observedAt?: s
   return {
     id: 'codex',
     status: 'ok',
-    planLabel: codexPlanLabel(text(limits.plan_type)),
+    planLabel: codexPlanLabel(firstText(limits.plan_type)),
     windows,
     credits: codexCredits(limits.credits),
     observedAt,
@@ -149,17 +150,17 @@ export function codexUsageFromAppServerResponse(
   result: unknown,
   observedAt = new Date().toISOString(),
 ): AgentUsage | undefined {
-  const { rateLimitsByLimitId, rateLimits } = record(result);
-  const single = record(rateLimits);
+  const { rateLimitsByLimitId, rateLimits } = recordOf(result);
+  const single = recordOf(rateLimits);
   const isGeneral = isGeneralCodexRateLimits({ limit_id: single.limitId });
-  const bucket = record(rateLimitsByLimitId).codex ?? (isGeneral ? rateLimits : undefined);
+  const bucket = recordOf(rateLimitsByLimitId).codex ?? (isGeneral ? rateLimits : undefined);
   if (typeof bucket !== 'object' || bucket === null) return undefined;
-  const { limitId, primary, secondary, credits, planType } = record(bucket);
+  const { limitId, primary, secondary, credits, planType } = recordOf(bucket);
   const slot = (value: unknown) => {
-    const { usedPercent, windowDurationMins, resetsAt } = record(value);
+    const { usedPercent, windowDurationMins, resetsAt } = recordOf(value);
     return { used_percent: usedPercent, window_minutes: windowDurationMins, resets_at: resetsAt };
   };
-  const { hasCredits, unlimited, balance } = record(credits);
+  const { hasCredits, unlimited, balance } = recordOf(credits);
   return codexUsageFromRateLimits(
     {
       limit_id: limitId,
@@ -174,7 +175,7 @@ export function codexUsageFromAppServerResponse(
 
 function codexCredits(value: unknown): UsageCredits | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
-  const { has_credits, unlimited, balance } = record(value);
+  const { has_credits, unlimited, balance } = recordOf(value);
   const known = balance !== undefined && balance !== null && balance !== '';
   return {
     enabled: Boolean(has_credits || unlimited),
@@ -214,7 +215,7 @@ export function cursorUsageFromAbout(about: unknown): AgentUsage {
   return {
     id: 'cursor',
     status: 'unsupported',
-    planLabel: text(record(about).subscriptionTier),
+    planLabel: firstText(recordOf(about).subscriptionTier),
     windows: [],
     fetchedAt: new Date().toISOString(),
     message:
@@ -224,7 +225,4 @@ export function cursorUsageFromAbout(about: unknown): AgentUsage {
 
 const share = (percent: number) => Math.min(100, Math.max(0, percent));
 const number = (value: unknown) => (Number.isFinite(value) ? (value as number) : undefined);
-const text = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined;
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const record = (value: unknown) =>
-  (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;

@@ -4,6 +4,7 @@ import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
 import { planSettings } from '@/quarn/cli/role-spawn.pure';
 import type { Autonomy } from '@/quarn/daemon/server/approval-rules.pure';
 import {
+  anyText,
   asErrorText,
   asText,
   COMMON_COMMANDS,
@@ -19,7 +20,6 @@ import {
   recordOf,
   SEARCH_TITLE,
   subtaskTitle,
-  textIn,
 } from './adapter-shared.pure';
 import type {
   AgentAdapter,
@@ -85,23 +85,23 @@ function parseEvent(line: unknown): ParsedEvent {
   const content = listOf(recordOf(line.message).content).filter(isRecord);
   switch (line.type) {
     case 'system':
-      return present({ sessionId: textIn(line.session_id) });
+      return present({ sessionId: anyText(line.session_id) });
     case 'assistant':
       // A failure of the provider comes as a message first; the result line repeats it as what it is.
       if (line.is_api_error_message === true) return {};
       // What a sub-agent says is for the agent that sent it, not for the owner; what it does is shown.
-      return firstBlock(textIn(line.parent_tool_use_id) ? content.filter(isToolUse) : content);
+      return firstBlock(anyText(line.parent_tool_use_id) ? content.filter(isToolUse) : content);
     case 'user': {
       const result = content.find((block) => block.type === 'tool_result');
       if (!result) return {};
       const { tool_use_id: id, content: output, is_error: isError } = result;
-      return { toolResult: present({ id: textIn(id), output: asText(output), isError: isError === true }) };
+      return { toolResult: present({ id: anyText(id), output: asText(output), isError: isError === true }) };
     }
     case 'result':
       return present({
         done: true as const,
         // On a failure the tool only repeats the id it was asked for.
-        sessionId: line.is_error ? undefined : textIn(line.session_id),
+        sessionId: line.is_error ? undefined : anyText(line.session_id),
         errorText: line.is_error ? failureText(line) : undefined,
         usage: claudeUsage(line),
       });
@@ -122,15 +122,15 @@ function firstBlock(content: readonly JsonRecord[]): ParsedEvent {
 }
 
 function toolCall(block: JsonRecord): ParsedToolCall {
-  const name = textIn(block.name) ?? 'tool';
+  const name = anyText(block.name) ?? 'tool';
   const input = recordOf(block.input);
   return present({
-    id: textIn(block.id),
+    id: anyText(block.id),
     name,
     input: block.input,
     stepType: claudeStepType(name),
     title: claudeTitle(name, input),
-    filePath: textIn(input.file_path) ?? textIn(input.notebook_path),
+    filePath: anyText(input.file_path) ?? anyText(input.notebook_path),
   });
 }
 

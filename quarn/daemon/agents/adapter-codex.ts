@@ -1,4 +1,5 @@
 import {
+  anyText,
   asErrorText,
   asText,
   COMMON_COMMANDS,
@@ -9,7 +10,6 @@ import {
   option,
   present,
   recordOf,
-  textIn,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
@@ -76,8 +76,8 @@ const writingIn = (otherFolders: readonly string[]) => [
 
 function parseEvent(line: unknown): ParsedEvent {
   if (!isRecord(line)) return {};
-  const type = textIn(line.type) ?? '';
-  if (type === 'thread.started') return present({ sessionId: textIn(line.thread_id) });
+  const type = anyText(line.type) ?? '';
+  if (type === 'thread.started') return present({ sessionId: anyText(line.thread_id) });
   if (type === 'turn.failed') {
     return { done: true, errorText: asErrorText(recordOf(line.error).message ?? line.error) };
   }
@@ -88,7 +88,7 @@ function parseEvent(line: unknown): ParsedEvent {
 }
 
 function startedItem(item: JsonRecord): ParsedEvent {
-  const id = textIn(item.id);
+  const id = anyText(item.id);
   if (item.type === 'command_execution') {
     const { command } = item;
     const title = describeCommand(command, item.description);
@@ -98,7 +98,7 @@ function startedItem(item: JsonRecord): ParsedEvent {
   }
   if (item.type === 'file_change') {
     const changes = listOf(item.changes);
-    const filePath = textIn(recordOf(changes[0]).path);
+    const filePath = anyText(recordOf(changes[0]).path);
     const title = describeFileAction('edit', filePath);
     return {
       toolCall: present({
@@ -112,7 +112,7 @@ function startedItem(item: JsonRecord): ParsedEvent {
     };
   }
   if (item.type === 'mcp_tool_call') {
-    const name = `${textIn(item.server) ?? 'mcp'}.${textIn(item.tool) ?? 'call'}`;
+    const name = `${anyText(item.server) ?? 'mcp'}.${anyText(item.tool) ?? 'call'}`;
     return {
       toolCall: present({ id, name, stepType: 'mcp_call' as const, title: name, input: item.arguments }),
     };
@@ -124,11 +124,11 @@ function finishedItem(item: JsonRecord): ParsedEvent {
   // "declined": the tool's own rules refused to run it.
   const failed = item.status === 'failed' || item.status === 'declined';
   const result = (output: string, isError: boolean): ParsedEvent => ({
-    toolResult: present({ id: textIn(item.id), output, isError }),
+    toolResult: present({ id: anyText(item.id), output, isError }),
   });
   switch (item.type) {
     case 'agent_message':
-      return textIn(item.text) ? { assistantText: String(item.text) } : {};
+      return anyText(item.text) ? { assistantText: String(item.text) } : {};
     case 'command_execution':
       return result(
         item.aggregated_output === undefined ? '' : asText(item.aggregated_output),
@@ -152,7 +152,7 @@ function finishedItem(item: JsonRecord): ParsedEvent {
 }
 
 /** Some versions wrap the kind of a change into an object. */
-const kindOf = (kind: unknown): string => textIn(kind) ?? textIn(recordOf(kind).type) ?? 'change';
+const kindOf = (kind: unknown): string => anyText(kind) ?? anyText(recordOf(kind).type) ?? 'change';
 
 /** The tool states tokens and no dollars. What it put out contains its reasoning. */
 function codexUsage(value: unknown): ParsedUsage | undefined {

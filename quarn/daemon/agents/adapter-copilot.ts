@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ToolStepType } from '@/common/steps/run-records';
 import { cliSupportsFlag } from '@/quarn/cli/cli-flags';
 import {
+  anyText,
   asErrorText,
   asText,
   COMMON_COMMANDS,
@@ -14,7 +15,6 @@ import {
   present,
   proseIn,
   recordOf,
-  textIn,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedToolCall } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
@@ -65,7 +65,7 @@ function parseEvent(line: unknown): ParsedEvent {
       const premiumRequests = numberIn(recordOf(line.usage).premiumRequests);
       return present({
         done: true as const,
-        sessionId: textIn(line.sessionId),
+        sessionId: anyText(line.sessionId),
         errorText: exitCode === 0 ? undefined : `copilot exited with code ${exitCode}`,
         usage: premiumRequests === undefined ? undefined : { premiumRequests },
       });
@@ -87,7 +87,7 @@ function parseEvent(line: unknown): ParsedEvent {
       });
     }
     case 'tool.execution_start':
-      return { toolCall: copilotToolCall(textIn(data.toolName) ?? 'tool', data) };
+      return { toolCall: copilotToolCall(anyText(data.toolName) ?? 'tool', data) };
     case 'tool.execution_complete':
       return { toolResult: toolResult(data) };
     case 'session.error':
@@ -102,24 +102,24 @@ function toolResult(data: JsonRecord) {
   // A command that ran counts as a success there, whatever it ended with.
   const exitCode = numberIn(recordOf(data.shellExecution).exitCode) ?? 0;
   const output = asText(succeeded ? recordOf(data.result).content : recordOf(data.error).message);
-  return present({ id: textIn(data.toolCallId), output, isError: !succeeded || exitCode !== 0 });
+  return present({ id: anyText(data.toolCallId), output, isError: !succeeded || exitCode !== 0 });
 }
 
 function copilotToolCall(toolName: string, call: JsonRecord, title?: unknown): ParsedToolCall {
   const { arguments: input, toolCallId: id, mcpServerName: server, mcpToolName: tool } = call;
   const args = recordOf(input);
   // It joins the two with a hyphen, which either may hold.
-  const name = textIn(server) && textIn(tool) ? `mcp__${server}__${tool}` : toolName;
+  const name = anyText(server) && anyText(tool) ? `mcp__${server}__${tool}` : toolName;
   // "Running command", "Creating file": a state of the tool's own screen, not what the step did.
   const isOwn = proseIn(title) && title !== tool && !/^\p{Lu}\p{Ll}+ing\b/u.test(String(title));
   const own = isOwn ? ownTitle(title) : undefined;
   return present({
-    id: textIn(id),
+    id: anyText(id),
     name,
     input,
     stepType: copilotStepType(name),
     title: own ?? copilotTitle(name, args),
-    filePath: textIn(args.path) ?? textIn(args.file_path) ?? textIn(args.filePath),
+    filePath: anyText(args.path) ?? anyText(args.file_path) ?? anyText(args.filePath),
   });
 }
 

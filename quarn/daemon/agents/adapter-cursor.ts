@@ -1,5 +1,6 @@
 import type { ToolStepType } from '@/common/steps/run-records';
 import {
+  anyText,
   asErrorText,
   asText,
   COMMON_COMMANDS,
@@ -14,7 +15,6 @@ import {
   recordOf,
   SEARCH_TITLE,
   subtaskTitle,
-  textIn,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedToolResult } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
@@ -52,12 +52,12 @@ function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
 
 function parseEvent(line: unknown): ParsedEvent {
   if (!isRecord(line)) return {};
-  const event = (more: ParsedEvent): ParsedEvent => present({ sessionId: textIn(line.session_id), ...more });
+  const event = (more: ParsedEvent): ParsedEvent => present({ sessionId: anyText(line.session_id), ...more });
   switch (line.type) {
     case 'assistant': {
       const blocks = listOf(recordOf(line.message).content).map(recordOf);
       const block = blocks.find(({ type, text }) => type === 'text' && proseIn(text));
-      return event({ assistantText: textIn(block?.text) });
+      return event({ assistantText: anyText(block?.text) });
     }
     case 'tool_call':
       return event(toolEvent(line));
@@ -75,7 +75,7 @@ function toolEvent(line: JsonRecord): ParsedEvent {
   const picked = pickTool(line.tool_call);
   if (!picked) return {};
   const { kind, value } = picked;
-  const id = textIn(line.call_id);
+  const id = anyText(line.call_id);
   const args = recordOf(value.args);
   const toolCall = present({
     id,
@@ -83,7 +83,7 @@ function toolEvent(line: JsonRecord): ParsedEvent {
     input: value.args ?? {},
     stepType: STEP_TYPES.get(kind) ?? 'tool_call',
     title: cursorTitle(kind, args),
-    filePath: FILE_TOOLS.has(kind) ? textIn(args.path) : undefined,
+    filePath: FILE_TOOLS.has(kind) ? anyText(args.path) : undefined,
   });
   if (line.subtype !== 'completed') return { toolCall };
   return { toolCall, toolResult: present({ id, ...pickResult(value.result) }) };
@@ -96,7 +96,7 @@ function toolEvent(line: JsonRecord): ParsedEvent {
 function pickTool(call: unknown): { kind: string; value: JsonRecord } | undefined {
   const tool = isRecord(call) ? (call.tool ?? call) : undefined;
   if (!isRecord(tool)) return undefined;
-  if (textIn(tool.case)) return { kind: String(tool.case), value: recordOf(tool.value) };
+  if (anyText(tool.case)) return { kind: String(tool.case), value: recordOf(tool.value) };
   const kind = Object.keys(tool).find((name) => name.endsWith('ToolCall'));
   return kind === undefined ? undefined : { kind, value: recordOf(tool[kind]) };
 }
@@ -105,12 +105,12 @@ function pickTool(call: unknown): { kind: string; value: JsonRecord } | undefine
 function pickResult(value: unknown): Omit<ParsedToolResult, 'id'> {
   const result = isRecord(value) ? (value.result ?? value) : undefined;
   if (!isRecord(result)) return { output: '', isError: false };
-  const named = textIn(result.case);
+  const named = anyText(result.case);
   const arm = named ?? Object.keys(result).find((name) => name !== '$typeName' && name !== 'value');
   const payload = named === undefined ? arm && result[arm] : result.value;
   const { stdout, error } = recordOf(payload);
   return {
-    output: textIn(stdout) || (textIn(error) ?? asText(payload ?? '')),
+    output: anyText(stdout) || (anyText(error) ?? asText(payload ?? '')),
     isError: arm !== undefined && arm !== 'success',
   };
 }

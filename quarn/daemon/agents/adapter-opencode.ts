@@ -1,5 +1,6 @@
 import type { ToolStepType } from '@/common/steps/run-records';
 import {
+  anyText,
   asErrorText,
   asText,
   COMMON_COMMANDS,
@@ -13,7 +14,6 @@ import {
   proseIn,
   recordOf,
   SEARCH_TITLE,
-  textIn,
 } from './adapter-shared.pure';
 import type { AgentAdapter, BuildArgsOptions, ParsedEvent, ParsedUsage } from './adapter-types';
 import { describeCommand } from './command-titles.pure';
@@ -60,7 +60,7 @@ function buildArgs(_prompt: string, options: BuildArgsOptions): string[] {
 function parseEvent(line: unknown): ParsedEvent {
   if (!isRecord(line)) return {};
   const part = recordOf(line.part);
-  const event = (more: ParsedEvent): ParsedEvent => present({ sessionId: textIn(line.sessionID), ...more });
+  const event = (more: ParsedEvent): ParsedEvent => present({ sessionId: anyText(line.sessionID), ...more });
 
   if (line.type === 'text') return event({ assistantText: proseIn(part.text) });
   if (line.type === 'error' || part.type === 'error') {
@@ -78,9 +78,9 @@ function parseEvent(line: unknown): ParsedEvent {
 /** A finished call is reported once, in its final state: the one line opens the step and closes it. */
 function toolEvent(part: JsonRecord): ParsedEvent {
   const state = recordOf(part.state);
-  const status = textIn(state.status) ?? '';
-  const name = textIn(part.tool) ?? 'tool';
-  const id = textIn(part.callID) ?? textIn(part.id);
+  const status = anyText(state.status) ?? '';
+  const name = anyText(part.tool) ?? 'tool';
+  const id = anyText(part.callID) ?? anyText(part.id);
   const input = state.input ?? {};
   const { filePath, path } = recordOf(input);
   const toolCall = present({
@@ -89,7 +89,7 @@ function toolEvent(part: JsonRecord): ParsedEvent {
     input,
     stepType: opencodeStepType(name),
     title: opencodeTitle(name, recordOf(input), state.title),
-    filePath: textIn(filePath) ?? textIn(path),
+    filePath: anyText(filePath) ?? anyText(path),
   });
   if (status !== 'completed' && status !== 'error') return { toolCall };
   const output = asText(state.output ?? state.error ?? '');

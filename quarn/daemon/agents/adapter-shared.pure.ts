@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { anyText, isRecord, proseIn, recordOf, textOf } from '@/common/daemon/json.pure';
 import { cutText } from '@/common/text/text-clamp.pure';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import type { AgentCommand } from './adapter-types';
@@ -6,15 +6,8 @@ import type { AgentCommand } from './adapter-types';
 /** Tools change their output between versions, so every field is read through a check. */
 export type JsonRecord = Record<string, unknown>;
 
-export { isRecord, recordOf };
+export { anyText, isRecord, proseIn, recordOf };
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-
-/** The text, or nothing for anything else. */
-export const textIn = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
-
-/** The text when it says something. */
-export const proseIn = (value: unknown): string | undefined =>
-  typeof value === 'string' && value.trim() !== '' ? value : undefined;
 
 export const numberIn = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
@@ -38,14 +31,12 @@ export function asText(value: unknown): string {
 /** The sentence inside a failure; providers wrap theirs in one or two layers. */
 export function asErrorText(value: unknown): string {
   if (isRecord(value)) {
-    const candidates = [
-      value.message,
-      recordOf(value.data).message,
-      value.error,
-      recordOf(value.error).message,
-    ];
-    const sentence = candidates.find((candidate) => typeof candidate === 'string' && candidate !== '');
-    if (sentence) return sentence as string;
+    const sentence =
+      textOf(value.message) ??
+      textOf(recordOf(value.data).message) ??
+      textOf(value.error) ??
+      textOf(recordOf(value.error).message);
+    if (sentence) return sentence;
   }
   return asText(value);
 }

@@ -2,7 +2,7 @@ import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentFix } from '@/common/agents/detection';
 import { agentTool } from '@/common/agents/tools';
 import { isRecord } from '@/common/daemon/json.pure';
-import { numberIn, recordOf, textIn } from './adapter-shared.pure';
+import { anyText, numberIn, recordOf } from './adapter-shared.pure';
 import type { RunErrorCode } from './adapter-types';
 
 /** What a tool's own words mean for the owner: a cause in one sentence, and what to do about it. */
@@ -84,14 +84,14 @@ export function refusalIn(output: unknown): string | undefined {
   if (output.type === 'system' && output.subtype === 'api_retry') {
     // Without a status nobody answered, and the rest of the line says "unknown".
     if (output.error_status === null) return 'Connection error';
-    return `${numberIn(output.error_status) ?? ''} ${textIn(output.error) ?? ''}`.trim() || undefined;
+    return `${numberIn(output.error_status) ?? ''} ${anyText(output.error) ?? ''}`.trim() || undefined;
   }
   // Codex, which waits for a network as long as it takes.
-  if (output.type === 'error') return textIn(output.message);
+  if (output.type === 'error') return anyText(output.message);
   if (output.type === 'model.call_failure') {
     const { statusCode, errorMessage } = recordOf(output.data);
-    const sentence = /"message"\s*:\s*"((?:[^"\\]|\\.)*)"/.exec(textIn(errorMessage) ?? '')?.[1];
-    return `${numberIn(statusCode) ?? ''} ${sentence ?? textIn(errorMessage) ?? ''}`.trim() || undefined;
+    const sentence = /"message"\s*:\s*"((?:[^"\\]|\\.)*)"/.exec(anyText(errorMessage) ?? '')?.[1];
+    return `${numberIn(statusCode) ?? ''} ${sentence ?? anyText(errorMessage) ?? ''}`.trim() || undefined;
   }
   return undefined;
 }

@@ -4,6 +4,7 @@ import { isManagedAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentHealth, HealthStage } from '@/common/agents/detection';
 import { offeredAgent } from '@/common/agents/tools';
 import { parseJson } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { detectAgent } from '@/quarn/cli/agent-detector';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
@@ -199,7 +200,7 @@ async function pingAgent(
   try {
     child = startAgentTool(program, args, { cwd: await scratchDir(), env: options.env });
   } catch (error) {
-    return { ...ping, startError: (error as Error).message };
+    return { ...ping, startError: messageOf(error) };
   }
 
   let refusals = 0;

@@ -1,5 +1,5 @@
 import type { AgentModelOption } from '@/common/agents/detection';
-import { isRecord, listOf, numberIn, present, proseIn, textIn } from './adapter-shared.pure';
+import { anyText, isRecord, listOf, numberIn, present, proseIn } from './adapter-shared.pure';
 
 /**
  * Reading the lists that agent tools print. Prose never becomes a model: an answer in a new format gives
@@ -45,7 +45,7 @@ export function parseCodexCatalog(output: string): AgentModelOption[] {
       .sort((a, b) => priority(a.priority) - priority(b.priority))
       .map((model) => {
         const efforts = listOf(model.supported_reasoning_levels)
-          .map((level) => (isRecord(level) ? textIn(level.effort) : undefined))
+          .map((level) => (isRecord(level) ? anyText(level.effort) : undefined))
           .filter((effort) => effort !== undefined);
         const value = String(model.slug);
         return present({

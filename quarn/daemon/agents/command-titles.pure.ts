@@ -1,3 +1,4 @@
+import { firstText } from '@/common/daemon/json.pure';
 import { argsOf, ENV_ASSIGNMENT, SHELLS, splitCommands } from '@/common/steps/shell-words.pure';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { vocabularyTitle } from './command-title-rules';
@@ -19,7 +20,7 @@ const MAX_WORDS = 500;
  * the fallback, so that all titles read in one voice.
  */
 export function describeCommand(command: unknown, description?: unknown): string {
-  const text = typeof command === 'string' ? command.trim() : '';
+  const text = firstText(command) ?? '';
   if (reviewsProjectInstructionsAndRecords(text)) return 'Review project instructions and records';
   const words = argsOf(principalCommand(text));
   const start = words.findIndex((word) => !ENV_ASSIGNMENT.test(word));

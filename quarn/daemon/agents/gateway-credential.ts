@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { recordOf } from '@/common/daemon/json.pure';
+import { flag, flagOrNull, id, optionalText, record, text } from '@/common/records/schema';
 import { timeLimit } from '@/common/time-limit';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { registerSecret } from '@/quarn/daemon/server/redact.pure';
@@ -46,7 +46,18 @@ export const OPENCODE_CONFIG_SCHEMA = 'https://opencode.ai/config.json';
 const CREDENTIAL_LIMIT_MS = 30_000;
 const SETTLE_RETRY_DELAYS_MS = [0, 2_000, 8_000];
 
-const nonEmpty = (value: unknown): value is string => typeof value === 'string' && value !== '';
+/** The key, or why there is none. */
+const Lent = record({
+  ok: flag(),
+  apiKey: text(),
+  provider: text(),
+  tier: text(),
+  unlimited: flag(),
+  code: text(),
+  message: optionalText(),
+});
+const Verdict = record({ continue: flagOrNull(), message: optionalText() });
+const Whoami = record({ user: record({ id: id() }), organization: record({ id: id() }) });
 
 /** Asks for one turn's key, until `stop`. A refusal is read only from inside a successful answer. */
 export async function fetchGatewayCredential(
@@ -56,20 +67,16 @@ export async function fetchGatewayCredential(
 ): Promise<GatewayCredential | GatewayDenial> {
   const signal = timeLimit(CREDENTIAL_LIMIT_MS, stop);
   const [result, owner] = await Promise.all([
-    upstream.call({ path: '/agent-gateway/credential', body: { model }, signal }),
+    upstream.call({ path: '/agent-gateway/credential', body: { model }, signal, reads: Lent }),
     signedIn(upstream, signal),
   ]);
   if (!result.ok) return { ok: false, code: 'not_connected' };
-  const { ok, apiKey, provider, tier, unlimited, code, message } = recordOf(result.data);
-  if (ok === true && nonEmpty(apiKey) && nonEmpty(provider) && nonEmpty(tier)) {
+  const { ok, apiKey, provider, tier, unlimited, code, message } = result.data;
+  if (ok && apiKey && provider && tier) {
     registerSecret(apiKey);
-    return { ok, apiKey, provider, tier, unlimited: unlimited as boolean, ...(owner && { owner }) };
+    return { ok, apiKey, provider, tier, unlimited, ...(owner && { owner }) };
   }
-  return {
-    ok: false,
-    code: nonEmpty(code) ? code : 'not_configured',
-    ...(typeof message === 'string' && { message }),
-  };
+  return { ok: false, code: code ?? 'not_configured', message };
 }
 
 /** Whether the credit still covers the turn. Only a clear no stops it. */
@@ -78,18 +85,17 @@ export async function checkpointGatewayTurn(
   model: string,
   costUsd: number,
 ): Promise<CheckpointVerdict> {
-  const { data } = await upstream.call({ path: '/agent-gateway/checkpoint', body: { model, costUsd } });
-  const { continue: covered, message } = recordOf(data);
-  if (covered !== false) return { continue: true };
-  return { continue: false, ...(typeof message === 'string' && { message }) };
+  const { data } = await upstream.call({
+    path: '/agent-gateway/checkpoint',
+    body: { model, costUsd },
+    reads: Verdict,
+  });
+  return data?.continue === false ? { continue: false, message: data.message } : { continue: true };
 }
 
 async function signedIn(upstream: UpstreamLike, signal?: AbortSignal): Promise<SettlementOwner | undefined> {
-  const { data } = await upstream.call({ path: '/whoami', signal });
-  const { user, organization } = recordOf(data);
-  const userId = recordOf(user).id;
-  const organizationId = recordOf(organization).id;
-  return nonEmpty(userId) && nonEmpty(organizationId) ? { userId, organizationId } : undefined;
+  const { data } = await upstream.call({ path: '/whoami', signal, reads: Whoami });
+  return data && { userId: data.user.id, organizationId: data.organization.id };
 }
 
 /** What a turn has cost, and whose credit pays it. */

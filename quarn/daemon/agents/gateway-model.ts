@@ -1,4 +1,16 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import {
+  either,
+  flagOrNull,
+  id,
+  listOf,
+  oneOf,
+  optional,
+  optionalText,
+  type Read,
+  record,
+  shaped,
+  textOr,
+} from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { ttlCache } from '@/system/ttl-cache';
 
@@ -6,16 +18,23 @@ import { ttlCache } from '@/system/ttl-cache';
  * The managed models on offer. The cloud curates the list; here it is kept for a few minutes, with a list
  * that ships with the app until the cloud has answered for the first time.
  */
-export interface GatewayModel {
+const GatewayModel = record({
   /** As the agent program takes it: gateway, provider and model, joined by slashes. */
-  value: string;
-  label: string;
-  tier?: 'standard' | 'smart';
+  value: id(),
+  label: textOr(''),
+  tier: optional(oneOf('standard', 'smart')),
   /** The gateway. */
-  provider: string;
-  isFree?: boolean;
-  priceNote?: string;
-}
+  provider: textOr(''),
+  isFree: optional(flagOrNull()),
+  priceNote: optionalText(),
+});
+export type GatewayModel = Read<typeof GatewayModel>;
+
+/** The list came in two shapes over time. An empty one is an answer, too. */
+const Offer = either(
+  listOf(GatewayModel),
+  shaped(record({ models: listOf(GatewayModel) }), ({ models }) => models),
+);
 
 const REFRESH_INTERVAL_MS = 5 * 60_000;
 /** Rows of other gateways stay in the list unseen. */
@@ -41,11 +60,9 @@ const FALLBACK_MODELS: readonly GatewayModel[] = [
 
 /** Asks the cloud now. */
 async function refreshGatewayModels(upstream: UpstreamLike): Promise<readonly GatewayModel[]> {
-  const { data } = await upstream.call({ path: '/agent-gateway/models' });
-  const list: unknown = isRecord(data) ? data.models : data;
-  // An empty one is an answer.
-  if (!Array.isArray(list)) throw new Error('The cloud named no models.');
-  return list;
+  const { data: models } = await upstream.call({ path: '/agent-gateway/models', reads: Offer });
+  if (!models) throw new Error('The cloud named no models.');
+  return models;
 }
 
 const kept = ttlCache(REFRESH_INTERVAL_MS, refreshGatewayModels);
@@ -56,7 +73,7 @@ const ensureGatewayModelsFresh = (upstream: UpstreamLike): Promise<readonly Gate
 
 export async function gatewayModels(upstream: UpstreamLike): Promise<GatewayModel[]> {
   const models = await ensureGatewayModelsFresh(upstream);
-  return models.filter((model) => ALLOWED_GATEWAY_PROVIDERS.has(model?.provider));
+  return models.filter(({ provider }) => ALLOWED_GATEWAY_PROVIDERS.has(provider));
 }
 
 const tierForGatewayModel = (offered: readonly GatewayModel[], value: string): GatewayModel['tier'] =>

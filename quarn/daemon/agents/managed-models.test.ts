@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
+import { answeringCloud } from '@/test/answering-cloud';
 import {
   buildGatewayConfigContent,
   checkpointGatewayTurn,
@@ -45,15 +46,14 @@ beforeEach(() => {
   calls = [];
   onCall = () => {};
   answers = { '/whoami': owner('ada') };
-  const call = async (request: UpstreamRequest) => {
+  cloud = answeringCloud((request) => {
     calls.push(request);
     onCall(request);
     const data = answers[request.path];
     return data === undefined
       ? { ok: false, status: 502, errorCode: 'not_connected', errorMessage: 'offline' }
       : { ok: true, status: 200, data };
-  };
-  cloud = { call } as UpstreamLike;
+  });
 });
 
 afterEach(() => {

@@ -1,4 +1,5 @@
 import { connectionName } from '@/common/connections/toolkits.pure';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 
 /**
@@ -104,8 +105,8 @@ const CAP_FALLBACK: readonly (readonly [RegExp, string, string])[] = [
   [/context-discovery|context/, 'Look up what is available', 'Lookup'],
 ];
 
-const textOf = (value: unknown): string =>
-  typeof value === 'string' ? value.trim() : typeof value === 'number' ? String(value) : '';
+/** Ids may be numbers. */
+const said = (value: unknown) => firstText(typeof value === 'number' ? `${value}` : value) ?? '';
 
 const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
@@ -120,7 +121,7 @@ export function short(text: string, n = 48): string {
 
 /** The file's own name, whichever system the path is from. */
 export function base(path: unknown): string {
-  const text = textOf(path).replace(/^["']/, '').replace(/["']$/, '');
+  const text = said(path).replace(/^["']/, '').replace(/["']$/, '');
   if (text === '') return 'a file';
   return (
     text
@@ -140,33 +141,33 @@ function humanize(identifier: string): string {
 }
 
 function hostOf(url: unknown): string | undefined {
-  const text = textOf(url);
+  const text = said(url);
   return URL.canParse(text) ? new URL(text).hostname || undefined : undefined;
 }
 
 /** Title of a computer tool, or of any other tool that is known only by its name. */
 export function describeToolName(name: unknown, params?: unknown): string {
-  const key = textOf(name);
+  const key = said(name);
   const phrase = TOOL_PHRASES.get(key);
   if (!phrase) return key === '' ? 'Use a computer tool' : redact(capitalize(humanize(key)));
 
-  const given = (params !== null && typeof params === 'object' ? params : {}) as Record<string, unknown>;
+  const given = recordOf(params);
   const host = hostOf(given.url || given.href);
   if (host && /open a page|open a link|open the browser/i.test(phrase)) {
     return redact(`Open ${host} in the browser`);
   }
-  const path = textOf(given.path || given.filePath || given.file_path);
+  const path = said(given.path || given.filePath || given.file_path);
   if (path && /\ba file\b/.test(phrase)) return redact(phrase.replace('a file', () => base(path)));
-  const app = textOf(given.name || given.app);
+  const app = said(given.name || given.app);
   if (app && /\ban app\b/.test(phrase)) return redact(phrase.replace('an app', () => short(app, 24)));
   return phrase;
 }
 
 /** Title of one call to a capability of this computer. */
 export function describeCapability(capability: unknown, method?: unknown, params?: unknown): string {
-  const verb = textOf(method);
+  const verb = said(method);
   if (TOOL_PHRASES.has(verb)) return describeToolName(verb, params);
-  const name = textOf(capability).toLowerCase();
+  const name = said(capability).toLowerCase();
   const row = CAP_FALLBACK.find(([pattern]) => pattern.test(name));
   if (verb === '') return row?.[1] ?? 'Use a computer tool';
   return redact(row ? `${row[2]}: ${humanize(verb)}` : capitalize(humanize(verb)));
@@ -174,8 +175,8 @@ export function describeCapability(capability: unknown, method?: unknown, params
 
 /** Title of one action of a connected app: "Gmail — send email". */
 export function describeAppAction(toolSlug: unknown, toolkit?: unknown): string {
-  const slug = textOf(toolSlug);
-  const kit = textOf(toolkit);
+  const slug = said(toolSlug);
+  const kit = said(toolkit);
   const app = kit && connectionName(kit);
   const prefix = kit && `${kit.toLowerCase().replace(/[\s-]+/g, '_')}_`;
   const action = prefix && slug.toLowerCase().startsWith(prefix) ? slug.slice(prefix.length) : slug;
@@ -219,7 +220,7 @@ const HEAD_TITLES: ReadonlyMap<string, PathTitle> = new Map<string, PathTitle>([
 
 /** Title of a call to the daemon, found in an address or a whole command line; null when there is none. */
 export function describeDaemonPath(path: unknown, method = 'GET'): string | null {
-  const found = /\/v1\/([^\s"'?]*)/.exec(textOf(path));
+  const found = /\/v1\/([^\s"'?]*)/.exec(said(path));
   if (!found) return null;
   const [head = '', second, third] = (found[1] ?? '').split('/').filter(Boolean);
   if (head === 'tool') {

@@ -58,8 +58,9 @@ export const linkAppFolder = (
 
 function withLocalState(rows: readonly AppFolderLink[]): AppFolder[] {
   return rows.map((row) => {
-    const exists = Boolean(row.local_path) && existsSync(row.local_path as string);
-    return { ...row, exists, has_source: exists && hasAppSource(row.local_path as string) };
+    const { local_path: path } = row;
+    const exists = Boolean(path && existsSync(path));
+    return { ...row, exists, has_source: Boolean(path && exists && hasAppSource(path)) };
   });
 }
 

@@ -1,5 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { anyText, textOf } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import {
   AGENT_MARKER,
   APP_MARKER,
@@ -61,17 +63,20 @@ const rootOf = ({ home }: Home) => join(home, 'brimlet');
 
 // Whose a folder is
 
+/** A marked folder is somebody's, also where its marker doesn't say whose. */
+const ownerIn = (id: unknown): FolderOwner => anyText(id) ?? '';
+
 const projectFolderOwner = (path: string): FolderOwner => {
   if (!existsSync(join(path, PROJECT_MARKER))) return contentOwner(path);
   const marker = readMarker(path, PROJECT_MARKER);
-  return marker && textOf(marker.projectId);
+  return marker && ownerIn(marker.projectId);
 };
 
 export const appFolderOwner = (path: string): FolderOwner =>
-  existsSync(join(path, APP_MARKER)) ? textOf(readAppMarker(path)?.appId) : contentOwner(path);
+  existsSync(join(path, APP_MARKER)) ? ownerIn(readAppMarker(path)?.appId) : contentOwner(path);
 
 export const agentFolderOwner = (path: string): FolderOwner =>
-  existsSync(path) ? textOf(readMarker(path, AGENT_MARKER)?.agentId) : undefined;
+  existsSync(path) ? ownerIn(readMarker(path, AGENT_MARKER)?.agentId) : undefined;
 
 /** A folder without a marker: it counts as somebody's once it holds anything that isn't hidden. */
 function contentOwner(path: string): FolderOwner {
@@ -224,7 +229,7 @@ export function listProjectApps(projectFolder: string): LocalAppEntry[] {
     .flatMap((path) => {
       const marker = readAppMarker(path);
       const appId = textOf(marker?.appId);
-      return appId ? [{ appId, appName: textOf(marker?.appName) || null, dir: basename(path), path }] : [];
+      return appId ? [{ appId, appName: textOf(marker?.appName) ?? null, dir: basename(path), path }] : [];
     })
     .sort((a, b) => (a.appName ?? '').localeCompare(b.appName ?? ''));
 }
@@ -271,7 +276,7 @@ function make(target: string, mark: () => void): FolderPrepareResult {
     mark();
     return { ok: true, path: target, created };
   } catch (error) {
-    const reason = (error as Error).message || "Couldn't use that folder.";
+    const reason = messageOf(error) || "Couldn't use that folder.";
     return { ok: false, path: target, reason, adoptable: false };
   }
 }
@@ -322,5 +327,3 @@ function subfolders(folder: string): string[] {
 function isFolder(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { ensureLoginShellPath } from '@/quarn/cli/agent-path';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
@@ -204,6 +205,6 @@ async function runInstall(
     if (!isStopped) await brokenOff.note(cwd, false);
     return { ran: true, ok, log };
   } catch (error) {
-    return { ran: false, ok: false, log: (error as Error).message };
+    return { ran: false, ok: false, log: messageOf(error) };
   }
 }

@@ -1,5 +1,5 @@
 import { AppVariable, AppVariableValue } from '@/common/records/app-variable';
-import { listOf, readAs } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { registerSecret, SENSITIVE_KEY } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -47,24 +47,26 @@ export async function syncCloudEnvToLocal(options: EnvSyncOptions): Promise<EnvS
 
 async function sync(options: EnvSyncOptions): Promise<EnvSyncResult> {
   const { upstream, projectId, webAppId, localPath, framework, overwrite = false } = options;
-  const read = (...key: string[]) =>
-    upstream.call({ path: upstreamPath('projects', projectId, 'env', ...key), query: { webAppId } });
+  const path = upstreamPath('projects', projectId, 'env');
+  const query = { webAppId };
   try {
-    const listed = await read();
+    const listed = await upstream.call({ path, query, reads: listOf(AppVariable) });
     if (!listed.ok) return { ok: false };
     const updates: EnvUpdate[] = [];
-    const keys = readAs(listOf(AppVariable), listed.data) ?? [];
     const unread: string[] = [];
-    for (const { key } of keys) {
-      const answer = await read(key);
-      const { value, previewValue, hasPreviewOverride } = readAs(AppVariableValue, answer.data) ?? {};
-      const here = hasPreviewOverride ? (previewValue ?? value) : value;
+    for (const { key } of listed.data) {
+      const { data } = await upstream.call({
+        path: path + upstreamPath(key),
+        query,
+        reads: AppVariableValue,
+      });
+      const here = data?.hasPreviewOverride ? (data.previewValue ?? data.value) : data?.value;
       // No value isn't an empty one: it would take the place of a good one.
-      if (typeof here === 'string') updates.push({ key, value: here });
+      if (here !== undefined) updates.push({ key, value: here });
       else unread.push(key);
     }
     // The cloud went away. An empty file would say for good that there is nothing.
-    if (keys.length > 0 && updates.length === 0) return { ok: false };
+    if (listed.data.length > 0 && updates.length === 0) return { ok: false };
     protectSecrets(updates);
     const { written, skipped } = writeAppEnv(localPath, updates, { framework, skipExisting: !overwrite });
     return { ok: true, pulled: written, skipped, unread };

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
 import { prepareProjectFolder } from './app-workspace';
 import { ensureProjectFolder } from './project-folder';
@@ -10,13 +11,13 @@ it('makes a project one folder and finds it again, but none while nobody knows w
   const home = mkdtempSync(join(tmpdir(), 'brimlet-home-'));
   const call = vi.fn(async () => ({ ok: false }) as object);
   const equipFolder = vi.fn();
-  const daemon = partsWith({ call } as never, { equipFolder });
+  const daemon = partsWith(answeringCloud(call), { equipFolder });
   const ensure = (id = 'p1') => ensureProjectFolder(daemon, id, '', home);
   const nowhere = { ok: false, message: expect.stringContaining('nowhere to put its folder') };
   expect(await ensure()).toEqual(nowhere);
   expect(existsSync(join(home, 'brimlet'))).toBe(false);
 
-  call.mockResolvedValue({ ok: true, data: { name: 'Shop', organization_id: 'o1' } });
+  call.mockResolvedValue({ ok: true, data: { id: 'p1', name: 'Shop', organization_id: 'o1' } });
   const path = join(home, 'brimlet/o1/shop-p1');
   expect(await ensure()).toEqual({ ok: true, path, created: true });
   call.mockClear();

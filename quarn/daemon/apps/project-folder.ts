@@ -1,8 +1,8 @@
 import { homedir } from 'node:os';
 import { basename, dirname } from 'node:path';
-import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { textOf } from '@/common/daemon/json.pure';
+import { Project } from '@/common/records/project';
 import { PROJECT_MARKER, readMarker, UNKNOWN_ORG } from '@/quarn/daemon/server/folder-markers';
-import { orgOfRow } from '@/quarn/daemon/server/project-scope.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import {
@@ -76,8 +76,10 @@ async function lookupProject(
   if (open.projectId === projectId && open.orgId && (projectName || open.projectName)) {
     return { projectId, projectName: projectName || open.projectName, orgId: open.orgId };
   }
-  const answer = await upstream.call({ path: upstreamPath('projects', projectId) });
-  const row = answer.ok && isRecord(answer.data) ? answer.data : {};
-  const name = typeof row.name === 'string' ? row.name : projectId.slice(0, 8);
-  return { projectId, projectName: projectName || name, orgId: orgOfRow(row) };
+  const { data: project } = await upstream.call({
+    path: upstreamPath('projects', projectId),
+    reads: Project,
+  });
+  const name = projectName || project?.name || projectId.slice(0, 8);
+  return { projectId, projectName: name, orgId: project?.organization_id || undefined };
 }

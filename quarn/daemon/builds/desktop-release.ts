@@ -3,9 +3,8 @@ import { stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import type { DesktopBuildJob, DesktopTarget } from '@/common/apps/builds';
-import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { type DesktopRelease, PublishedInstaller } from '@/common/records/desktop-release';
-import { readAs } from '@/common/records/schema';
+import { id, readAs, record } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { appDataFile, type WithDataFolder } from './app-data-file';
@@ -137,13 +136,13 @@ async function publishManifest(
 
 const contentTypeFor = (path: string) => CONTENT_TYPES[extname(path)] ?? 'application/octet-stream';
 
+/** Where a file is sent, and where it is found afterwards. */
+const UploadPlace = record({ uploadUrl: id(), publicUrl: id() });
+
 async function signUpload(upstream: DaemonParts['upstream'], path: string, prefix: string) {
   const body = { filename: basename(path), content_type: contentTypeFor(path), prefix };
-  const answer = await upstream.callAbsolute('/storage/presigned-upload', { method: 'POST', body });
-  const { uploadUrl, publicUrl } = recordOf(answer.ok && answer.data);
-  return textOf(uploadUrl) && textOf(publicUrl)
-    ? { uploadUrl: String(uploadUrl), publicUrl: String(publicUrl) }
-    : undefined;
+  const request = { method: 'POST', body, reads: UploadPlace };
+  return (await upstream.callAbsolute('/storage/presigned-upload', request)).data;
 }
 
 /** Streamed from the disk: an installer never lies in memory. */

@@ -1,6 +1,6 @@
 import { BUILD_PROFILE, type ExpoAppConfig, type Platform } from '@/common/apps/builds';
 import { idMark, isAppVersion, isBundleId } from '@/common/apps/mobile-identifier.pure';
-import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { anyText, isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 
 /**
  * The two files that decide what a phone build is: `app.json` and `eas.json`. Agents and people write them as well, so
@@ -51,25 +51,23 @@ const withSettings = (document: unknown, settings: Fields): Fields =>
 export function readExpoConfig(document: unknown): ExpoAppConfig {
   const settings = settingsOf(document);
   const { name, version, icon, runtimeVersion } = settings;
-  const updatesUrl = textOrNull(recordOf(settings.updates).url);
+  const updatesUrl = anyText(recordOf(settings.updates).url) ?? null;
   const policy = recordOf(runtimeVersion).policy;
   return {
-    name: textOrNull(name) ?? '',
-    version: textOrNull(version) ?? '',
-    iosBundleId: textOrNull(recordOf(settings.ios).bundleIdentifier),
-    androidPackage: textOrNull(recordOf(settings.android).package),
-    slug: textOrNull(settings.slug),
+    name: anyText(name) ?? '',
+    version: anyText(version) ?? '',
+    iosBundleId: anyText(recordOf(settings.ios).bundleIdentifier) ?? null,
+    androidPackage: anyText(recordOf(settings.android).package) ?? null,
+    slug: anyText(settings.slug) ?? null,
     icon: typeof icon === 'string' && icon.trim() ? icon : null,
     updatesUrl,
     easProjectId:
-      textOrNull(recordOf(recordOf(settings.extra).eas).projectId) ??
+      anyText(recordOf(recordOf(settings.extra).eas).projectId) ??
       PROJECT_OF_UPDATES.exec(updatesUrl?.trim() ?? '')?.[1] ??
       null,
-    runtimeVersion: textOrNull(runtimeVersion) ?? (typeof policy === 'string' ? { policy } : null),
+    runtimeVersion: anyText(runtimeVersion) ?? (typeof policy === 'string' ? { policy } : null),
   };
 }
-
-const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 
 /** An update reaches only builds of the same runtime. Null: the file doesn't tell, which is no match. */
 export function runtimeVersionOf({ runtimeVersion, version }: ExpoAppConfig): string | null {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord, parseRecord, recordOf } from '@/common/daemon/json.pure';
+import { anyText, isRecord, parseRecord, recordOf } from '@/common/daemon/json.pure';
 import { MADE_FOLDERS } from '@/common/files/made-folders.pure';
 import type {
   AnalysisArgument,
@@ -31,7 +31,7 @@ function safeSlug(value: string, fallback = 'workflow'): string {
 }
 
 /** The trimmed text; the fallback stands in for what is no text, not for an empty one. */
-const text = (value: unknown, fallback = '') => (typeof value === 'string' ? value.trim() : fallback);
+const text = (value: unknown, fallback = '') => anyText(value)?.trim() ?? fallback;
 const listOf = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.map(recordOf) : [];
 
@@ -59,7 +59,7 @@ const normalizeArgument = (raw: Record<string, unknown>, index: number): Analysi
   id: text(raw.id, `arg-${index + 1}`).slice(0, 80),
   name: text(raw.name).slice(0, 100),
   // Spaces at its ends can matter to the script.
-  value: typeof raw.value === 'string' ? raw.value.slice(0, 4_000) : '',
+  value: (anyText(raw.value) ?? '').slice(0, 4_000),
 });
 
 function normalizeStep(raw: Record<string, unknown>, index: number): AnalysisStep {

@@ -8,7 +8,7 @@ import type {
 } from '@/common/agents/agent-config';
 import { AUTO_BACKUP_ORDER, isRoleAgent, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { isForeignModel } from '@/common/agents/model-ids.pure';
-import { given, recordOf } from '@/common/daemon/json.pure';
+import { anyText, firstText, given, proseIn, recordOf } from '@/common/daemon/json.pure';
 import { withChanges } from '@/common/daemon/json-changes.pure';
 
 /**
@@ -70,15 +70,15 @@ const isForeign = (model: string | undefined, agent: unknown) =>
 
 function readSettings(raw: unknown, agent: unknown): MainAgentSettings | undefined {
   const stored = renamed(raw);
-  const model = said(stored.model);
+  const model = firstText(stored.model);
   const foreign = isForeign(model, agent);
   const settings = given<MainAgentSettings>({
-    instructions: said(stored.instructions),
+    instructions: proseIn(stored.instructions),
     model: foreign ? undefined : model,
-    effort: foreign ? undefined : said(stored.effort),
+    effort: foreign ? undefined : firstText(stored.effort),
     mcp: readMcp(stored.mcp),
     skills: readSkills(stored.skills),
-    displayName: said(stored.displayName)?.trim(),
+    displayName: firstText(stored.displayName),
     avatarUrl: readAvatar(stored.avatarUrl),
   });
   return Object.keys(settings).length > 0 ? settings : undefined;
@@ -88,19 +88,19 @@ function readRole(raw: unknown): RoleConfig {
   const stored = renamed(raw);
   const agent = stored.agent ?? toRoleAgent(null);
   const { backupAgent } = stored;
-  const model = said(stored.model);
-  const backupModel = said(stored.backupModel);
+  const model = firstText(stored.model);
+  const backupModel = firstText(stored.backupModel);
   const foreign = isForeign(model, agent);
   return given<RoleConfig>({
     id: String(stored.id ?? ''),
     role: String(stored.role ?? ''),
     agent: offered(agent) ?? toRoleAgent(null),
     backupAgent: offered(backupAgent),
-    instructions: typeof stored.instructions === 'string' ? stored.instructions : undefined,
+    instructions: anyText(stored.instructions),
     enabled: stored.enabled !== false,
     model: foreign ? undefined : model,
     backupModel: isForeign(backupModel, backupAgent) ? undefined : backupModel,
-    effort: foreign ? undefined : said(stored.effort),
+    effort: foreign ? undefined : firstText(stored.effort),
     apps: Array.isArray(stored.apps) ? stored.apps.map(String).filter(Boolean) : undefined,
     mcp: readMcp(stored.mcp),
     skills: readSkills(stored.skills),
@@ -114,17 +114,17 @@ function readMcp(raw: unknown): McpConnection[] | undefined {
   if (!Array.isArray(raw)) return undefined;
   return raw.flatMap((entry) => {
     const stored = recordOf(entry);
-    const id = said(stored.id)?.trim();
-    const name = said(stored.name)?.trim();
+    const id = firstText(stored.id);
+    const name = firstText(stored.name);
     if (!id || !name) return [];
     const env = recordOf(stored.env);
     return given<McpConnection>({
       id,
       name,
       transport: stored.transport === 'http' || stored.transport === 'sse' ? stored.transport : 'stdio',
-      command: typeof stored.command === 'string' ? stored.command : undefined,
+      command: anyText(stored.command),
       args: Array.isArray(stored.args) ? stored.args.map(String) : undefined,
-      url: typeof stored.url === 'string' ? stored.url : undefined,
+      url: anyText(stored.url),
       env: stored.env ? (env as Record<string, string>) : undefined,
       enabled: stored.enabled !== false,
     });
@@ -137,13 +137,13 @@ function readReferences(raw: unknown): RoleReference[] | undefined {
   if (!Array.isArray(raw)) return undefined;
   const references = raw.flatMap((entry) => {
     const stored = recordOf(entry);
-    const value = said(stored.value)?.trim();
+    const value = firstText(stored.value);
     if (!value) return [];
     return given<RoleReference>({
       id: String(stored.id ?? ''),
       kind: REFERENCE_KINDS.find((kind) => kind === stored.kind) ?? 'doc',
       value,
-      description: said(stored.description)?.trim(),
+      description: firstText(stored.description),
     });
   });
   return references.length > 0 ? references : undefined;
@@ -174,8 +174,6 @@ const AVATAR = /^(data:image\/(png|jpeg|webp|gif|svg\+xml);base64,|https:\/\/)/;
 
 const readAvatar = (raw: unknown) =>
   typeof raw === 'string' && raw.length <= MAX_AVATAR && AVATAR.test(raw) ? raw : undefined;
-
-const said = (value: unknown) => (typeof value === 'string' && value.trim() !== '' ? value : undefined);
 
 // Who does the work
 

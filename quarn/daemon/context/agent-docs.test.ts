@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, wr
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { answeringCloud } from '@/test/answering-cloud';
 import { agentDocFiles, writeGenerated, writeProjectSkills } from './agent-doc-files';
 import { ensureAgentDocs, ensureAgentDocsWithContext } from './agent-docs';
 import { ensureHonoAppInstructions, ensurePythonAppInstructions } from './app-instructions';
@@ -31,7 +31,7 @@ const cloud = (app?: object, project: object = { name: 'Bakery' }) => {
     if (!app) throw new Error('offline');
     return { ok: true, data: path.startsWith('/apps/') ? app : project };
   });
-  return { call } as unknown as UpstreamLike & { call: typeof call };
+  return { ...answeringCloud(call), calls: call };
 };
 const app = (more: object = {}) => ({ projectId: '0123456789', webAppId: 'a1', localPath: folder, ...more });
 
@@ -60,7 +60,7 @@ it('fills a folder once, and never touches what somebody wrote', async () => {
   put({ 'AGENTS.md': read('AGENTS.md').replace('Café', 'Our café') });
   await ensureAgentDocs(upstream, app({ projectName: 'Known' }));
   expect(read('AGENTS.md')).toMatch(/^# Our café\n/);
-  expect(upstream.call).toHaveBeenCalledTimes(5);
+  expect(upstream.calls).toHaveBeenCalledTimes(5);
 });
 
 it('writes only into the folder of the app, and through no link that leads out of it', async () => {

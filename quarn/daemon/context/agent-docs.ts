@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
+import { record, text } from '@/common/records/schema';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
@@ -39,17 +40,15 @@ export async function ensureAgentDocsWithContext(
       read(upstream, 'apps', webAppId),
       projectName ? undefined : read(upstream, 'projects', projectId),
     ]);
-    const appName = firstText(app?.name);
-    const appType = firstText(app?.type) ?? inferApiAppType(localPath);
+    const appName = app?.name ?? undefined;
+    const appType = app?.type ?? inferApiAppType(localPath);
     const isService = appType === 'api';
-    const framework =
-      firstText(app?.framework) ?? (isService ? (findService(localPath) ?? 'hono') : undefined);
+    const framework = app?.framework ?? (isService ? (findService(localPath) ?? 'hono') : undefined);
     const marker = readAppMarker(localPath);
     const about: AgentDocsContext = {
       appName: appName ?? firstText(marker?.appName) ?? 'This app',
       appType: appType ?? 'web',
-      projectName:
-        projectName || firstText(project?.name) || firstText(marker?.projectName) || projectId.slice(0, 8),
+      projectName: projectName || project?.name || firstText(marker?.projectName) || projectId.slice(0, 8),
       framework,
     };
     // What was written with the cloud's word isn't replaced by a guess while the cloud is out of reach.
@@ -84,10 +83,12 @@ function isFolderFor(path: string, webAppId: string): boolean {
 export const ensureAgentDocs = async (upstream: UpstreamLike, options: AppFolderOptions): Promise<string[]> =>
   (await ensureAgentDocsWithContext(upstream, options)).written;
 
-async function read(upstream: UpstreamLike, ...path: string[]): Promise<Record<string, unknown> | undefined> {
+/** An app or a project. The framework is as it was stored: where there is none, the folder tells. */
+const Described = record({ name: text(), type: text(), framework: text() });
+
+async function read(upstream: UpstreamLike, ...path: string[]) {
   try {
-    const { ok, data } = await upstream.call({ path: upstreamPath(...path) });
-    return ok && isRecord(data) ? data : undefined;
+    return (await upstream.call({ path: upstreamPath(...path), reads: Described })).data;
   } catch {
     return undefined;
   }

@@ -75,13 +75,16 @@ it('lists what others made', async () => {
 });
 
 it('names what was attached once, on one line each', () => {
+  const attached = (...attachments: unknown[]) => readAs(ProjectTask, { id: 't', attachments })!.attachments;
   const file = { type: 'file', value: ' a.png ', note: 'the\n\n crash ' };
   expect(
-    attachmentPromptLines([{ value: ' ' }, null, {}, file, { type: 'url', value: 'https://x' }]).slice(2),
+    attachmentPromptLines(
+      attached({ value: ' ' }, null, {}, file, { type: 'url', value: 'https://x' }),
+    ).slice(2),
   ).toEqual(['- file: a.png — the crash', '- link: https://x', '']);
-  expect(attachmentPromptLines({ value: 'x' })).toEqual([]);
-  expect(taskAttachmentPromptLines([file], [{ value: 'a.png' }])).toEqual([]);
-  expect(taskAttachmentPromptLines([file], null)[2]).toBe('- file: a.png — the crash');
+  expect(attachmentPromptLines([])).toEqual([]);
+  expect(taskAttachmentPromptLines(attached(file), attached({ value: 'a.png' }))).toEqual([]);
+  expect(taskAttachmentPromptLines(attached(file), [])[2]).toBe('- file: a.png — the crash');
 });
 
 it('lets the steps of a plan know what the others found, and never leaves the folder of the notes', async () => {

@@ -35,8 +35,8 @@ export async function resolveProjectFolders(
     reads: AppFolders,
   });
   if (!data) return null;
-  const paths = data.map((row) => row.local_path?.trim());
-  return [...new Set(paths.filter((path): path is string => Boolean(path) && isAbsolute(path as string)))];
+  const paths = data.map((row) => row.local_path?.trim() ?? '');
+  return [...new Set(paths.filter(isAbsolute))];
 }
 
 export function writeBrand(folder: string, files: readonly BrandFile[]): DesignSyncResult['folders'][number] {

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '@/common/daemon/json.pure';
+import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
 
 /**
  * The brand as agents know to read it: its values, and the rules that values can't carry. It is made from the brand's tokens
@@ -10,11 +10,9 @@ export const HOUSE_RULES_PATH = 'design/house-rules.md';
 
 type Entry = readonly [role: string, value: string];
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-
 const entries = (group: unknown): Entry[] =>
   Object.entries(recordOf(group)).flatMap(([role, token]) => {
-    const value = isRecord(token) ? textOf(token.$value) : '';
+    const value = isRecord(token) ? firstText(token.$value) : undefined;
     return value ? [[role, value] as const] : [];
   });
 
@@ -34,7 +32,7 @@ export function hasBrand(tokens: unknown): boolean {
 export function buildDesignMd({ tokens, houseRules }: { tokens: unknown; houseRules?: string }): string {
   const { color, font, brand } = recordOf(tokens);
   const [colors, fonts] = [entries(color), entries(font)];
-  const [name, style, voice] = ['name', 'style', 'voice'].map((field) => textOf(recordOf(brand)[field]));
+  const [name, style, voice] = ['name', 'style', 'voice'].map((field) => firstText(recordOf(brand)[field]));
   const rules = houseRules?.trim();
   const rulesFile = `\`${HOUSE_RULES_PATH}\``;
   const values = (title: string, group: readonly Entry[]) =>

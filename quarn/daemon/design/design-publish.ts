@@ -10,6 +10,7 @@ import type {
   PublishResult,
 } from '@/common/design/design-records';
 import { extensionOf } from '@/common/files/extensions.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import type { DaemonParts, Desktop } from '@/quarn/daemon/server/types';
@@ -70,7 +71,7 @@ export async function publishDesignCanvas(
         if (!pictures.has(shot)) pictures.set(shot, { bytes, contentType, page });
         boards.push({ ...board, shot });
       } catch (error) {
-        const reason = (error as Error).message || 'its picture could not be read';
+        const reason = messageOf(error) || 'its picture could not be read';
         boards.push({ ...board, shotError: reason });
         skipped.push({ title, reason });
       }

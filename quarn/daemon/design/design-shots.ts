@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
+import { messageOf } from '@/common/text/error-message.pure';
 import type { Desktop } from '@/quarn/daemon/server/types';
 import { photographPages } from '@/quarn/daemon/workbench/page-check';
 import { writeWholeFile } from '@/system/whole-file';
@@ -67,7 +68,7 @@ export async function captureDesignFiles(
       await writeWholeFile(out, signShot(shot.png));
       results.push({ ...result, out });
     } catch (error) {
-      results.push({ ...result, error: (error as Error).message });
+      results.push({ ...result, error: messageOf(error) });
     }
   }
   return results;

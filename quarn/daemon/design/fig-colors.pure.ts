@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { roleFromName } from '@/common/design/brand.pure';
 import type { ColorCandidate, FigImportResult } from '@/common/design/design-records';
 
@@ -14,7 +14,6 @@ const [NEAR_BLACK, NEAR_WHITE] = [0.04, 0.97];
 
 const number = (value: unknown, otherwise: number) =>
   typeof value === 'number' && !Number.isNaN(value) ? value : otherwise;
-const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const CHANNELS = ['r', 'g', 'b'] as const;
 
 export const hexOf = (color: { r?: unknown; g?: unknown; b?: unknown }): string =>
@@ -42,8 +41,8 @@ export function candidatesFrom(
   const fonts = new Map<string, number>();
   const layers = Array.isArray(document?.nodes) ? document.nodes.filter(isRecord) : [];
   for (const { name: named, fontName, fillPaints } of layers) {
-    const name = text(named);
-    const family = isRecord(fontName) ? text(fontName.family) : '';
+    const name = firstText(named) ?? '';
+    const family = isRecord(fontName) ? firstText(fontName.family) : undefined;
     if (family) fonts.set(family, (fonts.get(family) ?? 0) + 1);
     const role = roleFromName(name);
     for (const { color } of Array.isArray(fillPaints) ? fillPaints.filter(isOffered) : []) {

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { messageOf } from '@/common/text/error-message.pure';
 import { brimletFile } from '@/system/home-paths';
 import { writeWholeFileSync } from '@/system/whole-file';
 
@@ -33,7 +34,7 @@ export function stateList<T>(name: string, isEntry: (value: unknown) => value is
         mkdirSync(dirname(path), { recursive: true });
         writeWholeFileSync(path, JSON.stringify(next));
       } catch (error) {
-        console.warn(`[Brimlet Code] Could not keep ${name}:`, (error as Error).message);
+        console.warn(`[Brimlet Code] Could not keep ${name}:`, messageOf(error));
       }
     },
   };

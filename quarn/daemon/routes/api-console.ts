@@ -1,5 +1,6 @@
 import type { SavedRequestsAnswer } from '@/common/apps/api-calls';
 import { appRoute } from '@/common/apps/app-route.pure';
+import { anyText } from '@/common/daemon/json.pure';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -12,7 +13,6 @@ import { sendApiCall } from '@/quarn/daemon/workbench/api-send';
 import { readAppFile } from '@/quarn/daemon/workbench/app-file';
 import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environments';
 import { passAppHere } from './apps';
-import { textField } from './record-fields';
 
 const NOT_HERE = "We do not have this app's code on this computer, so we cannot see its saved requests.";
 
@@ -43,7 +43,7 @@ async function sendOne(call: Call<'appId'>): Promise<void> {
   const base =
     environment === 'local'
       ? (await getLiveDevServer(appId))?.url
-      : (await environmentsFor(upstream, appId, textField(projectId)))[environment];
+      : (await environmentsFor(upstream, appId, anyText(projectId)))[environment];
   if (!base) {
     const why =
       environment === 'local'

@@ -2,6 +2,7 @@ import type { ServerResponse } from 'node:http';
 import { isAbsolute } from 'node:path';
 import { firstText } from '@/common/daemon/json.pure';
 import { AppFolders } from '@/common/records/app-folder';
+import { messageOf } from '@/common/text/error-message.pure';
 import { linkAppFolder, linkedAppFolder, listAppFolders } from '@/quarn/daemon/apps/app-folder-links';
 import { appFolderOwner, workspaceIsEmpty } from '@/quarn/daemon/apps/app-workspace';
 import { ensureDependencies, type InstallResult, missingProgram } from '@/quarn/daemon/apps/dev-installs';
@@ -117,7 +118,7 @@ async function seed(call: Call): Promise<void> {
     const teach = () => ensureAgentDocs(upstream, { projectId, webAppId, localPath: cwd });
     sendData(response, await filling.finally(teach));
   } catch (error) {
-    sendError(response, 'folder_unavailable', (error as Error).message, 409);
+    sendError(response, 'folder_unavailable', messageOf(error), 409);
   }
 }
 

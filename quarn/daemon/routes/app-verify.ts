@@ -1,4 +1,6 @@
 import type { VerifyResult } from '@/common/apps/verify-result';
+import { anyText } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import {
@@ -14,7 +16,6 @@ import { environmentsFor } from '@/quarn/daemon/workbench/deployment-environment
 import { specsOf } from '@/quarn/daemon/workbench/turn-checks';
 import { runManifestVerify } from '@/quarn/daemon/workbench/verify-manifest';
 import { passAppHere } from './apps';
-import { textField } from './record-fields';
 
 /** Checks an app against what its kind promises, by the manifest that its code was written for. */
 export const appVerifyRoutes = guarded(passAppHere, {
@@ -24,7 +25,7 @@ export const appVerifyRoutes = guarded(passAppHere, {
 async function check(call: Call<'appId'>): Promise<void> {
   const { request, response, upstream, appId } = call;
   const fields = await readFields(request);
-  const checkId = textField(fields.checkId);
+  const checkId = anyText(fields.checkId);
   const manifest = await upstream.call({ path: upstreamPath('apps', appId, 'manifest') });
   if (!manifest.ok) {
     const message = "Couldn't load this app's contract, so there is nothing to check against.";
@@ -52,13 +53,13 @@ async function check(call: Call<'appId'>): Promise<void> {
   try {
     const only = checkId ? [checkId] : undefined;
     const { preview, production } = await environmentsFor(upstream, appId);
-    const deployUrl = textField(fields.deployUrl) ?? preview ?? production ?? undefined;
+    const deployUrl = anyText(fields.deployUrl) ?? preview ?? production ?? undefined;
     const result = await runManifestVerify(folder, specs, { only, deployUrl, signal: untilGone(response) });
     record(outcomeOf(result));
     sendData(response, result);
   } catch (error) {
     const detail = 'Verification stopped and needs review.';
-    record({ status: 'failed', detail, error: (error as Error).message });
+    record({ status: 'failed', detail, error: messageOf(error) });
     throw error;
   }
 }

@@ -1,5 +1,5 @@
 import { allowsCli } from '@/common/agents/role-capabilities';
-import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { anyText, isRecord, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { Conversation, ConversationMessage } from '@/common/records/conversation';
@@ -55,9 +55,9 @@ async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise
   const who = await whoTakes(team, {
     role: agentRole,
     agentType: textOf(body.agentType),
-    // The one chosen in the agent's menu holds until a message names another.
-    model: given(body.model) ?? textOf(conversation?.metadata?.model),
-    effort: given(body.effort),
+    // The one chosen in the agent's menu holds until a message names another. An empty text names the tool's own default.
+    model: anyText(body.model) ?? textOf(conversation?.metadata?.model),
+    effort: anyText(body.effort),
     before: textOf(conversation?.agent_type),
   });
   if (!who.ok) return refuseTurn(response, 'agent_not_available', who.message);
@@ -259,6 +259,3 @@ function withoutSession({ agent_type, metadata }: Conversation, named: string | 
     ...(agent === FIRST_AGENT && metadata?.claudeSessionId && { claudeSessionId: null }),
   };
 }
-
-/** An empty text is a choice too: the tool's own default. */
-const given = (value: unknown) => (typeof value === 'string' ? value : undefined);

@@ -1,4 +1,4 @@
-import { textOf } from '@/common/daemon/json.pure';
+import { anyText, textOf } from '@/common/daemon/json.pure';
 import { Conversation, type ConversationStep, StepPage } from '@/common/records/conversation';
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
@@ -13,7 +13,7 @@ import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
 import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
-import { textField } from './record-fields';
+
 import { ownProject, passScope } from './record-scope';
 import { teamOf } from './turn-team';
 
@@ -68,7 +68,7 @@ function listConversations(call: Call) {
 async function openConversation(call: Call): Promise<void> {
   const sent = await sentFields(call);
   const body: Record<string, unknown> = { projectId: ownProject(call), ...sent };
-  const team = await teamOf(call.upstream, textField(body.projectId));
+  const team = await teamOf(call.upstream, anyText(body.projectId));
   const agentType = resolvePmRunOn(team).agent ?? body.agentType;
   await relay(call, { body: { ...body, agentType } });
 }

@@ -1,5 +1,6 @@
-import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { firstText } from '@/common/daemon/json.pure';
 import { AppRecord } from '@/common/records/app';
+import { Deployment } from '@/common/records/deployment';
 import { resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { consoleRunTaskId } from '@/quarn/daemon/console/console-payload';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
@@ -83,7 +84,6 @@ function recordPublish(
   { daemon, run, projectId }: Call<'projectId'>,
   { name, prod, result }: { name: string; prod: boolean; result: PublishResult },
 ): void {
-  const { id, status, url } = result.ok ? (result.data as Record<string, string>) : {};
   void recordRunStep(daemon.outbox, run?.id, projectId, {
     type: 'deployment',
     // How the build ends is not known yet.
@@ -91,7 +91,9 @@ function recordPublish(
     status: result.ok ? 'completed' : 'failed',
     agent: 'brimlet',
     refType: 'deployment',
-    ...(result.ok ? { refId: id, output: { status, url } } : { error: result.message }),
+    ...(result.ok
+      ? { refId: result.data.id, output: { status: result.data.status, url: result.data.url } }
+      : { error: result.message }),
   }).catch(() => {});
 }
 
@@ -109,10 +111,10 @@ async function promote(call: Call<'projectId'>): Promise<void> {
     method: 'POST',
     path: `${upstreamPath('projects', projectId, 'deployments')}/promote`,
     body: { webAppId, version },
+    reads: Deployment,
   });
   relayUpstream(response, answer);
-  const deployId = firstText(recordOf(answer.data).id);
-  if (deployId) {
-    startDeployPoller(daemon, { deployId, projectId, webAppId, environment: 'production' });
+  if (answer.ok) {
+    startDeployPoller(daemon, { deployId: answer.data.id, projectId, webAppId, environment: 'production' });
   }
 }

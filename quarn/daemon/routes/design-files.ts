@@ -1,10 +1,10 @@
 import { homedir } from 'node:os';
+import { anyText } from '@/common/daemon/json.pure';
 import type { DesignFiles } from '@/common/design/design-records';
 import { resolveProjectFolder } from '@/quarn/daemon/apps/app-workspace';
 import { scanDesignFiles } from '@/quarn/daemon/design/design-walk';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import { textField } from './record-fields';
 
 /** The design files that lie in a project's folder, whether the board shows them or not. */
 export const designFileRoutes = routes({
@@ -16,7 +16,7 @@ export const designFileRoutes = routes({
 
 /** The project a request is about. */
 export function namedProject(value: unknown): string {
-  const projectId = textField(value)?.trim();
+  const projectId = anyText(value)?.trim();
   if (!projectId) throw new Refusal('Which project?');
   return projectId;
 }

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { anyText } from '@/common/daemon/json.pure';
 import type { DesignOptionShots, DesignOptionsAnswer } from '@/common/design/design-records';
 import { messageOf } from '@/common/text/error-message.pure';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
@@ -13,7 +14,6 @@ import type { Call } from '@/quarn/daemon/server/types';
 import { captureRoutes } from '@/quarn/daemon/workbench/page-check';
 import { writeWholeFileSync } from '@/system/whole-file';
 import { passAppHere } from './apps';
-import { textField } from './record-fields';
 
 const NOT_HERE = "We do not have this app's code on this computer, so";
 
@@ -62,7 +62,7 @@ async function capture(call: Call<'appId'>): Promise<void> {
 async function choose(call: Call<'appId'>): Promise<void> {
   const folder = await resolveAppFolder(call, call.appId);
   if (!folder) throw new Refusal(`${NOT_HERE} the choice cannot be recorded.`, 404);
-  const id = textField((await readFields(call.request)).id)?.trim();
+  const id = anyText((await readFields(call.request)).id)?.trim();
   if (!id) throw new Refusal('Which option? `id` is required.');
   const chosen = withChoice(readText(join(folder, OPTIONS_FILE)), id);
   if (!chosen) throw new Refusal(`No design option called "${id}" is declared in ${OPTIONS_FILE}.`);

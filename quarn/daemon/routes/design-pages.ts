@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { anyText, isRecord } from '@/common/daemon/json.pure';
 import { readAnnotationsFrom } from '@/common/design/annotations.pure';
 import type { BoardRead, EditReport } from '@/common/design/design-records';
 import { readEdits } from '@/common/design/read-edits.pure';
@@ -21,14 +21,13 @@ import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { folderFor, namedProject } from './design-files';
-import { textField } from './record-fields';
 
 /** The design board of a project: its pages, what is marked between them, changes to them, and its copy in the cloud. */
 export const designPageRoutes = routes({
   'GET /design-pages': reading(readBoard),
   'PUT /design-pages': writing(savePages),
   'PATCH /design-pages': writing((projectId, { id, title }) =>
-    renamePage(folderFor(projectId), textField(id) ?? '', textField(title) ?? ''),
+    renamePage(folderFor(projectId), anyText(id) ?? '', anyText(title) ?? ''),
   ),
   'DELETE /design-pages': reading((projectId, { query }) =>
     deletePage(folderFor(projectId), query.get('id') ?? ''),
@@ -36,7 +35,7 @@ export const designPageRoutes = routes({
 
   'PUT /design-pages/canvas': writing(saveCanvas),
   'POST /design-pages/blank': writing(async (projectId, { title, appId }, call) =>
-    createBlankPage(await folderToWrite(call, projectId), textField(title) ?? '', textField(appId)),
+    createBlankPage(await folderToWrite(call, projectId), anyText(title) ?? '', anyText(appId)),
   ),
   'POST /design-pages/asset': { limit: MAX_ENCODED + 10_000, answer: writing(savePicture) },
   'POST /design-pages/edit': writing(saveEdits),
@@ -98,7 +97,7 @@ function savePicture(projectId: string, { file, name, dataBase64 }: Fields) {
   const project = folderFor(projectId);
   const page = readManifestPage(project, { file });
   if (!page || page.missing) throw new Refusal('That page is not on this computer any more.');
-  const picture = { name: textField(name) ?? '', dataBase64: textField(dataBase64) ?? '' };
+  const picture = { name: anyText(name) ?? '', dataBase64: anyText(dataBase64) ?? '' };
   return saveDesignAsset(project, page, picture);
 }
 
@@ -112,7 +111,7 @@ const MAX_FILES_PER_SAVE = 40;
 
 /** One page that can't be written keeps its changes on the board; the others are saved all the same. */
 function saveFile(project: string, { file: named, edits: sent }: Fields): EditReport {
-  const file = textField(named) ?? '';
+  const file = anyText(named) ?? '';
   const edits = readEdits(sent);
   const refuse = (reason: string): EditReport => ({
     file,

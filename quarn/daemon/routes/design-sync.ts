@@ -1,5 +1,6 @@
 import type { DesignSyncResult } from '@/common/design/design-records';
 import { BrandFiles } from '@/common/records/brand-file';
+import { messageOf } from '@/common/text/error-message.pure';
 import { resolveProjectFolders, writeBrand } from '@/quarn/daemon/design/brand-sync';
 import { relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -40,6 +41,6 @@ async function sync(call: Call<'projectId'>): Promise<void> {
   try {
     send({ folders: folders.map((folder) => writeBrand(folder, files)) });
   } catch (error) {
-    sendError(response, 'internal', (error as Error).message || "Couldn't write the design files.", 500);
+    sendError(response, 'internal', messageOf(error) || "Couldn't write the design files.", 500);
   }
 }

@@ -1,3 +1,4 @@
+import { anyText } from '@/common/daemon/json.pure';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import {
   createDocument,
@@ -15,7 +16,7 @@ import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { aboutFields, clearableField, listFilters, noRecord, textField } from './record-fields';
+import { aboutFields, clearableField, listFilters, noRecord } from './record-fields';
 
 /**
  * The state in which each run last saw a document. An agent writes the whole text anew, long after it read it: what the
@@ -53,10 +54,10 @@ async function list({ response, upstream, query, projectId }: Call<'projectId'>)
 async function create(call: Call<'projectId'>): Promise<void> {
   const { response, projectId } = call;
   const fields = await sentFields(call);
-  const title = textField(fields.title)?.trim();
+  const title = anyText(fields.title)?.trim();
   if (!title) throw new Refusal('`title` is required.');
   const cwd = await resolveProjectWorkspace(call, projectId);
-  const workItemId = textField(fields.workItemId);
+  const workItemId = anyText(fields.workItemId);
   const document = { ...documentFields(fields), projectId, title, workItemId, cwd };
   const created = await createDocument(call.upstream, document);
   seenBy(call).set(created.id, created.updatedAt);
@@ -94,11 +95,11 @@ async function change(call: DocumentCall): Promise<void> {
   const document = await find(call);
   const fields = await sentFields(call);
   const cwd = await resolveProjectWorkspace(call, projectId);
-  const changes = { ...documentFields(fields), title: textField(fields.title)?.trim(), cwd };
+  const changes = { ...documentFields(fields), title: anyText(fields.title)?.trim(), cwd };
   const { id } = document;
   const known = seenBy(call);
   const rewrites = changes.markdown !== undefined;
-  const basedOn = textField(fields.basedOn) ?? (rewrites ? known.get(id) : undefined);
+  const basedOn = anyText(fields.basedOn) ?? (rewrites ? known.get(id) : undefined);
   try {
     const changed = await updateDocument(call.upstream, id, changes, basedOn);
     if (!changed) throw noDocument(id);
@@ -111,8 +112,8 @@ async function change(call: DocumentCall): Promise<void> {
 }
 
 const documentFields = (fields: Record<string, unknown>) => ({
-  contentJson: textField(fields.contentJson),
-  markdown: textField(fields.markdown),
+  contentJson: anyText(fields.contentJson),
+  markdown: anyText(fields.markdown),
   kind: clearableField(fields.kind),
   ...aboutFields(fields),
 });

@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http';
-import { isRecord } from '@/common/daemon/json.pure';
+import { type StoredVariable, StoredVariables } from '@/common/records/app-variable';
+import type { Schema } from '@/common/records/schema';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -29,10 +30,10 @@ export const envRoutes = routes({
 type EnvCall = Call<'projectId'> & { readonly appId?: string; readonly key?: string };
 type VariableCall = EnvCall & Call<'key'>;
 
-function ask(
+function ask<T = unknown>(
   { upstream, query, projectId, appId, key }: EnvCall,
-  request: { method?: string; body?: unknown } = {},
-): Promise<UpstreamResult> {
+  request: { method?: string; body?: unknown; reads?: Schema<T> } = {},
+): Promise<UpstreamResult<T>> {
   if (appId)
     return upstream.callAbsolute(upstreamPath('projects', projectId, 'web-apps', appId, 'envs'), request);
   const path = upstreamPath('projects', projectId, 'env', ...(key ? [key] : []));
@@ -40,13 +41,13 @@ function ask(
 }
 
 async function list(call: EnvCall): Promise<void> {
-  relayMasked(call.response, await ask(call));
+  relayMasked(call.response, await ask(call, { reads: StoredVariables }));
 }
 
 async function save(call: EnvCall): Promise<void> {
   const body = await sentBody(call);
   // The answer lists every variable, not only those that were sent.
-  relayMasked(call.response, await ask(call, { method: 'POST', body }));
+  relayMasked(call.response, await ask(call, { method: 'POST', body, reads: StoredVariables }));
   forgetShipped();
 }
 
@@ -59,9 +60,10 @@ async function reveal(call: VariableCall): Promise<void> {
     ...aboutApp(call),
   });
   if (!allowed) return;
-  const answer = await ask(call);
-  if (!appId || !answer.ok) return relayUpstream(response, answer);
-  const entry = entriesOf(answer.data).find((variable) => variable.key === key);
+  if (!appId) return relayUpstream(response, await ask(call));
+  const answer = await ask(call, { reads: StoredVariables });
+  if (!answer.ok) return relayUpstream(response, answer);
+  const entry = answer.data.find((variable) => variable.key === key);
   if (!entry) throw new Refusal(`This app has no variable named "${key}".`, 404);
   const { description, isSecret } = entry;
   const data = { value: productionValue(entry) ?? null, previewValue: previewValue(entry) ?? null };
@@ -93,51 +95,33 @@ const aboutApp = (call: EnvCall) => ({
   where: placeOf(call, call.projectId, call.appId ?? call.query.get('webAppId')),
 });
 
-interface Variable {
-  key?: string;
-  value?: unknown;
-  previewValue?: unknown;
-  valuesByTarget?: Partial<Record<string, unknown>>;
-  description?: unknown;
-  isSecret?: unknown;
-  hasPreviewOverride?: unknown;
-}
-
-/** None where the cloud names the variable alone, which isn't the same as an empty one. */
-const productionValue = ({ valuesByTarget = {}, value }: Variable): unknown =>
+const productionValue = ({ valuesByTarget, value }: StoredVariable) =>
   Object.keys(valuesByTarget).length > 0 ? valuesByTarget.production : value;
 
-const previewValue = ({ valuesByTarget, previewValue }: Variable): unknown =>
-  valuesByTarget?.preview ?? valuesByTarget?.development ?? previewValue;
+const previewValue = ({ valuesByTarget, previewValue }: StoredVariable) =>
+  valuesByTarget.preview ?? valuesByTarget.development ?? previewValue;
 
-function isOverridden(entry: Variable): boolean {
-  const preview = previewValue(entry) ?? null;
-  return Boolean(
-    entry.hasPreviewOverride ?? (preview !== null && preview !== (productionValue(entry) ?? '')),
-  );
+function isOverridden(entry: StoredVariable): boolean {
+  const preview = previewValue(entry);
+  return entry.hasPreviewOverride ?? (preview !== undefined && preview !== (productionValue(entry) ?? ''));
 }
 
-const entriesOf = (data: unknown): Variable[] => {
-  const list = isRecord(data) ? data.envs : data;
-  return Array.isArray(list) ? list.filter(isRecord) : [];
-};
-
 /** Only what is named here goes on: a field that the cloud adds one day could hold a value too. */
-function relayMasked(response: ServerResponse, answer: UpstreamResult): void {
-  const mask = (entry: Variable) => ({
+function relayMasked(response: ServerResponse, answer: UpstreamResult<StoredVariable[]>): void {
+  const mask = (entry: StoredVariable) => ({
     key: entry.key,
-    description: entry.description ?? null,
-    isSecret: Boolean(entry.isSecret),
+    description: entry.description,
+    isSecret: entry.isSecret,
     hasPreviewOverride: isOverridden(entry),
     masked: maskEnvironmentValue(productionValue(entry)),
     previewMasked: maskEnvironmentValue(previewValue(entry)),
   });
-  relayUpstream(response, answer.ok ? { ...answer, data: entriesOf(answer.data).map(mask) } : answer);
+  relayUpstream(response, answer.ok ? { ...answer, data: answer.data.map(mask) } : answer);
 }
 
 /** Tells two values apart, and neither a value nor how long a long one is. */
-function maskEnvironmentValue(value: unknown): string {
-  if (typeof value !== 'string' || value === '') return '';
+function maskEnvironmentValue(value = ''): string {
+  if (value === '') return '';
   const characters = [...value];
   if (characters.length <= 4) return '••••';
   const bullets = '•'.repeat(Math.min(Math.max(characters.length - 4, 4), 8));

@@ -1,5 +1,6 @@
 import type { ShipStatus } from '@/common/apps/ship-status';
 import { firstText } from '@/common/daemon/json.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { agentFolderOwner } from '@/quarn/daemon/apps/app-workspace';
 import { resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { whyUnsent } from '@/quarn/daemon/runs/unsent-work';
@@ -73,6 +74,6 @@ async function sync(call: Call<'projectId'>, verb: SyncVerb): Promise<void> {
   try {
     sendData(response, await runTrackedSync(verb, { upstream, projectId, cwd, branch, target }));
   } catch (error) {
-    throw new Refusal((error as Error).message, 409);
+    throw new Refusal(messageOf(error), 409);
   }
 }

@@ -1,3 +1,4 @@
+import { firstText } from '@/common/daemon/json.pure';
 import { relay, relayed, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -13,10 +14,11 @@ export const imageRoutes = routes({
 
 async function generate(call: Call): Promise<void> {
   const fields = await sentFields(call);
-  const { prompt, referenceImageUrls: references } = fields;
-  if (!isWritten(prompt)) throw new Refusal('A prompt is required to generate an image.');
-  const referenceImageUrls = Array.isArray(references) ? references.filter(isWritten) : undefined;
-  await relay(call, { body: { prompt: prompt.trim(), referenceImageUrls } });
+  const { referenceImageUrls: references } = fields;
+  const prompt = firstText(fields.prompt);
+  if (!prompt) throw new Refusal('A prompt is required to generate an image.');
+  const referenceImageUrls = Array.isArray(references)
+    ? references.filter((url) => firstText(url))
+    : undefined;
+  await relay(call, { body: { prompt, referenceImageUrls } });
 }
-
-const isWritten = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';

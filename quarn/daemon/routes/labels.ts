@@ -1,9 +1,10 @@
+import { anyText } from '@/common/daemon/json.pure';
 import { createLabel, deleteLabel, listLabels } from '@/quarn/daemon/memory/work-items-store';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { noRecord, textField } from './record-fields';
+import { noRecord } from './record-fields';
 
 /** The words that a project's cards and documents are labelled with. */
 export const labelRoutes = routes({
@@ -19,9 +20,9 @@ export const labelRoutes = routes({
 
 async function create(call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
-  const word = textField(fields.name)?.trim();
+  const word = anyText(fields.name)?.trim();
   if (!word) throw new Refusal('`name` is required.');
   // A word that is known gives the label it has, so nothing says that one was created.
-  const color = textField(fields.color)?.trim() || undefined;
+  const color = anyText(fields.color)?.trim() || undefined;
   sendData(call.response, await createLabel(call.upstream, call.projectId, word, color));
 }

@@ -1,3 +1,4 @@
+import { anyText, firstText } from '@/common/daemon/json.pure';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import {
   createArchitectureDecision,
@@ -16,7 +17,7 @@ import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { aboutFields, listFilters, noRecord, textField } from './record-fields';
+import { aboutFields, listFilters, noRecord } from './record-fields';
 
 /** What a project must do, and why it is built the way it is. */
 export const memoryEntityRoutes = routes({
@@ -57,7 +58,7 @@ const requirements: Family = {
   create: ({ fields, call, cwd }) =>
     createRequirement(call.upstream, call.projectId, {
       ...requirementFields(fields),
-      title: trimmed(fields.title),
+      title: firstText(fields.title) ?? '',
       cwd,
     }),
   update: (id, { fields, call, cwd }) =>
@@ -65,9 +66,9 @@ const requirements: Family = {
 };
 
 const requirementFields = ({ title, body, status }: Write['fields']) => ({
-  title: trimmed(title) || undefined,
-  body: textField(body),
-  status: trimmed(status) || undefined,
+  title: firstText(title),
+  body: anyText(body),
+  status: firstText(status),
 });
 
 const decisions: Family = {
@@ -83,10 +84,10 @@ const decisions: Family = {
   create: ({ fields, call, cwd }) =>
     createArchitectureDecision(call.upstream, call.projectId, {
       ...filing(fields),
-      title: trimmed(fields.title),
-      context: trimmed(fields.context),
-      decision: trimmed(fields.decision),
-      consequences: trimmed(fields.consequences) || undefined,
+      title: firstText(fields.title) ?? '',
+      context: firstText(fields.context) ?? '',
+      decision: firstText(fields.decision) ?? '',
+      consequences: firstText(fields.consequences),
       // Whose work led to it is known from the run that records it, not from what it says.
       conversationId: call.run && getActiveRun(call.run.id)?.conversationId,
       cwd,
@@ -97,10 +98,8 @@ const decisions: Family = {
 
 const filing = (fields: Write['fields']) => ({
   ...aboutFields(fields),
-  status: trimmed(fields.status) || undefined,
+  status: firstText(fields.status),
 });
-
-const trimmed = (value: unknown) => textField(value)?.trim() ?? '';
 
 const folderOf = (call: Call<'projectId'>) => resolveProjectWorkspace(call, call.projectId);
 
@@ -110,7 +109,7 @@ async function list(family: Family, call: Call<'projectId'>): Promise<void> {
 
 async function create(family: Family, call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
-  const missing = family.needed.find((name) => !trimmed(fields[name]));
+  const missing = family.needed.find((name) => !firstText(fields[name]));
   if (missing) throw new Refusal(`\`${missing}\` is required.`);
   sendData(call.response, await family.create({ fields, call, cwd: await folderOf(call) }), 201);
 }

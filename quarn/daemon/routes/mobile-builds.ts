@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { BUILD_PROFILE, type UpdateReadiness } from '@/common/apps/builds';
 import { firstText, recordOf, textOf } from '@/common/daemon/json.pure';
+import { AppVariableValue } from '@/common/records/app-variable';
 import { projectOfApp, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { isEasCliReady, missingPackages, whoami } from '@/quarn/daemon/builds/eas-cli';
 import {
@@ -190,8 +191,8 @@ async function readExpoToken(
 ): Promise<string | undefined> {
   if (!projectId) return undefined;
   const path = upstreamPath('projects', projectId, 'env', 'EXPO_TOKEN');
-  const answer = await upstream.call({ path, query: { webAppId: appId } });
-  return answer.ok ? textOf(recordOf(answer.data).value) : undefined;
+  const { data } = await upstream.call({ path, query: { webAppId: appId }, reads: AppVariableValue });
+  return data?.value || undefined;
 }
 
 const eventsPath = (appId: string, projectId: string | undefined) =>

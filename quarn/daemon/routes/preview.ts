@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, relative, resolve } from 'node:path';
+import { messageOf } from '@/common/text/error-message.pure';
 import { refusedByPreview } from '@/quarn/daemon/design/preview-files.pure';
 import { previewOriginFor, previewRootFor } from '@/quarn/daemon/design/preview-server';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -31,7 +32,7 @@ async function openPreview({ response, query }: Call): Promise<void> {
     const way = relative(root, resolve(path)).split(/[\\/]/).map(encodeURIComponent).join('/');
     sendData(response, { url: `${origin}/${way}`, root });
   } catch (error) {
-    sendError(response, 'internal', (error as Error).message || 'Could not open a preview.', 500);
+    sendError(response, 'internal', messageOf(error) || 'Could not open a preview.', 500);
   }
 }
 

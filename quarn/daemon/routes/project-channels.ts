@@ -1,4 +1,4 @@
-import { textOf } from '@/common/daemon/json.pure';
+import { anyText, textOf } from '@/common/daemon/json.pure';
 import { Channel, ChannelPage } from '@/common/records/channel';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
@@ -94,8 +94,8 @@ async function prepare(
     role,
     agentType: textOf(body.agentType),
     // An empty text is a choice too: the tool's own default.
-    model: typeof body.model === 'string' ? body.model : undefined,
-    effort: typeof body.effort === 'string' ? body.effort : undefined,
+    model: anyText(body.model),
+    effort: anyText(body.effort),
   });
   if (!who.ok) return refuseTurn(response, 'agent_not_available', who.message);
   const { agentType, model } = who.runner;

@@ -1,11 +1,11 @@
+import { anyText } from '@/common/daemon/json.pure';
 import { Refusal } from '@/quarn/daemon/server/respond';
 
 /** What the routes of a project's records take from a request. What has the wrong type counts as not sent. */
 type Fields = Record<string, unknown>;
 
-export const textField = (value: unknown) => (typeof value === 'string' ? value : undefined);
 /** Null clears the field. */
-export const clearableField = (value: unknown) => (value === null ? null : textField(value));
+export const clearableField = (value: unknown) => (value === null ? null : anyText(value));
 export const textsField = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : undefined;
 

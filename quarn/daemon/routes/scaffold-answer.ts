@@ -1,4 +1,5 @@
 import type { ScaffoldResult } from '@/common/apps/scaffold-result';
+import { messageOf } from '@/common/text/error-message.pure';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
@@ -44,6 +45,6 @@ export async function answerScaffold(
     sendData(response, await write(folder));
   } catch (error) {
     if (error instanceof Refusal) throw error;
-    sendError(response, 'internal', (error as Error).message || failed, 500);
+    sendError(response, 'internal', messageOf(error) || failed, 500);
   }
 }

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ScheduleAnswer } from '@/common/apps/schedule';
+import { AppVariableValue } from '@/common/records/app-variable';
 import { flag, maybe, number, record, text } from '@/common/records/schema';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { soon } from '@/quarn/daemon/server/known-apps';
@@ -41,7 +42,6 @@ const PublishedJob = record({
     }),
   ),
 });
-const Setting = record({ value: text() });
 
 /** All of it is secondary: what can't be read soon is left out, and the real schedule still shows. */
 async function readCloudSide({ upstream, host, appId }: Call<'appId'>) {
@@ -49,9 +49,11 @@ async function readCloudSide({ upstream, host, appId }: Call<'appId'>) {
   const projectId = app?.data?.projectId ?? host.getDefaultProjectId();
   const path = projectId && upstreamPath('projects', projectId, 'env', 'CRON_SCHEDULE');
   const setting =
-    app && path ? await soon(upstream.call({ path, query: { webAppId: appId }, reads: Setting })) : undefined;
+    app && path
+      ? await soon(upstream.call({ path, query: { webAppId: appId }, reads: AppVariableValue }))
+      : undefined;
   // A setting that isn't there is refused, too.
   const isWhole = [app, setting].every((answer) => answer?.ok || answer?.status === 404);
   const lastRun = app?.data?.config?.lastTriggeredByBrimlet ?? null;
-  return { configured: setting?.data?.value ?? null, lastRun, isWhole };
+  return { configured: setting?.data?.value || null, lastRun, isWhole };
 }

@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import { firstText } from '@/common/daemon/json.pure';
 import { packProgress, startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { defaultSkillsFor, PACK_ROLES, PACK_VERSION } from '@/quarn/daemon/memory/skill-packs';
 import { installSkill } from '@/quarn/daemon/memory/skills-command';
@@ -25,7 +26,7 @@ export const skillRoutes = routes({
   'GET /skills/detail': asked(answerDetail),
   'GET /skills/file': asked(answerFile),
   'GET /skills/pack': asked(({ response }, { projectDir }) => {
-    const folder = trimmed(projectDir);
+    const folder = firstText(projectDir);
     if (!folder) throw unnamed();
     sendData(response, packProgress(folder) ?? { status: 'idle', projectDir, skills: [] });
   }),
@@ -48,8 +49,7 @@ function refuse() {
   throw new Refusal('Unsupported /skills route.', 405);
 }
 
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-const projectDirOf = ({ projectDir }: Fields) => trimmed(projectDir) || undefined;
+const projectDirOf = ({ projectDir }: Fields) => firstText(projectDir);
 
 const unnamed = () => new Refusal('`projectDir` is required.');
 
@@ -66,7 +66,7 @@ async function installPack(call: Call, fields: Fields) {
 }
 
 async function answerDetail({ response }: Call, fields: Fields) {
-  const name = trimmed(fields.name);
+  const name = firstText(fields.name);
   if (!name) throw new Refusal('`name` is required.');
   const detail = await readSkillDetail(name, projectDirOf(fields));
   if (!detail) throw new Refusal(`No skill called "${name}" on this computer.`, 404);
@@ -74,7 +74,7 @@ async function answerDetail({ response }: Call, fields: Fields) {
 }
 
 async function answerFile({ response }: Call, fields: Fields) {
-  const [name, rel] = [trimmed(fields.name), trimmed(fields.rel)];
+  const [name, rel] = [firstText(fields.name), firstText(fields.rel)];
   if (!name) throw new Refusal('`name` is required.');
   if (!rel) throw new Refusal('`rel` is required.');
   const file = await readSkillFile(name, rel, projectDirOf(fields));
@@ -88,10 +88,10 @@ async function answerFile({ response }: Call, fields: Fields) {
  */
 async function install(call: Call, fields: Fields) {
   const { response } = call;
-  const repo = trimmed(fields.repo);
+  const repo = firstText(fields.repo);
   if (!repo) throw new Refusal('`repo` is required (e.g. owner/repo).');
-  const skill = trimmed(fields.skill) || undefined;
-  const projectDir = trimmed(fields.projectDir);
+  const skill = firstText(fields.skill);
+  const projectDir = firstText(fields.projectDir);
   const global = fields.global === true || !projectDir;
   const allowed = await passGate(call, {
     action: 'skills.install',

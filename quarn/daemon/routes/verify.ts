@@ -1,8 +1,9 @@
+import { anyText } from '@/common/daemon/json.pure';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import { runVerify } from '@/quarn/daemon/workbench/verify';
-import { textField } from './record-fields';
+
 import { passFolder } from './record-scope';
 
 /** Runs the checks of a folder. What they find is an answer like any other. */
@@ -10,7 +11,7 @@ export const verifyRoutes = routes({
   async 'POST /verify'(call) {
     const { request, response } = call;
     const { cwd, only } = await readFields(request);
-    const folder = textField(cwd)?.trim();
+    const folder = anyText(cwd)?.trim();
     if (!folder) throw new Refusal('verify requires a `cwd`.');
     if (!(await passFolder(call, folder))) return;
     const names = Array.isArray(only) ? only.map(String) : undefined;

@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { Conversation } from '@/common/records/conversation';
 import type { WorkItemRow } from '@/common/records/work-item';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -38,13 +38,17 @@ export async function dispatchWorkItem(
   const scopeLabel = title.slice(0, MAX_LABEL);
   const metadata = { workItemId };
   const body = { projectId, scopeType: 'project', scopeLabel, agentType: who.runner.agentType, metadata };
-  const opened = await upstream.call({ path: '/conversations', method: 'POST', body });
-  const conversationId = isRecord(opened.data) && opened.data.id ? String(opened.data.id) : undefined;
-  if (!conversationId) {
+  const opened = await upstream.call({
+    path: '/conversations',
+    method: 'POST',
+    body,
+    reads: Conversation,
+  });
+  if (!opened.ok) {
     const message = opened.errorMessage || 'Could not start a run for this work item.';
-    const status = (!opened.ok && opened.status) || 502;
-    return sendError(response, opened.errorCode ?? 'upstream_error', message, status);
+    return sendError(response, opened.errorCode, message, opened.status || 502);
   }
+  const conversationId = opened.data.id;
 
   const prompt = `Work item: ${title}${description ? `\n\n${description}` : ''}`;
   const refusal = await conversationCapture.takeFromOwner(call.daemon.outbox, conversationId, prompt);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { anyText } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { WorkItemRow } from '@/common/records/work-item';
 import {
@@ -26,7 +27,7 @@ import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import { clearableField, noRecord, textField, textsField } from './record-fields';
+import { clearableField, noRecord, textsField } from './record-fields';
 import { dispatchWorkItem } from './work-item-dispatch';
 
 type Fields = Record<string, unknown>;
@@ -57,7 +58,7 @@ export const workItemRoutes = routes({
   },
   async 'POST /projects/:projectId/work-items/:cardId/dispatch'(call) {
     const { autonomy } = await sentFields(call);
-    await dispatchWorkItem(call, await find(call), textField(autonomy));
+    await dispatchWorkItem(call, await find(call), anyText(autonomy));
   },
 });
 
@@ -71,7 +72,7 @@ async function find({ upstream, projectId, cardId }: CardCall): Promise<WorkItem
 
 async function create(call: Call<'projectId'>): Promise<void> {
   const fields = await sentFields(call);
-  const title = textField(fields.title)?.trim();
+  const title = anyText(fields.title)?.trim();
   if (!title) throw new Refusal('`title` is required.');
   const card = { ...cardFields(fields), title };
   sendData(call.response, await createWorkItem(call.upstream, call.projectId, card), 201);
@@ -80,7 +81,7 @@ async function create(call: Call<'projectId'>): Promise<void> {
 async function change(call: CardCall): Promise<void> {
   const fields = await sentFields(call);
   const { id } = await find(call);
-  const changes = { ...cardFields(fields), title: textField(fields.title)?.trim() };
+  const changes = { ...cardFields(fields), title: anyText(fields.title)?.trim() };
   const changed = await updateWorkItem(call.upstream, id, changes);
   if (!changed) throw noRecord('work item', id);
   sendData(call.response, changed);
@@ -113,8 +114,8 @@ async function attach(call: CardCall): Promise<void> {
   const fields = await sentFields(call);
   const { id } = await find(call);
   // The caller names the file, never where it goes.
-  const fileName = fileNameOf(textField(fields.fileName)?.trim() ?? '');
-  const data = textField(fields.dataBase64);
+  const fileName = fileNameOf(anyText(fields.fileName)?.trim() ?? '');
+  const data = anyText(fields.dataBase64);
   if (!fileName || !data) throw new Refusal('`fileName` and `dataBase64` are required.');
   const bytes = Buffer.from(data, 'base64');
   const sizeBytes = bytes.length;
@@ -122,7 +123,7 @@ async function attach(call: CardCall): Promise<void> {
   if (sizeBytes > MAX_ATTACHMENT_BYTES) {
     throw new Refusal(`Attachment is too large (${sizeBytes} bytes, max ${MAX_ATTACHMENT_BYTES}).`);
   }
-  const mimeType = textField(fields.mimeType)?.trim() || 'application/octet-stream';
+  const mimeType = anyText(fields.mimeType)?.trim() || 'application/octet-stream';
   const folder = attachmentsDir(call.daemon.dataFolder, id);
   const draft = join(folder, `.${randomUUID()}`);
   let step = 'save';

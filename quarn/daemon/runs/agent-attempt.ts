@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isManagedAgent } from '@/common/agents/agent-ids.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
 import { startAgentTool } from '@/quarn/cli/run-agent-tool';
 import type { AgentAdapter, RunError } from '@/quarn/daemon/agents/adapter-types';
@@ -94,7 +95,7 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     });
     return await follow(turn, settings, { child, mark, prompt });
   } catch (error) {
-    const text = (error as Error).message;
+    const text = messageOf(error);
     return notStarted(diagnose(agentId, text), `Could not start ${adapter.binary}: ${text}`);
   } finally {
     await cleanup();

@@ -2,6 +2,7 @@ import { kindNamed, MADE_KINDS } from '@/common/apps/app-kinds';
 import { ASK_TYPES, type AskType } from '@/common/cards/ai-request';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { extensionOf, leafOf } from '@/common/files/extensions.pure';
+import { readAs, wordOf } from '@/common/records/schema';
 import type { RunArtifact, RunArtifactKind, RunStep, RunStepStatus } from '@/common/steps/run-records';
 import { allOf } from '@/common/text/title-case.pure';
 
@@ -43,10 +44,10 @@ function kindFromPath(path: string): RunArtifactKind {
 }
 
 export function readArtifact(body: Fields): Report<RunArtifact> {
-  const path = textOf(body.path);
-  const url = textOf(body.url);
+  const path = firstText(body.path) ?? '';
+  const url = firstText(body.url) ?? '';
   if (!path && !url) return refuse('Provide either a local `path` or a `url`.');
-  const kind = textOf(body.kind).toLowerCase();
+  const kind = (firstText(body.kind) ?? '').toLowerCase();
   if (kind && !KINDS.includes(kind))
     return refuse(`Unknown kind "${kind}". Use one of: ${KINDS.join(', ')}.`);
   const { data, description } = body;
@@ -57,7 +58,7 @@ export function readArtifact(body: Fields): Report<RunArtifact> {
     value: {
       kind: told ?? (path || kind ? kindFromPath(path) : 'url'),
       location: path ? 'local' : 'cloud',
-      title: textOf(body.title) || leafOf(path) || path || url,
+      title: firstText(body.title) || leafOf(path) || path || url,
       ...(path && { localPath: path }),
       ...(url && { url }),
       ...(typeof description === 'string' && { description }),
@@ -68,16 +69,25 @@ export function readArtifact(body: Fields): Report<RunArtifact> {
   };
 }
 
+const StepStatus = wordOf<RunStepStatus>(
+  'completed',
+  'pending',
+  'in_progress',
+  'failed',
+  'cancelled',
+  'skipped',
+);
+
 export function readStep(body: Fields): Report<RunStep> {
-  const title = textOf(body.title);
-  const refType = textOf(body.refType);
+  const title = firstText(body.title);
+  const refType = firstText(body.refType);
   if (!title || !refType) return refuse('`title` and `refType` are required.');
   return {
     ok: true,
     value: {
-      type: textOf(body.type) || 'tool_call',
+      type: firstText(body.type) ?? 'tool_call',
       title,
-      status: (textOf(body.status) || 'completed') as RunStepStatus,
+      status: readAs(StepStatus, firstText(body.status)) ?? 'completed',
       agent: 'brimlet',
       refType,
       ...(typeof body.refId === 'string' && { refId: body.refId }),
@@ -103,14 +113,14 @@ export interface Question {
 }
 
 export function readQuestion(body: Fields): Report<Question> {
-  const named = textOf(body.type).toLowerCase() || 'input';
+  const named = (firstText(body.type) ?? '').toLowerCase() || 'input';
   const type = ASK_TYPES.find((one) => one === named);
   if (!type) return refuse(`Unknown ask type "${named}". Use one of: ${ASK_TYPES.join(', ')}.`);
-  const title = textOf(body.title);
-  const message = textOf(body.message);
+  const title = firstText(body.title);
+  const message = firstText(body.message);
   if (!title || !message) return refuse('`title` and `message` are required.');
 
-  const appType = textOf(body.appType).toLowerCase().replaceAll('_', '-');
+  const appType = (firstText(body.appType) ?? '').toLowerCase().replaceAll('_', '-');
   // Refused before the owner is bothered.
   const reason = kindNamed(appType)?.notMadeBecause;
   if (type === 'create_app' && !appType)
@@ -129,11 +139,9 @@ export function readQuestion(body: Fields): Report<Question> {
       title,
       message,
       options,
-      metadata: type === 'create_app' ? { appType, appName: textOf(body.appName) || undefined } : undefined,
-      priority: textOf(body.priority) || undefined,
+      metadata: type === 'create_app' ? { appType, appName: firstText(body.appName) } : undefined,
+      priority: firstText(body.priority),
       timeoutSeconds: Math.min(Math.max(seconds, MIN_ASK_TIMEOUT_S), MAX_ASK_TIMEOUT_S),
     },
   };
 }
-
-const textOf = (value: unknown) => firstText(value) ?? '';

@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os';
 import { resolve, sep } from 'node:path';
+import { firstText } from '@/common/daemon/json.pure';
 import { localWork } from '@/quarn/daemon/server/local-work';
 import { isInside } from '@/system/safe-path';
 
@@ -26,8 +27,8 @@ export function isDisposablePath(path: string): boolean {
 
 /** The path as it may be recorded, or null when it won't last. */
 export function usableArtifactPath(path: unknown): string | null {
-  const text = typeof path === 'string' ? path.trim() : '';
-  return text === '' || isDisposablePath(text) ? null : text;
+  const text = firstText(path);
+  return !text || isDisposablePath(text) ? null : text;
 }
 
 /** Lets the pages show exactly this file. */

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { resetOpencodeBinCache } from '@/quarn/daemon/agents/opencode-bin';
 import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
 import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
@@ -30,12 +31,11 @@ beforeEach(() => {
     '/agent-gateway/models': [{ value: MODEL, label: 'M', tier: 'smart', provider: 'openrouter' }],
     '/agent-gateway/credential': granted,
   };
-  daemon = partsWith({
-    async call(request: UpstreamRequest) {
-      calls.push(request);
-      return { ok: true, status: 200, data: answers[request.path] ?? { id: 'row' } };
-    },
-  } as never);
+  const cloud = answeringCloud((request) => {
+    calls.push(request);
+    return { ok: true, status: 200, data: answers[request.path] ?? { id: 'row' } };
+  });
+  daemon = partsWith(cloud);
 });
 afterEach(() => {
   agents.remove();
@@ -116,15 +116,15 @@ it('never starts an agent without credit or without a model it offers', async ()
 
 it('is stopped at once while the cloud keeps its key waiting', async () => {
   const waiting = vi.fn();
-  daemon = partsWith({
-    call: ({ path, signal }: UpstreamRequest) =>
-      path === '/agent-gateway/credential'
-        ? new Promise((done) => {
-            waiting();
-            signal?.addEventListener('abort', () => done({ ok: false, status: 502 }));
-          })
-        : Promise.resolve({ ok: true, status: 200, data: answers[path] ?? { id: 'row' } }),
-  } as never);
+  const cloud = answeringCloud(({ path, signal }) =>
+    path === '/agent-gateway/credential'
+      ? new Promise((done) => {
+          waiting();
+          signal?.addEventListener('abort', () => done({ ok: false, status: 502 }));
+        })
+      : { ok: true, status: 200, data: answers[path] ?? { id: 'row' } },
+  );
+  daemon = partsWith(cloud);
   const running = turn();
   await vi.waitFor(() => expect(waiting).toHaveBeenCalled());
   stopStructuredTurn('t');

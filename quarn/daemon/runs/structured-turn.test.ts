@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
 import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
 import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
@@ -24,12 +25,11 @@ beforeEach(() => {
   vi.stubEnv('HOME', home);
   agents = fakeAgents();
   calls = [];
-  daemon = partsWith({
-    async call(request: UpstreamRequest) {
-      calls.push(request);
-      return { ok: true, status: 201, data: { id: `row${calls.length}` } };
-    },
-  } as never);
+  const cloud = answeringCloud((request) => {
+    calls.push(request);
+    return { ok: true, status: 201, data: { id: `row${calls.length}` } };
+  });
+  daemon = partsWith(cloud);
 });
 afterEach(() => {
   agents.remove();

@@ -8,6 +8,7 @@ import type { RunArtifact, RunMessage, RunStep } from '@/common/steps/run-record
 import { readJournal } from '@/quarn/daemon/context/run-journal';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { listRestorePoints, markRestorePoint, undoTo } from '@/quarn/daemon/shipping/undo';
+import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
 import { type FakeAgents, fakeAgents, run, say, stderr, write } from '@/test/fake-agents';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
@@ -38,13 +39,12 @@ beforeEach(() => {
   agents = fakeAgents();
   rows = {};
   services = {};
-  daemon = partsWith({
-    call: async ({ path }: { path: string }) => ({
-      ok: true,
-      status: 200,
-      data: rows[path] ?? { id: 'row' },
-    }),
-  } as never);
+  const cloud = answeringCloud(({ path }) => ({
+    ok: true,
+    status: 200,
+    data: rows[path] ?? { id: 'row' },
+  }));
+  daemon = partsWith(cloud);
 });
 afterEach(() => {
   agents.remove();

@@ -1,5 +1,6 @@
 import { recordOf } from '@/common/daemon/json.pure';
 import { dictionary, id, readAs, record, textOr } from '@/common/records/schema';
+import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -43,7 +44,7 @@ export async function sendWork(
     await send(syncRequest(upstream, target));
     await note(target);
   } catch (error) {
-    if (hasAppSource(target.folder)) await note(target, (error as Error).message);
+    if (hasAppSource(target.folder)) await note(target, messageOf(error));
     throw error;
   }
 }

@@ -1,10 +1,9 @@
 import { isFailedStatus, isFinalStatus, isPendingStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import type { LogProgressEvent } from '@/common/channels/quarn';
-import { recordOf } from '@/common/daemon/json.pure';
 import { AppRecord } from '@/common/records/app';
-import { DeploymentList } from '@/common/records/deployment';
-import { readAs } from '@/common/records/schema';
+import { AppLog, DeploymentList } from '@/common/records/deployment';
+import { numberOrText, readAs, withMore } from '@/common/records/schema';
 import { type UpstreamLike, upstreamUntil } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { CloudParts } from '@/quarn/daemon/server/types';
@@ -138,14 +137,17 @@ async function tailLog(upstream: UpstreamLike, source: LogSource): Promise<void>
   }
 }
 
+/** The cursor stands behind the last of them. */
+const NewLines = withMore(AppLog, { cursor: numberOrText() });
+
 async function readNewLines(upstream: UpstreamLike, source: LogSource): Promise<void> {
   const { projectId, webAppId, environment } = source;
   const after = cursors.get(nameOf(source)) ?? undefined;
   const path = `${upstreamPath('projects', projectId)}/logs`;
-  const { data } = await upstream.call({ path, query: { after, webAppId, environment } });
-  const { entries, cursor = after } = recordOf(data) as Partial<LogProgressEvent>;
+  const { data } = await upstream.call({ path, query: { after, webAppId, environment }, reads: NewLines });
+  const { entries = [], cursor = after } = data ?? {};
   if (cursor) cursors.set(nameOf(source), cursor);
-  if (!Array.isArray(entries) || entries.length === 0) return;
+  if (entries.length === 0) return;
   pageChannels().broadcast('quarn:logs:progress', { projectId, webAppId, environment, entries, cursor });
 }
 

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { SyncResult } from '@/common/apps/source-sync';
 import { AppSource } from '@/common/records/app-source';
+import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -70,7 +71,7 @@ export async function syncPullRaw(copy: ServerCopy, cwd: string, branch?: string
   } catch (error) {
     // Such as a full disk.
     const isExpected = error instanceof GitSourceError || (error as NodeJS.ErrnoException).code;
-    if (isExpected) return { ok: false, state: 'error', message: (error as Error).message };
+    if (isExpected) return { ok: false, state: 'error', message: messageOf(error) };
     throw error;
   }
 }

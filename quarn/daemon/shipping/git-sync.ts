@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { LocalRef } from '@/common/apps/ship-status';
 import type { SyncResult } from '@/common/apps/source-sync';
+import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
@@ -69,7 +70,7 @@ export const syncBoth = (request: SyncRequest): Promise<SyncResult> =>
       await syncPushRaw(copy, cwd, branch);
       return pulled.state === 'diverged' ? { ...pulled, ok: true } : { ok: true, state: 'synced' };
     } catch (error) {
-      return { ok: false, state: 'error', message: (error as Error).message };
+      return { ok: false, state: 'error', message: messageOf(error) };
     }
   });
 

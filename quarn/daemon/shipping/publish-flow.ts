@@ -1,6 +1,6 @@
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
-import { firstText, recordOf } from '@/common/daemon/json.pure';
+import { Deployment } from '@/common/records/deployment';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -28,7 +28,7 @@ export interface Publish extends PublishSubject {
 }
 
 export type PublishResult =
-  | { ok: true; data: Record<string, unknown> & { id: string; warn?: string; skipped?: true } }
+  | { ok: true; data: Partial<Deployment> & { id: string; warn?: string; skipped?: true } }
   | { ok: false; code: QuarnErrorCode; message: string; status: number; details?: unknown };
 
 /** Going live needs the owner. Gives nothing when `isAllowed` said no: whoever asked has answered already. */
@@ -66,25 +66,26 @@ export async function publishApp(
       method: 'POST',
       path: `${upstreamPath('projects', projectId)}/deploy`,
       body: { prod, webAppId, ref: source.ref },
+      reads: Deployment,
     });
     if (!answer.ok) return fail(answer.errorCode, answer.errorMessage, answer.status);
 
-    const deployment = recordOf(answer.data);
-    const id = String(deployment.id);
+    const { data: deployment } = answer;
+    const { id, status, url } = deployment;
     deploymentId = id;
     const environment = prod ? 'production' : 'preview';
     if (source.localRef) {
       await writePublishRecord(cwd, webAppId, environment, {
         localRef: source.localRef,
-        ref: source.ref ?? firstText(deployment.commit_sha),
+        ref: source.ref ?? deployment.git_sha ?? undefined,
         deploymentId: id,
-        status: firstText(deployment.status),
-        url: firstText(deployment.url),
+        status,
+        url: url ?? undefined,
       });
     }
     startDeployPoller(cloud, { deployId: id, projectId, webAppId, environment, cwd });
     const warn = [source.warn, verdict.warn].filter(Boolean).join(' ');
-    return { ok: true, data: { ...deployment, id, ...(warn && { warn }) } };
+    return { ok: true, data: { ...deployment, ...(warn && { warn }) } };
   } catch (error) {
     if (error instanceof GitSourceError) return fail('bad_request', error.message, 400);
     fail('internal', 'Publishing stopped because of a fault in Brimlet. Try again.', 500);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { SyncedApp, SyncResult } from '@/common/apps/source-sync';
 import { AppRecord } from '@/common/records/app';
+import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import { appFolderOwner } from '@/quarn/daemon/apps/app-workspace';
 import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
@@ -95,7 +96,7 @@ async function track<T extends Answer>(
     else record('failed', error);
     return answer;
   } catch (error) {
-    record('failed', (error as Error).message);
+    record('failed', messageOf(error));
     throw error;
   }
 }

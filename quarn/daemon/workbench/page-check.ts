@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageCheckResult, PageIssue } from '@/common/apps/verify-result';
 import type { RouteShot } from '@/common/apps/walkthrough';
+import { messageOf } from '@/common/text/error-message.pure';
 import { plural } from '@/common/text/title-case.pure';
 import type { Desktop, PageWindow, PageWindowEvents } from '@/quarn/daemon/server/types';
 
@@ -60,7 +61,7 @@ export async function checkPage(
       ...(screenshotPath && { screenshotPath }),
     };
   } catch (error) {
-    return unavailable((error as Error).message);
+    return unavailable(messageOf(error));
   } finally {
     page?.close();
   }
@@ -198,7 +199,7 @@ export async function photographPages(
   try {
     page = open(size);
   } catch (error) {
-    return without((error as Error).message);
+    return without(messageOf(error));
   }
   const shots: PageShot[] = [];
   try {
@@ -213,7 +214,7 @@ export async function photographPages(
     }
     return shots;
   } catch (error) {
-    return addresses.map((_, i) => shots[i] ?? { error: (error as Error).message });
+    return addresses.map((_, i) => shots[i] ?? { error: messageOf(error) });
   } finally {
     page?.close();
   }
@@ -231,7 +232,7 @@ async function photographPage(
     const png = await within(page.capture(width), PICTURE_TIMEOUT_MS, undefined);
     return png ? { png } : failed;
   } catch (error) {
-    return { error: (error as Error).message };
+    return { error: messageOf(error) };
   }
 }
 

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, realpathSync, statSync } from 'n
 import { extname, join, relative, resolve, sep } from 'node:path';
 import { recordOf } from '@/common/daemon/json.pure';
 import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { isInside } from '@/system/safe-path';
 
@@ -50,7 +51,7 @@ export function runStaticCheck(folder: string, check: StaticCheck): StaticCheckR
         return failed(`This is an unsupported static check: ${(check as { rule: unknown }).rule}.`);
     }
   } catch (error) {
-    return failed(`The check can't be read: ${(error as Error).message}`);
+    return failed(`The check can't be read: ${messageOf(error)}`);
   }
 }
 

@@ -1,6 +1,7 @@
 import { mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { messageOf } from '@/common/text/error-message.pure';
 
 /**
  * Keeps a program of the owner's from writing anywhere but in its own folder, with what macOS brings. It reads what it
@@ -42,7 +43,7 @@ export function wrapSpawn(command: string, args: string[], cwd = process.cwd()):
   } catch (error) {
     console.warn(
       '[Brimlet Code] Could not build Seatbelt sandbox profile; running unsandboxed:',
-      (error as Error).message,
+      messageOf(error),
     );
     return { command, args };
   }
