@@ -9,7 +9,6 @@ const rules = {
   },
   programs: { pages: 'Pages use channels' },
   tools: ['test'],
-  exceptions: { 'core/runs': ['core/routes/names'] },
 };
 const check = (files: Record<string, string>) => checkLayers(Object.entries(files), rules);
 const importing = (...targets: string[]) => targets.map((target) => `import '@/${target}';`).join('\n');
@@ -18,12 +17,7 @@ test('imports that lead up, into another program or out of the product are told 
   const faults = check({
     'core/server/a.ts':
       "import {\n  one,\n  two,\n} from '@/core/runs/b';\nexport type C = import('@/shell').C;",
-    'core/runs/a.ts': importing(
-      'core/routes/names',
-      'core/routes/names-of-others',
-      'core/server/a',
-      'extras/a',
-    ),
+    'core/runs/a.ts': importing('core/server/a', 'core/routes/names', 'extras/a'),
     'extras/a.ts': "const page = () => import('@/pages/a');",
     'pages/a.ts': importing('common/a', 'pages/b', 'package.json', 'core/server/a'),
     'shell/a.ts': importing('core/routes', 'extras/a', 'test/a'),
@@ -32,7 +26,7 @@ test('imports that lead up, into another program or out of the product are told 
   expect(faults.map((fault: string) => fault.split('. ')[0])).toEqual([
     'core/server/a.ts:4 imports @/core/runs/b',
     'core/server/a.ts:5 imports @/shell',
-    'core/runs/a.ts:2 imports @/core/routes/names-of-others',
+    'core/runs/a.ts:2 imports @/core/routes/names',
     'extras/a.ts:1 imports @/pages/a',
     'pages/a.ts:4 imports @/core/server/a',
     'shell/a.ts:3 imports @/test/a',
