@@ -153,6 +153,17 @@ test('of a saved policy, what can’t be read is as it is by default', () => {
   expect(mergeSecurityPolicy(policy(), 'none')).toEqual(policy());
 });
 
+test.each([
+  { saved: ['', 7], paths: undefined, open: [] },
+  { saved: ['git', null], paths: ['git'], open: ['git status'] },
+  { saved: [], paths: [], open: ['ls', '7', 'git status'] },
+])('a saved limit stays one, also where it can’t be read: $saved', ({ saved, paths, open }) => {
+  const merged = mergeSecurityPolicy(policy(), { allowedPaths: saved, allowedCommands: saved });
+  expect(merged.allowedPaths).toEqual(paths ?? policy().allowedPaths);
+  const security = new BridgeSecurity(merged);
+  expect(['ls', '7', 'git status'].filter((line) => security.validateCommand(line).valid)).toEqual(open);
+});
+
 test('a saved policy can add to what is refused or asked, never take from it', () => {
   const merged = mergeSecurityPolicy(policy(), {
     requireApprovalFor: ['shell.runCommand', 'clipboard.readText'],

@@ -252,6 +252,18 @@ test('a phone app is published without an address, and the command says where it
   expect(out).toMatch(/^Published\.\nIt has no address.*“Phones”/);
 });
 
+test('an app is shown with its folder and its address on this computer', async () => {
+  answers['GET /apps/a1'] = { body: { data: { id: 'a1', name: 'Bakery', type: 'web' } } };
+  const folders = [
+    { id: 'f1', local_path: '/gone', exists: false },
+    { id: 'f2', local_path: '/home/ada/bakery', exists: true },
+  ];
+  answers['GET /app-folders?webAppId=a1'] = { body: { data: folders } };
+  answers['GET /dev-server?webAppId=a1'] = { body: { data: { server: { url: 'http://localhost:3000' } } } };
+  const { out } = await run(['project', 'app', 'a1'], RUN);
+  expect(out).toMatch(/Bakery.*http:\/\/localhost:3000.*\/home\/ada\/bakery/s);
+});
+
 test('works in the project that is open now, also when the app has left a dead address behind', async () => {
   const file = join(home, '.brimlet/session.json');
   const before = readFileSync(file, 'utf8');

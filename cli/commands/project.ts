@@ -7,18 +7,12 @@ import { facts, table } from '@/cli/print';
 import { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { Project } from '@/common/records/project';
-import { listOf, text, withMore } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
 
 export function needProject({ projectId }: Place): string {
   if (projectId) return projectId;
   throw misuse('No project is selected. Name one with --project <id>; `brimlet project list` shows them.');
 }
-
-const AppHere = withMore(AppRecord, {
-  folder: text(),
-  /** Where it runs on this computer right now. */
-  localUrl: text(),
-});
 
 export const appsOf = async ({ get, place }: Desk) =>
   understood(listOf(AppRecord), await get('/apps', { project: needProject(place) }));
@@ -54,7 +48,6 @@ export const project: Group = {
         ),
     }),
     command({
-      reads: AppHere,
       usage: 'project app <id>',
       about: 'One app: its state, its addresses, and its folder on this computer',
       async run(input, desk) {
@@ -67,8 +60,10 @@ export const project: Group = {
         const folder = understood(listOf(AppFolder), folders).find(({ exists }) => exists)?.local_path;
         return { ...app, folder, localUrl };
       },
-      print: ({ id, name, type, status, productionUrl, previewUrl, localUrl, folder }) =>
-        facts({ name, id, type, status, live: productionUrl, preview: previewUrl, here: localUrl, folder }),
+      print({ folder, localUrl, ...app }) {
+        const { name, id, type, status, productionUrl: live, previewUrl } = understood(AppRecord, app);
+        return facts({ name, id, type, status, live, preview: previewUrl, here: localUrl, folder });
+      },
     }),
     command({
       usage: 'project use <id>',

@@ -1,4 +1,4 @@
-import { count, id, listOf, readAs, record, texts, withDefault } from '@/common/records/schema';
+import { count, listOf, readAs, record, shaped, textOr, texts, withDefault } from '@/common/records/schema';
 import type { SecurityPolicy } from './bridge-types';
 import { APPROVAL_KEYS } from './operations.pure';
 
@@ -26,10 +26,14 @@ export function defaultSecurityPolicy(home: string, separator: string): Security
  * to it but never take a default away, and new defaults reach existing installations.
  */
 export function mergeSecurityPolicy(defaults: SecurityPolicy, saved: unknown): SecurityPolicy {
+  // An empty list of what is allowed allows everything: one that held something must not become empty.
+  const AllowedPaths = shaped(listOf(textOr('')), (paths) =>
+    paths.length === 0 || paths.some(Boolean) ? paths.filter(Boolean) : defaults.allowedPaths,
+  );
   const Saved = record({
-    allowedPaths: withDefault(listOf(id()), defaults.allowedPaths),
+    allowedPaths: withDefault(AllowedPaths, defaults.allowedPaths),
     blockedPaths: texts(),
-    allowedCommands: withDefault(listOf(id()), defaults.allowedCommands),
+    allowedCommands: withDefault(listOf(textOr('(unreadable)')), defaults.allowedCommands),
     blockedCommands: texts(),
     maxFileSizeBytes: count(defaults.maxFileSizeBytes),
     rateLimitPerMinute: count(defaults.rateLimitPerMinute),

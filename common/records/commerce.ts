@@ -1,4 +1,5 @@
 import {
+  anything,
   count,
   dictionary,
   flag,
@@ -10,6 +11,7 @@ import {
   optional,
   type Read,
   record,
+  shaped,
   text,
   textOr,
   wordOf,
@@ -30,7 +32,7 @@ export const Product = openRecord({
 export const ProductVariant = openRecord({
   id: id(),
   name: textOr(''),
-  option_values: maybe(dictionary(textOr(''))),
+  option_values: maybe(dictionary(shaped(anything(), String))),
 });
 
 export const Customer = openRecord({

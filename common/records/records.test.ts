@@ -3,6 +3,7 @@ import { AiUsageSummary } from './ai-usage';
 import { AppRecord } from './app';
 import { ChatWebhookTrigger } from './automation';
 import { BusinessSettings } from './business';
+import { ProductVariant } from './commerce';
 import { ComposioTool, ConnectedAccount, ConnectionList, StartedConnection } from './connection';
 import { Conversation } from './conversation';
 import { CreditPage } from './credit';
@@ -10,6 +11,7 @@ import { Deployment } from './deployment';
 import { DocumentRow } from './project-memory';
 import { ProjectTask, TaskDetail } from './project-task';
 import { listOf, readAs } from './schema';
+import { hudContentOf } from './voice-hud-content';
 import { AttachmentRow } from './work-item';
 import { scheduleOf, WorkflowTrigger } from './workflow';
 
@@ -62,6 +64,13 @@ test('what is stored in another form than it is used in is read into that, also 
   expect(readAs(DocumentRow, document)).toEqual(document);
   const file = readAs(AttachmentRow, { id: 'f', file_name: 'a.png', size_bytes: '12' });
   expect(file).toMatchObject({ fileName: 'a.png', sizeBytes: 12 });
+});
+
+test('a field is read from whichever of its names says something, and a number as a text', () => {
+  const shown = hudContentOf('step_result', { step_name: '', title: 'Build', result_text: 7 });
+  expect(shown).toMatchObject({ stepName: 'Build', resultText: '7' });
+  const variant = readAs(ProductVariant, { id: 'v', option_values: { size: 42, colour: 'red' } });
+  expect(variant?.option_values).toEqual({ size: '42', colour: 'red' });
 });
 
 test('what is written back whole keeps all that it held', () => {

@@ -99,5 +99,6 @@ export function hudContentOf(
   { content_type: _, ...fields }: Record<string, unknown>,
 ): VoiceHudContent | undefined {
   const schema = Object.hasOwn(KINDS, type) ? (KINDS[type as keyof Kinds] as Schema<object>) : undefined;
-  return schema && ({ ...readAs(schema, fields), type } as VoiceHudContent);
+  const filled = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== ''));
+  return schema && ({ ...readAs(schema, filled), type } as VoiceHudContent);
 }

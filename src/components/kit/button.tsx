@@ -63,7 +63,7 @@ export function Button({
   ...rest
 }: ButtonProps) {
   const Element = asChild ? Slot.Root : 'button';
-  const wheel = <Spinner className={QUIET.includes(variant) ? undefined : 'text-inherit'} />;
+  const wheel = <Spinner label="" className={QUIET.includes(variant) ? undefined : 'text-inherit'} />;
   return (
     <Element
       data-slot="button"
@@ -71,6 +71,7 @@ export function Button({
       data-size={size ?? 'default'}
       type={asChild ? type : (type ?? 'button')}
       disabled={disabled || loading || undefined}
+      aria-busy={loading || undefined}
       className={cn(buttonVariants({ variant, size }), className)}
       {...rest}
     >

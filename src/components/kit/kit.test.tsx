@@ -114,7 +114,7 @@ test('an action that is under way can’t be pressed again', async () => {
       Save
     </Button>,
   );
-  await userEvent.click(screen.getByRole('button', { name: /Save/ }));
+  await userEvent.click(screen.getByRole('button', { name: 'Save', busy: true }));
   expect(onClick).not.toHaveBeenCalled();
 });
 

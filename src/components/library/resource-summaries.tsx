@@ -83,13 +83,14 @@ export function useFilesSummary(projectId: string | null): CardSummary {
   const sentence = sentenceFor(read, 'files', 'No files yet.', files.length);
   if (sentence) return { body: sentence };
   const total = totals?.totalFiles ?? files.length;
+  const totalSize = totals?.totalSize ?? null;
   const rows = files.map(({ key, size }) => ({
     id: key,
     primary: fileLabel(key),
     secondary: formatFileSize(size),
   }));
   return {
-    count: countOf(total, 'file') + (totals?.totalSize ? ` · ${formatFileSize(totals.totalSize)}` : ''),
+    count: countOf(total, 'file') + (totalSize === null ? '' : ` · ${formatFileSize(totalSize)}`),
     body: <List rows={rows} total={total} />,
   };
 }

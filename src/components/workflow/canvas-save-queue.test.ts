@@ -13,7 +13,7 @@ const move = (node_id: string, position_x: number): CanvasOperation => ({
 const gone = (node_id: string): CanvasOperation => ({ type: 'DELETE_NODE', node_id });
 
 let sent: { client_version: string; operations: CanvasOperation[] }[];
-let answers: (CanvasSave | null | Promise<CanvasSave | null>)[];
+let answers: (CanvasSave | Promise<CanvasSave>)[];
 let queue: CanvasSaveQueue;
 
 beforeEach(() => {
@@ -48,7 +48,10 @@ test('a batch that failed goes first when it is tried again, without any new edi
   queue.onSaveError = () => told.push('error');
   queue.onIdReconciled = (...ids) => told.push(ids.join(' '));
   queue.onSaveComplete = () => told.push('saved');
-  answers = [null, { version: 'v2', created_connections: { c: '3' }, created_nodes: { n: '1' } }];
+  answers = [
+    Promise.reject(new Error('offline')),
+    { version: 'v2', created_connections: { c: '3' }, created_nodes: { n: '1' } },
+  ];
   queue.queue(move('a', 1));
   await queue.flush();
   queue.queue(gone('b'));

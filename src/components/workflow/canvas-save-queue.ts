@@ -26,7 +26,7 @@ export type CanvasOperation =
 type Send = (request: {
   workflowId: string;
   payload: { client_version: string; operations: CanvasOperation[] };
-}) => Promise<CanvasSave | null>;
+}) => Promise<CanvasSave>;
 
 const QUIET_MS = 2_000;
 const FIRST_RETRY_MS = 5_000;
@@ -107,7 +107,6 @@ export class CanvasSaveQueue {
     try {
       const payload = { client_version: this.clientVersion, operations };
       const reply = await this.send({ workflowId: this.workflowId, payload });
-      if (!reply) throw new Error('Canvas save returned empty response');
       this.clientVersion = reply.version ?? this.clientVersion;
       this.retryMs = FIRST_RETRY_MS;
       for (const [tempId, id] of Object.entries(reply.created_nodes ?? {}))

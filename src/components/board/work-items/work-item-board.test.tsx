@@ -35,6 +35,20 @@ test('a board that is tried out takes cards as the real one does, and leaves not
   expect([isLocalBoardMode('p'), localStorage.length]).toEqual([false, 0]);
 });
 
+test('the real board stays when there is no room for one to try out', async () => {
+  window.quarnApi = {
+    fetch: async () => ({ ok: true, status: 200, data: [] }),
+  } as Partial<QuarnApi> as QuarnApi;
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  render(<WorkItemBoard projectId="r" />);
+  await userEvent.click(await screen.findByRole('button', { name: 'Try it with sample cards' }));
+  expect(screen.getByText(/^There is no room for sample cards/)).toBeTruthy();
+  expect(screen.queryByText(/^You are trying the board out/)).toBeNull();
+  full.mockRestore();
+});
+
 test('an agent gets a card as it was just written, and nothing else of it is written over', async () => {
   const card = {
     id: 'c',

@@ -64,6 +64,9 @@ const ACCESSIBILITY = {
   },
 };
 
+const NO_ROOM =
+  'There is no room for sample cards in this window’s storage. Free some space on this computer, then try again.';
+
 /** The cards of a project: what people and agents noted to be done, by how far it is. */
 export function WorkItemBoard({ projectId, views }: { projectId: string; views?: ReactNode }) {
   const path = `/projects/${encodeURIComponent(projectId)}/work-items`;
@@ -91,7 +94,9 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
   const failure = data ? null : panelFailure(error);
 
   const tryOut = (on: boolean) => {
-    setLocalBoardMode(projectId, on);
+    const isKept = setLocalBoardMode(projectId, on);
+    setRefusal(isKept ? null : NO_ROOM);
+    if (!isKept) return;
     if (!on) resetLocalBoard(projectId);
     setTrying(on);
     reload();
