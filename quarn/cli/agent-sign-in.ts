@@ -29,7 +29,7 @@ const SIGNS: Readonly<Record<DetectorId, () => Promise<SignIn>>> = {
   async claude() {
     if (anySet('CLAUDE_CODE_OAUTH_TOKEN', 'ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN')) return true;
     const stored = await readJson('.claude/.credentials.json');
-    if (textIn(stored, 'claudeAiOauth', 'accessToken')) return true;
+    if (textAt(stored, 'claudeAiOauth', 'accessToken')) return true;
     if (await keychainHasItem(CLAUDE_KEYCHAIN_SERVICE)) return true;
     return claudeStatus.get('');
   },
@@ -38,7 +38,7 @@ const SIGNS: Readonly<Record<DetectorId, () => Promise<SignIn>>> = {
     if (anySet('CODEX_API_KEY')) return true;
     const home = process.env.CODEX_HOME || '.codex';
     const stored = await readJson(join(home, 'auth.json'));
-    if (textIn(stored, 'tokens', 'access_token') || textIn(stored, 'OPENAI_API_KEY')) return true;
+    if (textAt(stored, 'tokens', 'access_token') || textAt(stored, 'OPENAI_API_KEY')) return true;
     // The login may be in the system's keyring, or another provider may need none.
     const settings = await readText(join(home, 'config.toml'));
     return /^[ \t]*(cli_auth_credentials_store|model_provider|profile)\s*=/m.test(settings)
@@ -54,7 +54,7 @@ const SIGNS: Readonly<Record<DetectorId, () => Promise<SignIn>>> = {
 
   async cursor() {
     if (anySet('CURSOR_API_KEY')) return true;
-    return Boolean(textIn(await readJson('.cursor/cli-config.json'), 'authInfo', 'email')) || 'unknown';
+    return Boolean(textAt(await readJson('.cursor/cli-config.json'), 'authInfo', 'email')) || 'unknown';
   },
 
   /** Its settings file has comments in it. The login of the `gh` tool counts too, and can't be seen. */
@@ -95,6 +95,6 @@ async function readJson(path: string): Promise<object | undefined> {
   return typeof value === 'object' && value !== null ? value : undefined;
 }
 
-function textIn(value: unknown, ...keys: string[]): string | undefined {
+function textAt(value: unknown, ...keys: string[]): string | undefined {
   return textOf(keys.reduce((at, key) => recordOf(at)[key], value));
 }

@@ -114,11 +114,11 @@ function rewrite({ block }: WrittenBlock, old: Block | undefined): Block {
   const was = old ? blocksToMarkdown([old]) : '';
   if (type === 'table' && !Array.isArray(content)) {
     const rows = content.rows.map(({ cells }) => ({
-      cells: cells.map((cell) => withLinks(textOf(cell), was)),
+      cells: cells.map((cell) => withLinks(markdownIn(cell), was)),
     }));
     return { ...block, content: { ...content, rows } };
   }
-  const text = textOf(content);
+  const text = markdownIn(content);
   const [, caption, url] = MEDIA.exec(text) ?? [];
   if (old && propsOf(old).url) {
     return url
@@ -143,7 +143,7 @@ function rewrite({ block }: WrittenBlock, old: Block | undefined): Block {
 }
 
 const propsOf = (block: Block | undefined): Block => (isRecord(block?.props) ? block.props : {});
-const textOf = (content: unknown) => blocksToMarkdown([{ type: 'paragraph', content }]);
+const markdownIn = (content: unknown) => blocksToMarkdown([{ type: 'paragraph', content }]);
 
 /** What stands in code is no link. */
 const LINK = /`[^`]*`|(?<!!)\[([^\][]+)\]\(([^()\s]+)\)/g;

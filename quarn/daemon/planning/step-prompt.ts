@@ -52,12 +52,12 @@ export async function buildStepPrompt(
     continues
       ? 'You have worked on this plan before, in this conversation. Carry on from it: you know the project already, so do not read it anew. When nothing of it stands above, you are taking over from another agent: then begin with `brimlet task show`.'
       : 'BEFORE YOU START, read what the rest of the plan is about: `brimlet task show` lists every step with what it delivered. Build on that, and do not do again what another step has done.',
-    textOf(attachmentPromptLines(step.attachments)),
-    textOf(taskAttachmentPromptLines(task.attachments, step.attachments)),
+    joined(attachmentPromptLines(step.attachments)),
+    joined(taskAttachmentPromptLines(task.attachments, step.attachments)),
     handover,
     team,
-    textOf(checkingBlock(step)),
-    textOf(budgetBlock(step)),
+    joined(checkingBlock(step)),
+    joined(budgetBlock(step)),
     platformLimitBlock(),
     'When the step is finished, report it with `brimlet task done "<what now exists>"`, in words the owner understands.',
   ]
@@ -65,7 +65,7 @@ export async function buildStepPrompt(
     .join('\n\n');
 }
 
-const textOf = (lines: readonly string[]) => lines.join('\n').trim();
+const joined = (lines: readonly string[]) => lines.join('\n').trim();
 
 /** Whoever does a step again has to know what was wrong with it, or how far it got. */
 async function lastAttemptBlock(upstream: UpstreamLike, stepId: string): Promise<string | undefined> {

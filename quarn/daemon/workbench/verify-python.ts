@@ -28,11 +28,11 @@ export function pythonRunner(folder: string, platform: string = process.platform
 /** Cheapest first: tests that fail because nothing can be imported say less than the linter. */
 export function detectPythonChecks(folder: string): CheckSpec[] {
   if (!isPythonProject(folder)) return [];
-  const project = textOf(folder, 'pyproject.toml');
+  const project = readText(folder, 'pyproject.toml');
   const usesRuff = project.includes('[tool.ruff') || hasAny(folder, 'ruff.toml', '.ruff.toml');
   const usesMypy =
     project.includes('[tool.mypy') ||
-    textOf(folder, 'setup.cfg').includes('[mypy]') ||
+    readText(folder, 'setup.cfg').includes('[mypy]') ||
     hasAny(folder, 'mypy.ini', '.mypy.ini');
   const run = pythonRunner(folder);
   return [
@@ -49,7 +49,7 @@ const TEST_FILE = /^test_.+\.py$|_test\.py$/;
 const hasTests = (folder: string) =>
   readdirSync(folder).some((name) => name === 'tests' || TEST_FILE.test(name));
 
-function textOf(folder: string, name: string): string {
+function readText(folder: string, name: string): string {
   try {
     return readFileSync(join(folder, name), 'utf8');
   } catch {

@@ -1,4 +1,5 @@
 import { CURATED_TOOLKITS, connectionName } from '@/common/connections/toolkits.pure';
+import { firstText } from '@/common/daemon/json.pure';
 
 /** The connected app that an agent's step worked with. */
 export interface StepConnection {
@@ -13,7 +14,6 @@ const BY_LENGTH = [...CURATED_TOOLKITS].sort((a, b) => b.length - a.length);
 const CURATED = new Set(CURATED_TOOLKITS);
 const RUN = /\bbrimlet\s+(?:connection|app)\s+run\s+([A-Za-z0-9_]+)/;
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const plainWords = (text: string) => text.replace(/[_-]+/g, ' ').trim();
 
 /** The toolkit whose name an action begins with; failing that, whatever stands before its first "_". */
@@ -46,20 +46,20 @@ export function connectionsOf(steps: readonly Step[]): StepConnection[] {
 }
 
 export function stepConnection({ type, input }: Step): StepConnection | undefined {
-  const toolkit = textOf(input?.toolkit);
+  const toolkit = firstText(input?.toolkit);
   if (toolkit) return connection(toolkit.toLowerCase(), 'connection');
 
-  const tool = textOf(input?.tool);
+  const tool = firstText(input?.tool) ?? '';
   const ofTool = toolkitOf(tool);
   if (ofTool && (CURATED.has(ofTool) || type === 'app_action')) return ofAction(ofTool, tool);
 
-  const called = textOf(input?.brimlet_tool);
+  const called = firstText(input?.brimlet_tool) ?? '';
   if (called.startsWith('mcp__')) {
     const [, server, ...action] = called.split('__').filter(Boolean);
     if (server) return connection(server.toLowerCase(), 'mcp', plainWords(action.join(' ')));
   }
 
-  const run = RUN.exec(textOf(input?.command))?.[1];
+  const run = RUN.exec(firstText(input?.command) ?? '')?.[1];
   const ofRun = run && toolkitOf(run);
   return ofRun && CURATED.has(ofRun) ? ofAction(ofRun, run) : undefined;
 }

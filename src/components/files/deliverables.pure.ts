@@ -1,6 +1,8 @@
+import { firstText } from '@/common/daemon/json.pure';
 import { extensionOf } from '@/common/files/extensions.pure';
 import { fileNameOf, pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
+import { anything, listIn, number, type Read, readAs, record, text } from '@/common/records/schema';
 import { plural } from '@/common/text/title-case.pure';
 
 /** What an agent made, as people are told of it: a name, a note, a few facts, and where it is. */
@@ -23,23 +25,33 @@ export interface Deliverable {
   summary?: string;
 }
 
-type Data = Record<string, unknown>;
+/** What agents and the daemon note of a result beside it. */
+const ResultFacts = record({
+  cloudUrl: text(),
+  url: text(),
+  href: text(),
+  localPath: text(),
+  path: text(),
+  summary: text(),
+  description: text(),
+  whatChanged: text(),
+  changes: text(),
+  howItWorks: text(),
+  body: text(),
+  content: text(),
+  deployedAt: text(),
+  nextRun: text(),
+  filesChanged: number(),
+  pagesChanged: number(),
+  passed: number(),
+  total: number(),
+  versions: number(),
+  frames: number(),
+  shots: listIn(anything()),
+});
+type ResultFacts = Read<typeof ResultFacts>;
 
-function textOf(data: Data | null | undefined, ...keys: string[]): string | null {
-  for (const key of keys) {
-    const value = data?.[key];
-    if (typeof value === 'string' && value.trim() !== '') return value.trim();
-  }
-  return null;
-}
-
-function numberOf(data: Data | null | undefined, ...keys: string[]): number | null {
-  for (const key of keys) {
-    const value = data?.[key];
-    if (typeof value === 'number' && Number.isFinite(value)) return value;
-  }
-  return null;
-}
+const factsOf = ({ data }: Pick<ConversationArtifact, 'data'>) => readAs(ResultFacts, data ?? {})!;
 
 const DEFAULT_TITLE: Readonly<Record<string, string>> = {
   web_app: 'Web app',
@@ -58,14 +70,15 @@ const DEFAULT_TITLE: Readonly<Record<string, string>> = {
 };
 
 export function toDeliverable(row: ConversationArtifact): Deliverable {
-  const { id, kind, data } = row;
-  const address = textOf({ ...row }, 'cloud_url') ?? textOf(data, 'cloudUrl', 'cloud_url', 'url', 'href');
-  const path = textOf({ ...row }, 'local_path') ?? textOf(data, 'localPath', 'local_path', 'path');
+  const { id, kind } = row;
+  const facts = factsOf(row);
+  const address = firstText(row.cloud_url, facts.cloudUrl, facts.url, facts.href) ?? null;
+  const path = firstText(row.local_path, facts.localPath, facts.path) ?? null;
   const filePath = pathOfFileAddress(address);
   const remote = filePath === null ? address : null;
   const local = path ?? filePath;
-  const summary = textOf(data, 'summary');
-  const { whatChanged, howItWorks } = documentSides(data);
+  const summary = firstText(facts.summary) ?? null;
+  const { whatChanged, howItWorks } = documentSides(facts);
   const told = [whatChanged, howItWorks].filter((text) => text && text !== row.title?.trim());
   const words = summary ?? told.join('\n\n');
   return {
@@ -75,8 +88,8 @@ export function toDeliverable(row: ConversationArtifact): Deliverable {
       row.title?.trim() ||
       (Object.hasOwn(DEFAULT_TITLE, kind) && DEFAULT_TITLE[kind]) ||
       kind.replace(/[_-]/g, ' '),
-    note: row.promoted_note?.trim() || row.description?.trim() || textOf(data, 'description') || summary,
-    chips: chipsOf(kind, data),
+    note: row.promoted_note?.trim() || row.description?.trim() || firstText(facts.description) || summary,
+    chips: chipsOf(kind, facts),
     href: remote ?? local,
     local: !remote && local !== null,
     path: local,
@@ -87,14 +100,11 @@ export function toDeliverable(row: ConversationArtifact): Deliverable {
   };
 }
 
-function chipsOf(kind: string, data: Data | null | undefined): string[] {
-  const deployed = new Date(textOf(data, 'deployedAt', 'deployed_at') ?? Number.NaN);
-  const files = numberOf(data, 'filesChanged', 'files_changed') ?? 0;
-  const pages = numberOf(data, 'pagesChanged', 'pages_changed') ?? 0;
-  const [passed, total] = [numberOf(data, 'passed'), numberOf(data, 'total')];
-  const versions = numberOf(data, 'versions') ?? (Array.isArray(data?.shots) ? data.shots.length : 0);
-  const frames = numberOf(data, 'frames') ?? 0;
-  const nextRun = textOf(data, 'nextRun', 'next_run');
+function chipsOf(kind: string, facts: ResultFacts): string[] {
+  const { passed, total, shots, nextRun } = facts;
+  const deployed = new Date(facts.deployedAt ?? Number.NaN);
+  const [files, pages, frames] = [facts.filesChanged ?? 0, facts.pagesChanged ?? 0, facts.frames ?? 0];
+  const versions = facts.versions ?? shots.length;
   const chips: (string | false)[] = [
     !Number.isNaN(deployed.getTime()) &&
       `deployed ${deployed.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })}`,
@@ -160,7 +170,8 @@ export const isResult = ({ ref_type }: ConversationArtifact) => ref_type !== 'ch
 export function dedupeArtifacts<R extends ConversationArtifact>(rows: readonly R[]): R[] {
   const newest = new Map<string, R>();
   for (const row of rows) {
-    const place = textOf(row.data, 'localPath', 'local_path', 'path', 'cloudUrl', 'cloud_url', 'url', 'href');
+    const { localPath, path, cloudUrl, url, href } = factsOf(row);
+    const place = firstText(localPath, path, cloudUrl, url, href);
     const key = place ?? (row.title?.trim().toLowerCase() || row.id);
     const held = newest.get(key);
     if (!held || (row.created_at ?? '') > (held.created_at ?? '')) newest.set(key, row);
@@ -182,7 +193,7 @@ export const fileNameFor = ({ title, href }: Pick<Deliverable, 'title' | 'href'>
   extensionOf(title) || !href ? title : fileNameOf(href.split(/[?#]/, 1)[0]!);
 
 /** The two halves of a change's document. */
-const documentSides = (data: Data | null | undefined) => ({
-  whatChanged: textOf(data, 'whatChanged', 'what_changed', 'changes'),
-  howItWorks: textOf(data, 'howItWorks', 'how_it_works', 'body', 'content'),
+const documentSides = ({ whatChanged, changes, howItWorks, body, content }: ResultFacts) => ({
+  whatChanged: firstText(whatChanged, changes),
+  howItWorks: firstText(howItWorks, body, content),
 });

@@ -1,3 +1,4 @@
+import { textOf } from '@/common/daemon/json.pure';
 import { isAbsolutePath, pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { TaskArtifact } from '@/common/records/ai-agent-task';
 import { getResolvedApp } from '@/src/components/common/resolved-apps';
@@ -54,14 +55,9 @@ const APP_NAMES: Readonly<Record<string, string>> = {
 const own = (table: Readonly<Record<string, string>>, key: string) =>
   Object.hasOwn(table, key) ? table[key] : undefined;
 
-function textIn({ metadata }: Partial<Pick<Artifact, 'metadata'>>, key: string): string | undefined {
-  const value = metadata?.[key];
-  return typeof value === 'string' && value !== '' ? value : undefined;
-}
-
 /** Where it is. Some records only say there that it is "local", and keep the place in their address. */
 function placeOf(artifact: Artifact): string {
-  const told = textIn(artifact, 'location');
+  const told = textOf(artifact.metadata?.location);
   const isPlace = told !== undefined && (isAbsolutePath(told) || /^(?:~|[a-z][a-z0-9+.-]+:)/i.test(told));
   const place = isPlace ? told : artifact.url;
   return pathOfFileAddress(place) ?? place ?? '';
@@ -73,7 +69,7 @@ function getAppTypeLabel(key: string | null | undefined): string | null {
 }
 
 export const getActionButtonLabel = (artifact: Artifact) =>
-  getAppTypeLabel(textIn(artifact, 'app_type')) ?? 'Open';
+  getAppTypeLabel(textOf(artifact.metadata?.app_type)) ?? 'Open';
 
 const portOf = ({ type, metadata }: Artifact) =>
   type === 'url' && metadata?.port ? `localhost:${metadata.port}` : undefined;
@@ -86,7 +82,7 @@ export function getSubtitle(artifact: Artifact): string {
   if (port) return port;
   if (isFolderArtifact(artifact)) return own(LOCAL_ARTIFACT_TYPE_LABELS, 'directory')!;
   const label = own(LOCAL_ARTIFACT_TYPE_LABELS, artifact.type) ?? 'File';
-  const ending = textIn(artifact, 'file_extension') ?? /\.([^.]*)$/.exec(artifact.name)?.[1];
+  const ending = textOf(artifact.metadata?.file_extension) ?? /\.([^.]*)$/.exec(artifact.name)?.[1];
   const extension = ending?.toUpperCase();
   return extension && extension !== label ? `${label} · ${extension}` : label;
 }
@@ -102,7 +98,8 @@ export function getStatusInfo({ type, metadata }: Artifact): {
 }
 
 export const isFolderArtifact = (artifact: Pick<Artifact, 'type'> & Partial<Pick<Artifact, 'metadata'>>) =>
-  (textIn(artifact, 'kind') ?? (artifact.type === 'directory' ? 'folder' : artifact.type)) === 'folder';
+  (textOf(artifact.metadata?.kind) ?? (artifact.type === 'directory' ? 'folder' : artifact.type)) ===
+  'folder';
 
 const failed = (error: string): OpenResult => ({ success: false, error });
 const OUTSIDE = 'Open Brimlet Desktop to open what is on this computer.';
@@ -115,9 +112,9 @@ export async function openLocalArtifact(artifact: Artifact): Promise<OpenResult>
   const location = placeOf(artifact);
   if (!location) return failed(NOWHERE);
   const action_type =
-    textIn(artifact, 'action_type') ?? (isFolderArtifact(artifact) ? 'open_directory' : 'open_file');
+    textOf(artifact.metadata?.action_type) ?? (isFolderArtifact(artifact) ? 'open_directory' : 'open_file');
   const [app_type, working_directory, command] = ['app_type', 'working_directory', 'command'].map((key) =>
-    textIn(artifact, key),
+    textOf(artifact.metadata?.[key]),
   );
   try {
     return await desktop.localArtifactOpenInApp({

@@ -1,3 +1,4 @@
+import { firstText } from '@/common/daemon/json.pure';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import type { AiTaskRequest } from '@/common/tasks/ai-task-record.pure';
@@ -26,7 +27,8 @@ export interface VoiceHost {
 }
 
 export type ToolParams = Record<string, unknown>;
-export const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+/** What the voice agent gave as a text, or an empty one. */
+export const spoken = (value: unknown) => firstText(value) ?? '';
 
 /** Says what failed before the reason. */
 export async function orSay(failure: string, work: () => Promise<string>): Promise<string> {

@@ -1,7 +1,7 @@
 import { askPageServer } from '@/src/actions/page-server';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { orSay, textOf } from './tool-host';
+import { orSay, spoken } from './tool-host';
 import type { VoiceTool } from './voice-client';
 
 /** What the voice agent sees of this computer and does on it. */
@@ -67,7 +67,7 @@ export const desktopTools = {
     ),
 
   describe_screen: ({ query }) =>
-    look(textOf(query) || 'What is on the screen?', {
+    look(spoken(query) || 'What is on the screen?', {
       noPicture: 'Failed to capture screen. Make sure screen recording permission is granted.',
       refused: 'Failed to analyze screen. Please try again.',
       nothing: 'Could not generate a description.',
@@ -76,13 +76,13 @@ export const desktopTools = {
 
   send_notification: ({ title, body }) =>
     orSay('Error', async () => {
-      const answer = await desktopApi()?.sendNotification(textOf(title) || 'Brimlet', textOf(body));
+      const answer = await desktopApi()?.sendNotification(spoken(title) || 'Brimlet', spoken(body));
       if (answer && 'error' in answer) throw new Error(answer.error);
       return 'Notification sent.';
     }),
 
   async open_application({ app_name }) {
-    const name = textOf(app_name);
+    const name = spoken(app_name);
     if (!name) return 'Application name is required.';
     return orSay('Error opening application', async () => {
       await permit('openApplication', { appName: name });
@@ -119,7 +119,7 @@ export const desktopTools = {
     }),
 
   async open_url({ url }) {
-    const given = textOf(url);
+    const given = spoken(url);
     if (!given) return 'URL is required.';
     const address = /^https?:\/\//i.test(given) ? given : `https://${given}`;
     return orSay('Error opening URL', async () => {
@@ -131,7 +131,7 @@ export const desktopTools = {
   },
 
   async list_directory({ path }) {
-    const folder = textOf(path);
+    const folder = spoken(path);
     if (!folder) return 'Path is required.';
     return orSay('Error listing directory', async () => {
       const answer = await desktopApi()?.voiceListFolder(folder);
@@ -142,7 +142,7 @@ export const desktopTools = {
   },
 
   async read_file({ path }) {
-    const file = textOf(path);
+    const file = spoken(path);
     if (!file) return 'File path is required.';
     return orSay('Error reading file', async () => {
       const answer = await desktopApi()?.voiceReadFile(file);
@@ -153,7 +153,7 @@ export const desktopTools = {
   },
 
   async quit_application({ app_name }) {
-    const name = textOf(app_name);
+    const name = spoken(app_name);
     if (!name) return 'Application name is required.';
     return orSay('Error quitting application', async () => {
       await permit('quitApp', { name });
@@ -166,7 +166,7 @@ export const desktopTools = {
   },
 
   async focus_window({ title }) {
-    const window = textOf(title);
+    const window = spoken(title);
     if (!window) return 'Window title is required.';
     return orSay('Error focusing window', async () => {
       await permit('focusWindow', { title: window });

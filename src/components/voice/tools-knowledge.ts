@@ -4,7 +4,7 @@ import { hudContentOf } from '@/common/records/voice-hud-content';
 import { addMemory, searchDocuments, searchMemories } from '@/src/actions/memory';
 import { resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
-import { orSay, textOf, type VoiceHost } from './tool-host';
+import { orSay, spoken, type VoiceHost } from './tool-host';
 import type { VoiceTool } from './voice-client';
 
 /** What the project remembers, what its documents say, and what is shown over the other windows. */
@@ -45,11 +45,11 @@ export const knowledgeTools = (host: () => VoiceHost) =>
   ({
     async add_memory({ content, metadata }) {
       const containerTag = host().projectId;
-      const text = textOf(content);
+      const text = spoken(content);
       if (!text) return 'Content is required.';
       if (!containerTag) return 'No project selected.';
       return orSay('Error adding memory', async () => {
-        const more = isRecord(metadata) ? metadata : readMetadata(textOf(metadata));
+        const more = isRecord(metadata) ? metadata : readMetadata(spoken(metadata));
         const kept = await addMemory({ content: text, containerTag, ...(more && { metadata: more }) });
         if (!kept.success) return `Failed to save memory: ${kept.error}`;
         return `Memory saved successfully (ID: ${kept.id}). Status: ${kept.status}.`;
@@ -58,7 +58,7 @@ export const knowledgeTools = (host: () => VoiceHost) =>
 
     async search_memory({ query, limit }) {
       const containerTag = host().projectId;
-      const text = textOf(query);
+      const text = spoken(query);
       if (!text) return 'Search query is required.';
       if (!containerTag) return 'No project selected.';
       return orSay('Error searching memory', async () => {
@@ -78,7 +78,7 @@ export const knowledgeTools = (host: () => VoiceHost) =>
 
     async search_documents({ query, limit, include_summary }) {
       const containerTag = host().projectId;
-      const text = textOf(query);
+      const text = spoken(query);
       if (!text) return 'Search query is required.';
       if (!containerTag) return 'No project selected.';
       return orSay('Error searching documents', async () => {
@@ -97,7 +97,7 @@ export const knowledgeTools = (host: () => VoiceHost) =>
     },
 
     async show_on_hud(params) {
-      const type = textOf(params.content_type);
+      const type = spoken(params.content_type);
       const { task } = host();
       const agent = task && resolveTaskAgent(task);
       const content = hudContentOf(type, { source: 'agent', ...params, agent });

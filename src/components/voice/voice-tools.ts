@@ -10,7 +10,7 @@ import {
   isAffirmative,
   spokenResponse,
 } from './spoken.pure';
-import { orSay, type ToolParams, textOf, type VoiceHost } from './tool-host';
+import { orSay, spoken, type ToolParams, type VoiceHost } from './tool-host';
 import { desktopTools } from './tools-desktop';
 import { knowledgeTools } from './tools-knowledge';
 import type { VoiceTool } from './voice-client';
@@ -69,7 +69,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     create_task: (params) => createTask(params, host(), session),
 
     async cancel_task({ task_id }) {
-      const id = textOf(task_id) || host().task?.id;
+      const id = spoken(task_id) || host().task?.id;
       if (!id) return 'No active task to cancel.';
       return orSay('Error cancelling task', async () => {
         await host().stopTask(id);
@@ -79,7 +79,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
 
     async get_task_status({ task_id }) {
       const { projectId, task, steps } = host();
-      const asked = textOf(task_id);
+      const asked = spoken(task_id);
       if (task && (!asked || asked === task.id)) return describeTaskStatus(task, steps);
       const id = asked || latestId();
       if (!id || !projectId) return 'No task is currently active.';
@@ -115,7 +115,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     },
 
     async get_task_artifacts({ task_id }) {
-      const id = textOf(task_id) || host().task?.id || latestId();
+      const id = spoken(task_id) || host().task?.id || latestId();
       if (!id) return 'No task specified and no active task. Use list_recent_tasks to find task IDs.';
       return orSay('Error fetching artifacts', async () => {
         const artifacts = await getAiAgentTaskArtifacts(id);
@@ -134,15 +134,15 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
       const { readRequests, respond } = host();
       return orSay('Error responding', async () => {
         const requests = await readRequests();
-        const id = textOf(request_id);
+        const id = spoken(request_id);
         const request = id ? requests.find((other) => other.id === id) : requests[0];
         if (!request) return 'No pending request found to respond to.';
-        const words = textOf(response_text);
+        const words = spoken(response_text);
         // An agent that heard a yes would go on without the app, which only a press makes.
         if (request.type === 'create_app' && isAffirmative(words)) {
           return 'A new app is added in Brimlet itself. Ask the user to press "Add the app" at this request.';
         }
-        const answer = spokenResponse(request, words, textOf(action));
+        const answer = spokenResponse(request, words, spoken(action));
         const outcome = await respond(request.id, answer);
         if (!outcome.ok) throw new Error(outcome.message);
         return `Response submitted successfully for: ${request.title || 'the request'}.`;
@@ -150,7 +150,7 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
     },
 
     async get_available_context({ category }) {
-      const kind = textOf(category);
+      const kind = spoken(category);
       return orSay('Error fetching context', async () => {
         const found = await gatherVoiceContext(host().projectId, kind);
         for (const item of found.items) session.context.set(item.id, item);
@@ -167,13 +167,13 @@ const spokenTask = (description: string, directory?: string) =>
     : { task: `[voice_agent] ${description}`, metadata: {} };
 
 async function createTask(params: ToolParams, host: VoiceHost, session: VoiceSession): Promise<string> {
-  const description = textOf(params.task_description);
+  const description = spoken(params.task_description);
   if (!host.projectId) return 'No project selected. Please select a project first.';
   if (!description) return 'Say what the task is about.';
   if (!host.model) return 'Which agent works here isn’t known yet. Try again in a moment.';
   if (session.creating) return 'A task is already being created. Wait for it to start, then try again.';
 
-  const ids = textOf(params.context_ids).split(',');
+  const ids = spoken(params.context_ids).split(',');
   const context = ids.flatMap((id) => session.context.get(id.trim()) ?? []);
   const { task: prompt, metadata } =
     context.length > 0

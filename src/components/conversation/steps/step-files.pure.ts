@@ -1,3 +1,4 @@
+import { firstText } from '@/common/daemon/json.pure';
 import { EXTENSIONS, extensionOf } from '@/common/files/extensions.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/records/conversation';
@@ -6,15 +7,9 @@ import type { ConversationStep } from '@/common/records/conversation';
 
 type Fields = Record<string, unknown>;
 
-const textOf = (value: unknown) => (typeof value === 'string' && value.trim() !== '' ? value.trim() : null);
-
 export function stepFilePath(input: Fields | null | undefined): string | null {
   const keys = ['file_path', 'path', 'filePath', 'notebook_path', 'notebookPath'];
-  for (const key of keys) {
-    const path = textOf(input?.[key]);
-    if (path) return path;
-  }
-  return null;
+  return firstText(...keys.map((key) => input?.[key])) ?? null;
 }
 
 const PICTURES: ReadonlySet<string> = new Set([...EXTENSIONS.image, ...EXTENSIONS.photo]);
@@ -26,14 +21,13 @@ const READS = /^(?:read|view|cat|open)(?:_?file|_?notebook)?$/i;
 /** Whether the step did nothing to its file but look at it. */
 export function isFileReadStep({ type, input }: Pick<ConversationStep, 'type' | 'input'>): boolean {
   if (type === 'file_edit' || !stepFilePath(input)) return false;
-  const tool = textOf(input?.brimlet_tool) ?? textOf(input?.tool);
-  return tool !== null && READS.test(tool);
+  return READS.test(firstText(input?.brimlet_tool, input?.tool) ?? '');
 }
 
 /** What a step printed. */
 export function stepOutputText(output: Fields | null | undefined): string | null {
-  const printed = ['stdout', 'stderr', 'output'].flatMap((key) => textOf(output?.[key]) ?? []);
-  return printed.length > 0 ? printed.join('\n') : textOf(output?.result);
+  const printed = ['stdout', 'stderr', 'output'].flatMap((key) => firstText(output?.[key]) ?? []);
+  return printed.length > 0 ? printed.join('\n') : (firstText(output?.result) ?? null);
 }
 
 /** The name to draw a group's icon by, when all its files are of one kind. */
