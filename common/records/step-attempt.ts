@@ -1,8 +1,7 @@
-import { count, id, optional, type Read, record, text, textOr } from './schema';
+import { count, optional, type Read, record, text, textOr } from './schema';
 
 /** One try at a step of a task's plan. */
 export const StepAttempt = record({
-  id: id(),
   subtask_id: textOr(''),
   attempt: count(),
   status: textOr('unknown'),

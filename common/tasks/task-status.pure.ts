@@ -5,15 +5,15 @@ export type TaskStatus =
 type Word = string | null | undefined;
 
 /** Some rows have words of older versions. */
-const anyOf = (...words: (TaskStatus | 'done' | 'blocked' | 'cancelled')[]) => {
+export const anyStatusOf = (...words: (TaskStatus | 'done' | 'blocked' | 'cancelled')[]) => {
   const all: ReadonlySet<Word> = new Set(words);
   return (status: Word): boolean => all.has(status);
 };
 
-/** Its agent has done it; what waited for it may start. */
-export const isFinished = anyOf('ready', 'accepted', 'archived', 'done');
+/** Its agent has done it. */
+export const isFinished = anyStatusOf('ready', 'accepted', 'archived', 'done');
 /** The owner has put it away, whatever was still to be done. */
-export const isClosed = anyOf('accepted', 'archived');
+export const isClosed = anyStatusOf('accepted', 'archived');
 /** So its row says; `work` knows whether anybody is left who does it. */
-export const isInProgress = anyOf('working', 'checking');
-export const hasBrokenOff = anyOf('failed', 'blocked', 'cancelled');
+export const isInProgress = anyStatusOf('working', 'checking');
+export const hasBrokenOff = anyStatusOf('failed', 'blocked', 'cancelled');

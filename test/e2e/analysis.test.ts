@@ -79,6 +79,8 @@ test('an owner has files and a table analysed, sees the chart, and what went wro
   // What isn't saved yet is still there after a look elsewhere, and when the app was closed.
   await page.getByRole('link', { name: 'Automations' }).click();
   await page.getByRole('heading', { name: 'Workflow' }).waitFor();
+  // The page can stand before its address does, and going back would then leave the one before it.
+  await page.waitForURL('**/quarn/workflow');
   await app.back();
   await panel.getByRole('group', { name: 'Step 1' }).waitFor();
   await page.reload();

@@ -10,7 +10,7 @@ import { forgetApp, readKnownApps, rememberApps, soon } from '@/quarn/daemon/ser
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { Call } from '@/quarn/daemon/server/types';
 import { isInside } from '@/system/safe-path';
-import { appOfFolder } from './app-folder-rows.pure';
+import { appOfFolder } from './app-of-folder.pure';
 import { findProjectFolder } from './app-workspace';
 import { type FolderFilter, foldersHere, rememberFolders } from './folders-here';
 

@@ -1,8 +1,8 @@
 import { BUSINESS_FLAGS } from '@/common/business/business-flags';
 import { isConnected } from '@/common/connections/toolkits.pure';
+import { firstText } from '@/common/daemon/json.pure';
 import { BusinessConfig } from '@/common/records/business';
-import { ConnectionList } from '@/common/records/connection';
-import type { Schema } from '@/common/records/schema';
+import { either, listIn, listOf, record, type Schema, shaped, text } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 
@@ -26,15 +26,27 @@ export async function fetchBusinessContext(
 
 const MAX_LISTED = 24;
 
+/** An app as it has been told over time, as far as it matters here. */
+const ConnectedApp = record(
+  { toolkitSlug: text(), toolkit: text(), slug: text(), appName: text(), status: text() },
+  { status: 'state' },
+);
+const ConnectedApps = either(
+  listOf(ConnectedApp),
+  shaped(record({ items: listIn(ConnectedApp) }, { items: 'connections' }), ({ items }) => items),
+);
+
 /** The outside apps the project can call right now, by toolkit. */
 export async function fetchConnectedApps(
   upstream: UpstreamLike,
   projectId: string | undefined,
 ): Promise<string[]> {
-  const connections = (await read(upstream, projectId, 'integrations', ConnectionList)) ?? [];
-  const slugs = connections.flatMap(({ toolkit, slug, status }) =>
+  const connections = (await read(upstream, projectId, 'integrations', ConnectedApps)) ?? [];
+  const slugs = connections.flatMap(({ toolkitSlug, toolkit, slug, appName, status }) =>
     // Without a status it counts as connected; one that is still being authorized would fail when called.
-    !status || isConnected(status) ? ((toolkit ?? slug)?.toUpperCase() ?? []) : [],
+    !status || isConnected(status)
+      ? (firstText(toolkitSlug, toolkit, slug, appName)?.toUpperCase() ?? [])
+      : [],
   );
   return [...new Set(slugs)].sort().slice(0, MAX_LISTED);
 }

@@ -46,7 +46,8 @@ export async function fetchProjectBrief(
 }
 
 /** Some rows have words of older versions. */
-const isOver = ({ status }: ProjectTask) => isClosed(status) || status === 'done' || status === 'cancelled';
+const isPutAway = ({ status }: ProjectTask) =>
+  isClosed(status) || status === 'done' || status === 'cancelled';
 const isReached = ({ status }: Goal) => status === 'delivered' || status === 'abandoned';
 
 export function renderProjectBrief(
@@ -54,7 +55,7 @@ export function renderProjectBrief(
   tasks: readonly ProjectTask[],
   apps: readonly AppRecord[],
 ): string | undefined {
-  const open = tasks.filter((task) => !task.parentTaskId && !isOver(task));
+  const open = tasks.filter((task) => !task.parentTaskId && !isPutAway(task));
   const more = open.length - MAX_TASKS;
   const plans = goals.filter((goal) => !isReached(goal));
   const sections = [

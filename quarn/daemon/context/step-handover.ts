@@ -1,9 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { docKindLabel, SHAPE_KINDS } from '@/common/memory/doc-kinds';
-import { ConversationArtifact } from '@/common/records/conversation';
 import { DocumentRow } from '@/common/records/project-memory';
-import { listOf, text, withMore } from '@/common/records/schema';
+import { listOf, record, text } from '@/common/records/schema';
 import { inOneLine } from '@/common/text/text-clamp.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
@@ -28,7 +27,7 @@ export interface HandoverOptions {
 }
 
 /** What a step made, and where. */
-const HandedOver = withMore(ConversationArtifact, { path: text() });
+const HandedOver = record({ path: text(), kind: text(), description: text(), subtask_title: text() });
 
 const MAX_DOC_CHARS = 6_000;
 const MAX_DOCS = 3;

@@ -1,7 +1,7 @@
 import { Goal } from '@/common/records/goal';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { HeldStep, HoldKind } from '@/common/tasks/held-step.pure';
-import { hasBrokenOff, isClosed, isFinished } from '@/common/tasks/task-status.pure';
+import { isClosed } from '@/common/tasks/task-status.pure';
 import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { resolvePmRunOn } from '@/quarn/daemon/context/agent-config.pure';
@@ -38,7 +38,14 @@ import {
 import { whoRunsStep } from './planned-runners.pure';
 import { taskRunnerContext } from './runner-context';
 import { defaultIsStepRunning, isOnTheWay, markStarting } from './step-liveness';
-import { isOver, phaseBlockers, phaseHoldReason, planCycles, unreachableSteps } from './step-order';
+import {
+  isFinished,
+  isOver,
+  phaseBlockers,
+  phaseHoldReason,
+  planCycles,
+  unreachableSteps,
+} from './step-order';
 import { startStep } from './step-run';
 import { stepScope } from './step-scope';
 import { failStep, judge } from './step-settlement';
@@ -147,7 +154,7 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
         .map(({ id, kind }) => `${id}:${kind}`)
         .sort()
         .join('|');
-      const failed = plan.steps.filter(({ status }) => hasBrokenOff(status));
+      const failed = plan.steps.filter(({ status }) => status === 'failed');
       await sayOnce(task.id, signature, standstillMessage(held, failed), context);
     }
   }
@@ -322,7 +329,7 @@ async function closePlan(
 ): Promise<void> {
   forgetLivePlan(task.id);
   told.delete(task.id);
-  const failed = steps.filter(({ status }) => hasBrokenOff(status));
+  const failed = steps.filter(({ status }) => status === 'failed');
   const stuck = steps.filter(({ id }) => stranded.has(id));
   const wanted = failed.length + stuck.length > 0 ? 'failed' : 'ready';
   if (task.status === wanted || isClosed(task.status)) return;

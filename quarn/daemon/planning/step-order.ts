@@ -1,6 +1,6 @@
 import type { ProjectTask } from '@/common/records/project-task';
 import { phaseOf, phaseRank, type RolePhase } from '@/common/tasks/roles.pure';
-import { hasBrokenOff, isFinished } from '@/common/tasks/task-status.pure';
+import { anyStatusOf } from '@/common/tasks/task-status.pure';
 
 export { phaseRank } from '@/common/tasks/roles.pure';
 
@@ -12,8 +12,10 @@ export { phaseRank } from '@/common/tasks/roles.pure';
 
 export type OrderedStep = Pick<ProjectTask, 'id' | 'role' | 'status' | 'dependsOn'>;
 
+/** What waited for the step may start. No word of an older version starts or ends anything. */
+export const isFinished = anyStatusOf('ready', 'accepted', 'archived');
 /** The step has ended, well or not. */
-export const isOver = ({ status }: Pick<OrderedStep, 'status'>) => isFinished(status) || hasBrokenOff(status);
+export const isOver = ({ status }: Pick<OrderedStep, 'status'>) => isFinished(status) || status === 'failed';
 
 const PHASE_WORDS: Readonly<Record<RolePhase, string>> = {
   shape: 'the design and architecture are still being settled',
@@ -103,7 +105,7 @@ export function unreachableSteps(plan: readonly OrderedStep[]): string[] {
   const poisoned = new Set([
     ...planCycles(plan),
     ...danglingDeps(plan),
-    ...plan.filter(({ status }) => hasBrokenOff(status)).map(({ id }) => id),
+    ...plan.filter(({ status }) => status === 'failed').map(({ id }) => id),
   ]);
   for (let before = -1; before !== poisoned.size; ) {
     before = poisoned.size;

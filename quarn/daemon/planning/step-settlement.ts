@@ -1,12 +1,14 @@
 import { changesFiles } from '@/common/agents/role-capabilities';
 import { recordOf } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
-import { isClosed, isFinished } from '@/common/tasks/task-status.pure';
+import { readAs } from '@/common/records/schema';
+import { isClosed } from '@/common/tasks/task-status.pure';
 import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import { type DispatchContext, getTask, moveTask, say } from './plan-context';
+import { isFinished } from './step-order';
 import { stepScope } from './step-scope';
 
 /**
@@ -24,8 +26,8 @@ interface Verdict {
 
 const endWork = lasting<Verdict>('end of work', async ({ id, from, to, resultSummary }, cloud) => {
   const path = upstreamPath('project-tasks', id);
-  const answer = await cloud.call({ path, reads: ProjectTask });
-  const { data: row } = answer;
+  const answer = await cloud.call({ path });
+  const row = readAs(ProjectTask, answer.data);
   if (!row || isRunActive(id) || !(from?.includes(row.status) ?? !isClosed(row.status))) return answer;
   if (resultSummary && !row.resultSummary) {
     const kept = await cloud.call({ path, method: 'PATCH', body: { resultSummary } });
@@ -79,9 +81,9 @@ interface Finding {
 }
 
 const sendBack = lasting<Finding>('work sent back', async ({ taskId, stepId, note }, cloud) => {
-  const answer = await cloud.call({ path: upstreamPath('project-tasks', stepId), reads: ProjectTask });
+  const answer = await cloud.call({ path: upstreamPath('project-tasks', stepId) });
   // An earlier attempt has arrived, or somebody has taken the step up again.
-  if (!isFinished(answer.data?.status)) return answer;
+  if (!isFinished(readAs(ProjectTask, answer.data)?.status)) return answer;
   const path = upstreamPath('project-tasks', taskId, 'send-back');
   return cloud.call({ path, method: 'POST', body: { note, subtaskIds: [stepId] } });
 });

@@ -13,7 +13,6 @@ import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import type { Call, Routes } from '@/quarn/daemon/server/types';
 import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
-
 import { ownProject, passScope } from './record-scope';
 import { teamOf } from './turn-team';
 

@@ -1,6 +1,7 @@
 import { firstText } from '@/common/daemon/json.pure';
 import { AppRecord } from '@/common/records/app';
 import { Deployment } from '@/common/records/deployment';
+import { readAs } from '@/common/records/schema';
 import { resolveAppForFolder } from '@/quarn/daemon/apps/resolve-app';
 import { consoleRunTaskId } from '@/quarn/daemon/console/console-payload';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
@@ -111,10 +112,8 @@ async function promote(call: Call<'projectId'>): Promise<void> {
     method: 'POST',
     path: `${upstreamPath('projects', projectId, 'deployments')}/promote`,
     body: { webAppId, version },
-    reads: Deployment,
   });
   relayUpstream(response, answer);
-  if (answer.ok) {
-    startDeployPoller(daemon, { deployId: answer.data.id, projectId, webAppId, environment: 'production' });
-  }
+  const deployId = readAs(Deployment, answer.data)?.id;
+  if (deployId) startDeployPoller(daemon, { deployId, projectId, webAppId, environment: 'production' });
 }

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { type StoredVariable, StoredVariables } from '@/common/records/app-variable';
-import type { Schema } from '@/common/records/schema';
+import { readAs, type Schema } from '@/common/records/schema';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -47,7 +47,12 @@ async function list(call: EnvCall): Promise<void> {
 async function save(call: EnvCall): Promise<void> {
   const body = await sentBody(call);
   // The answer lists every variable, not only those that were sent.
-  relayMasked(call.response, await ask(call, { method: 'POST', body, reads: StoredVariables }));
+  const answer = await ask(call, { method: 'POST', body });
+  // They are saved, whatever it says of them.
+  relayMasked(
+    call.response,
+    answer.ok ? { ...answer, data: readAs(StoredVariables, answer.data) ?? [] } : answer,
+  );
   forgetShipped();
 }
 

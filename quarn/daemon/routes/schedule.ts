@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { ScheduleAnswer } from '@/common/apps/schedule';
 import { AppVariableValue } from '@/common/records/app-variable';
 import { flag, maybe, number, record, text } from '@/common/records/schema';
-import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
+import { readAppSoon, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { soon } from '@/quarn/daemon/server/known-apps';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
@@ -46,14 +46,14 @@ const PublishedJob = record({
 /** All of it is secondary: what can't be read soon is left out, and the real schedule still shows. */
 async function readCloudSide({ upstream, host, appId }: Call<'appId'>) {
   const app = await soon(upstream.call({ path: upstreamPath('apps', appId), reads: PublishedJob }));
-  const projectId = app?.data?.projectId ?? host.getDefaultProjectId();
+  const owner = app?.data?.projectId ?? (await readAppSoon(upstream, appId)).data?.projectId;
+  const projectId = owner ?? host.getDefaultProjectId();
   const path = projectId && upstreamPath('projects', projectId, 'env', 'CRON_SCHEDULE');
-  const setting =
-    app && path
-      ? await soon(upstream.call({ path, query: { webAppId: appId }, reads: AppVariableValue }))
-      : undefined;
+  const setting = path
+    ? await soon(upstream.call({ path, query: { webAppId: appId }, reads: AppVariableValue }))
+    : undefined;
   // A setting that isn't there is refused, too.
-  const isWhole = [app, setting].every((answer) => answer?.ok || answer?.status === 404);
+  const isWhole = (path ? [app, setting] : [app]).every((answer) => answer?.ok || answer?.status === 404);
   const lastRun = app?.data?.config?.lastTriggeredByBrimlet ?? null;
   return { configured: setting?.data?.value || null, lastRun, isWhole };
 }

@@ -13,6 +13,8 @@ import type { Call, DaemonParts } from '@/quarn/daemon/server/types';
 
 interface Start {
   stopped: boolean;
+  /** The app ends. */
+  isTooLate?: boolean;
   /** Only while it waits for another turn of its thread. */
   cancel?: () => void;
 }
@@ -63,7 +65,7 @@ const threads = new Map<string, Promise<unknown>>();
 
 /** For the end of the app: what still waits begins no more. */
 export function beginNoMore(): void {
-  for (const start of preparing.values()) start.stopped ||= start.cancel !== undefined;
+  for (const start of preparing.values()) start.isTooLate = true;
 }
 
 /** Resolves when the turn has begun, or has to wait. */
@@ -74,7 +76,7 @@ async function joinThread(
 ): Promise<void> {
   const before = threads.get(thread);
   const begun = Promise.resolve(before).then(async () => {
-    if (own.cancel && own.stopped) return {};
+    if (own.isTooLate || (own.cancel && own.stopped)) return {};
     own.cancel = undefined;
     return { end: begin(await gather()) };
   });

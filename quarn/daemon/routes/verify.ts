@@ -3,7 +3,6 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, untilGone } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import { runVerify } from '@/quarn/daemon/workbench/verify';
-
 import { passFolder } from './record-scope';
 
 /** Runs the checks of a folder. What they find is an answer like any other. */

@@ -2,7 +2,6 @@ import { kindNamed, MADE_KINDS } from '@/common/apps/app-kinds';
 import { ASK_TYPES, type AskType } from '@/common/cards/ai-request';
 import { firstText, isRecord } from '@/common/daemon/json.pure';
 import { extensionOf, leafOf } from '@/common/files/extensions.pure';
-import { readAs, wordOf } from '@/common/records/schema';
 import type { RunArtifact, RunArtifactKind, RunStep, RunStepStatus } from '@/common/steps/run-records';
 import { allOf } from '@/common/text/title-case.pure';
 
@@ -69,15 +68,6 @@ export function readArtifact(body: Fields): Report<RunArtifact> {
   };
 }
 
-const StepStatus = wordOf<RunStepStatus>(
-  'completed',
-  'pending',
-  'in_progress',
-  'failed',
-  'cancelled',
-  'skipped',
-);
-
 export function readStep(body: Fields): Report<RunStep> {
   const title = firstText(body.title);
   const refType = firstText(body.refType);
@@ -87,7 +77,7 @@ export function readStep(body: Fields): Report<RunStep> {
     value: {
       type: firstText(body.type) ?? 'tool_call',
       title,
-      status: readAs(StepStatus, firstText(body.status)) ?? 'completed',
+      status: (firstText(body.status) ?? 'completed') as RunStepStatus,
       agent: 'brimlet',
       refType,
       ...(typeof body.refId === 'string' && { refId: body.refId }),

@@ -7,19 +7,16 @@ import type { DaemonParts, QuarnHostContext } from './types';
 
 /** Puts together what the daemon works with. What isn't given is as in plain Node, where there is no desktop around it. */
 export function daemonParts(host: QuarnHostContext, given: Partial<DaemonParts> = {}): DaemonParts {
-  const { upstream = new UpstreamClient(host), outbox = new Outbox(upstream) } = given;
-  const dataFolder = brimletFile('quarn');
-  const approvals = new Approvals();
-  const openProject = new OpenProject();
+  const { upstream = new UpstreamClient(host) } = given;
   return {
     host,
-    dataFolder,
-    approvals,
-    openProject,
+    upstream,
+    outbox: new Outbox(upstream),
+    approvals: new Approvals(),
+    openProject: new OpenProject(),
+    dataFolder: brimletFile('quarn'),
     desktop: {},
     equipFolder() {},
     ...given,
-    upstream,
-    outbox,
   };
 }
