@@ -1,4 +1,5 @@
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { otherSpelling } from '@/common/records/schema';
 
 /** The id of a record in the answer to its creation. */
 export function idIn(answer: unknown): string | undefined {
@@ -37,7 +38,7 @@ export function findArrived(
 /** What may have changed since, or isn't shown in lists, tells nothing. */
 function says(row: Record<string, unknown>, body: Record<string, unknown>): boolean {
   return Object.entries(body).every(([key, sent]) => {
-    const shown = row[key] ?? row[key.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)];
+    const shown = row[key] ?? row[otherSpelling(key)];
     if (key === 'status' || typeof sent !== 'string' || typeof shown !== 'string') return true;
     return shown.trim() === sent.trim();
   });

@@ -2,7 +2,7 @@ import { AppList, type AppRecord } from '@/common/records/app';
 import { Goal } from '@/common/records/goal';
 import { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
-import { isClosed } from '@/common/tasks/task-status.pure';
+import { anyStatusOf } from '@/common/tasks/task-status.pure';
 import { isLeftAlone, statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import { inOneLine } from '@/common/text/text-clamp.pure';
@@ -46,8 +46,7 @@ export async function fetchProjectBrief(
 }
 
 /** Some rows have words of older versions. */
-const isPutAway = ({ status }: ProjectTask) =>
-  isClosed(status) || status === 'done' || status === 'cancelled';
+const isPutAway = anyStatusOf('accepted', 'archived', 'done', 'cancelled');
 const isReached = ({ status }: Goal) => status === 'delivered' || status === 'abandoned';
 
 export function renderProjectBrief(
@@ -55,7 +54,7 @@ export function renderProjectBrief(
   tasks: readonly ProjectTask[],
   apps: readonly AppRecord[],
 ): string | undefined {
-  const open = tasks.filter((task) => !task.parentTaskId && !isPutAway(task));
+  const open = tasks.filter((task) => !task.parentTaskId && !isPutAway(task.status));
   const more = open.length - MAX_TASKS;
   const plans = goals.filter((goal) => !isReached(goal));
   const sections = [

@@ -11,6 +11,8 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { SendTarget } from './send-target.pure';
 import { findWorkspaceRefs } from './workspace-refs.pure';
 
+const FoundWorkspace = record({ workspace: VideoWorkspace });
+
 /** Where on this computer the things lie that a message speaks of. */
 export function useMessageFolders(projectId: string) {
   const call = useQuarnAction();
@@ -41,7 +43,7 @@ export function useMessageFolders(projectId: string) {
     const replies = await Promise.all(
       findWorkspaceRefs(text).map(({ query: mention }) =>
         call({
-          reads: record({ workspace: VideoWorkspace }),
+          reads: FoundWorkspace,
           path: '/creative/workspaces/resolve',
           query: { project: projectId, mention },
         }),
