@@ -57,18 +57,17 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
         ? file.data?.written === false && !file.data.skipped && file.data.detail
         : file.error.message;
       if (text) setProblem({ label, text });
-    } else setProblem({ text: reply.error.message || `${label} couldn’t be added. Try again.` });
+    } else setProblem({ text: reply.error.message });
   };
   const remove = async ({ channelId }: AttachedChannel) => {
     const reply = await call({ path: `${path}/${encodeURIComponent(channelId)}`, method: 'DELETE' });
-    if (!reply.ok) return reply.error.message || 'It couldn’t be removed. Try again.';
+    if (!reply.ok) return reply.error.message;
     attached.reload();
     return null;
   };
 
   if (failed) {
-    const reason = failed.error?.message || 'The channels couldn’t be read.';
-    return <ErrorNote reason={reason} onRetry={failed.reload} />;
+    return <ErrorNote reason={failed.error?.message} onRetry={failed.reload} />;
   }
   if (!attached.data || !offered.data) return <Spinner label="Reading the channels…" />;
   return (

@@ -68,7 +68,7 @@ export function ReportPanel({ appId }: { appId: string | null | undefined }) {
       {report ? (
         <ReportBody report={report} view={view} />
       ) : error ? (
-        <ErrorNote reason={error.message || 'No report was produced for this task.'} onRetry={reload} />
+        <ErrorNote reason={error.message} onRetry={reload} />
       ) : (
         <Spinner label="Reading the report…" />
       )}
@@ -81,7 +81,7 @@ function ExportButton({ path, report }: { path: string; report: ReportDetail }) 
   const call = useQuarnAction();
   const save = async () => {
     const reply = await call<string>({ path: `${path}/csv` });
-    if (!reply.ok) return toast.error(reply.error.message || 'The report couldn’t be exported. Try again.');
+    if (!reply.ok) return toast.error(reply.error.message);
     saveAsFile(new Blob([String(reply.data ?? '')], { type: 'text/csv;charset=utf-8' }), exportName(report));
   };
   return (

@@ -71,9 +71,7 @@ export function VersionsPanel({
         <ErrorNote
           className="mt-3"
           reason={
-            error.code === 'unauthorized'
-              ? 'Sign in to Brimlet to see version history.'
-              : error.message || 'Failed to load versions.'
+            error.code === 'unauthorized' ? 'Sign in to Brimlet to see version history.' : error.message
           }
           onRetry={reload}
         />

@@ -45,7 +45,7 @@ export function BusinessOverview({ projectId }: { projectId: string }) {
       config.reload();
       profile.reload();
     };
-    const reason = failure.message || "Couldn't load this project's business details.";
+    const reason = failure.message;
     return <ErrorNote reason={reason} onRetry={retry} />;
   }
   return (

@@ -47,7 +47,7 @@ export function DedicatedCapability<T>({
   const [busy, toggle] = useBusy(async (enabled: boolean) => {
     const { problem } = await change(
       { path: `${path}/toggle`, method: 'PATCH', body: { capability, enabled } },
-      { done: `${title} ${enabled ? 'enabled' : 'disabled'}.`, failed: 'Failed to update.' },
+      `${title} ${enabled ? 'enabled' : 'disabled'}.`,
     );
     if (problem) return;
     status.reload();

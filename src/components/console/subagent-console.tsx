@@ -150,7 +150,7 @@ function PauseAll({ projectId, onPaused }: { projectId: string; onPaused: () => 
     const path = `/projects/${encodeURIComponent(projectId)}/console/pause`;
     const reply = await call<{ stopped?: number }>({ path, method: 'POST' });
     const stopped = reply.data?.stopped ?? 0;
-    if (!reply.ok) toast.error(reply.error?.message || 'The agents couldn’t be stopped. Try again.');
+    if (!reply.ok) toast.error(reply.error.message);
     else if (stopped === 0) toast('Nothing was running in this project.');
     else toast.success(`Stopped ${plural(stopped, 'agent')} in this project.`);
     onPaused();

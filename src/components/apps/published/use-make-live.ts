@@ -24,10 +24,7 @@ export function useMakeLive(projectId: string, onChanged: () => void) {
         method: 'POST',
         body: { webAppId, ...(version !== undefined && { version: String(version) }) },
       },
-      {
-        done: `Promoting ${version === undefined ? 'latest' : `v${version}`}…`,
-        failed: `Failed to make ${version === undefined ? 'the latest version' : `v${version}`} live.`,
-      },
+      `Promoting ${version === undefined ? 'latest' : `v${version}`}…`,
     );
     setAsking(null);
     onChanged();

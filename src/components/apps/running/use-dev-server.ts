@@ -93,13 +93,13 @@ export function useDevServer(
     if (reply.ok) return start({ tunnel: true });
     note(webAppId, {
       busy: null,
-      failure: { message: reply.error.message || "Couldn't install @expo/ngrok." },
+      failure: { message: reply.error.message },
     });
   };
   const stop = async () => {
     note(webAppId, { busy: 'stopping' });
     const reply = await call({ path: '/dev-server', method: 'DELETE', query: { webAppId } });
-    const problem = reply.ok ? null : reply.error.message || 'The app couldn’t be stopped. Try again.';
+    const problem = reply.ok ? null : reply.error.message;
     reload();
     note(webAppId, { busy: null, ...(problem && { failure: { message: problem } }) });
   };

@@ -122,7 +122,7 @@ export function WorkItemDialog({
   };
   const remove = async () => {
     const reply = await call({ path: own ?? '', method: 'DELETE' });
-    if (!reply.ok) return reply.error.message || "Couldn't delete this work item.";
+    if (!reply.ok) return reply.error.message;
     onSaved();
     onClose();
     return null;

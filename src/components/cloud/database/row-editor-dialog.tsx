@@ -44,10 +44,7 @@ export function RowEditorDialog({
   const save = async () => {
     const path = businessPath(projectId, 'db', 'tables', table, 'record', ...(id === undefined ? [] : [id]));
     const body = { data: typedChanges(values, existing) };
-    const done = await write(
-      () => call({ path, method: existing ? 'PATCH' : 'POST', body }),
-      existing ? 'Failed to update row.' : 'Failed to insert row.',
-    );
+    const done = await write(() => call({ path, method: existing ? 'PATCH' : 'POST', body }));
     if (!done) return;
     onDone();
     onClose();

@@ -77,15 +77,14 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
         dataBase64: address.slice(address.indexOf(',') + 1),
       };
       const request = { path: `${path}/upload`, method: 'POST', body };
-      const words = { done: `Uploaded "${file.name}".`, failed: 'Upload failed.' };
-      const outcome = await change(request, words);
+      const outcome = await change(request, `Uploaded "${file.name}".`);
       setProblem(outcome.problem);
       if (!outcome.problem) reload();
     }
   });
-  const onObject = async (key: string, request: object, words: { done: string; failed: string }) => {
+  const onObject = async (key: string, request: object, done: string) => {
     setProblem(null);
-    const outcome = await during(key, change({ path: `${path}/object`, ...request }, words));
+    const outcome = await during(key, change({ path: `${path}/object`, ...request }, done));
     setProblem(outcome.problem);
     if (!outcome.problem) reload();
     return !outcome.problem;
@@ -94,8 +93,7 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
     const name = typed.trim();
     if (!name || name === objectName(key)) return rename(null);
     const body = { oldKey: key, newKey: objectFolder(key) + name };
-    const words = { done: `Renamed to "${name}".`, failed: 'Rename failed.' };
-    if (await onObject(key, { method: 'PATCH', body }, words)) rename(null);
+    if (await onObject(key, { method: 'PATCH', body }, `Renamed to "${name}".`)) rename(null);
   };
 
   if (loading) return <Spinner label="Reading your files…" />;
@@ -186,8 +184,8 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
           action="Delete"
           onClose={() => mark(null)}
           onConfirm={async () => {
-            const words = { done: `Deleted "${objectName(marked)}".`, failed: 'Delete failed.' };
-            void onObject(marked, { method: 'DELETE', query: { key: marked } }, words);
+            const request = { method: 'DELETE', query: { key: marked } };
+            void onObject(marked, request, `Deleted "${objectName(marked)}".`);
             return null;
           }}
         />
