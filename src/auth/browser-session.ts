@@ -45,7 +45,9 @@ function storedSession(): Session | null {
     .map((piece) => piece.replace(COOKIE, ''))
     .join('');
   const bytes = atob(text.replace('base64-', '').replaceAll('-', '+').replaceAll('_', '/'));
-  return JSON.parse(new TextDecoder().decode(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0))));
+  return JSON.parse(
+    new TextDecoder().decode(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0))),
+  ) as Session;
 }
 
 /**

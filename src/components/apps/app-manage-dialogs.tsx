@@ -126,7 +126,7 @@ export function DeleteAppDialog({
   const remove = async () => {
     // Once the app is gone, nothing could end what still runs of it here.
     await call({ path: '/dev-server', method: 'DELETE', query: { webAppId: app.id } });
-    const reply = await call<{ leaked?: string[] }>({ path: appPath(app), method: 'DELETE' });
+    const reply = await call<{ leaked?: string[] } | null>({ path: appPath(app), method: 'DELETE' });
     if (!reply.ok) return reply.error.message;
     const leaked = reply.data?.leaked ?? [];
     if (leaked.length > 0) {

@@ -30,7 +30,7 @@ export function useFolderLink(
       return null;
     }
     const reason = error.message;
-    const canAdopt = isRecord(error?.details) && error.details.adoptable === true;
+    const canAdopt = isRecord(error.details) && error.details.adoptable === true;
     if (canAdopt && !adoptExisting) setAsked({ localPath });
     else if (!adoptExisting) toast.error(reason);
     return reason;
