@@ -117,6 +117,7 @@ export async function adoptSession(tokens: { accessToken: string; refreshToken: 
     refresh_token: tokens.refreshToken,
   });
   if (error || !data.session) throw new Error(error?.message || 'Failed to establish session');
+  if (!data.user) throw new Error('No user data in session');
   return data.session;
 }
 

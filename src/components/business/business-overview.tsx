@@ -45,8 +45,7 @@ export function BusinessOverview({ projectId }: { projectId: string }) {
       config.reload();
       profile.reload();
     };
-    const reason = failure.message;
-    return <ErrorNote reason={reason} onRetry={retry} />;
+    return <ErrorNote reason={failure.message} onRetry={retry} />;
   }
   return (
     <div className="space-y-4">

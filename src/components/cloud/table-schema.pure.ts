@@ -24,12 +24,7 @@ export const rowIdOf = ({ id }: TableRow): string | undefined =>
 
 export const columnLabel = ({ column_name }: TableColumn, mode: ViewMode) =>
   mode === 'simple'
-    ? inWords(
-        column_name.replace(
-          /([a-z])([A-Z])/g,
-          (_, end: string, start: string) => `${end} ${start.toLowerCase()}`,
-        ),
-      )
+    ? inWords(column_name.replace(/(?<=[a-z])[A-Z]/g, (start) => ` ${start.toLowerCase()}`))
     : column_name;
 
 const isOwn = ({ table_name }: TableSummary) => !PROTECTED_TABLES.includes(table_name.toLowerCase());

@@ -112,9 +112,8 @@ export function WorkItemDialog({
     // The agent reads the card as it is written here.
     const reply = saved.ok && handsOver ? await call({ path: `${own}/dispatch`, method: 'POST' }) : saved;
     if (saved.ok) onSaved();
-    if (reply.ok) return void onClose();
-    const otherwise = own ? "Couldn't change this work item." : "Couldn't create this work item.";
-    return reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise);
+    if (!reply.ok) return reply.error.message;
+    onClose();
   });
   const submit = (event: FormEvent) => {
     event.preventDefault();
