@@ -101,7 +101,7 @@ function choose({ node, incoming, data }: NodeContext): NodeResult {
 
 function map({ node, data }: NodeContext, { mappings }: Record<string, unknown>): NodeResult {
   const base = resolveBody(node.parameters.expression, data) || undefined;
-  const output: Record<string, unknown> = typeof base === 'object' && base !== null ? { ...base } : {};
+  const output: Record<string, unknown> = typeof base === 'object' ? { ...base } : {};
   for (const { source, target } of (mappings as { source: unknown; target: string }[] | undefined) ?? [])
     if (target)
       Object.defineProperty(output, target, {

@@ -113,7 +113,7 @@ const isEmpty = (value: unknown) =>
   value === undefined ||
   value === null ||
   value === '' ||
-  (typeof value === 'object' && Object.keys(value as object).length === 0);
+  (typeof value === 'object' && Object.keys(value).length === 0);
 
 const OPERATORS: Record<string, (value: unknown, other: string) => boolean> = {
   equals: (value, other) => asText(value) === other,
