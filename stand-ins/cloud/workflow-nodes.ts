@@ -7,6 +7,7 @@ import { drawPicture } from './pictures';
 import type { Workflow, WorkflowNode } from './rows';
 import { runCode } from './workflow-code';
 import {
+  asText,
   bindSql,
   type Comparison,
   holds,
@@ -240,7 +241,7 @@ const agent: Run = (context, parameters) => {
   const { incoming } = context;
   const tools = (parameters.tools as Record<string, unknown>[] | undefined) ?? [];
   const messages: ModelMessage[] = [
-    { role: 'system', content: String(parameters.instructions ?? '') },
+    { role: 'system', content: asText(parameters.instructions) },
     { role: 'user', content: typeof incoming === 'string' ? incoming : JSON.stringify(incoming ?? '') },
   ];
   return ask(context, parameters, messages, tools.map(toolOf));
@@ -261,9 +262,7 @@ async function picture(
   { cloud, workflow, incoming }: NodeContext,
   parameters: Record<string, unknown>,
 ): Promise<NodeResult> {
-  const prompt = String(
-    parameters.prompt ?? (typeof incoming === 'string' ? incoming : JSON.stringify(incoming ?? '')),
-  );
+  const prompt = asText(parameters.prompt ?? incoming);
   return { output: (await drawPicture(cloud, workflow.project_id, prompt)).publicUrl };
 }
 

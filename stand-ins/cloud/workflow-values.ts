@@ -32,7 +32,7 @@ function lookUp(reference: string, data: WorkflowData): unknown {
   return head === 'node' && output === 'output' ? follow(data.outputs[name ?? ''], fields) : undefined;
 }
 
-const asText = (value: unknown) =>
+export const asText = (value: unknown) =>
   value === undefined || value === null ? '' : typeof value === 'string' ? value : JSON.stringify(value);
 
 /** Puts values in the place of references. A text that is one reference alone keeps the value's type. */

@@ -73,4 +73,4 @@ export function storedModel(teammate: RoleConfig, agent: RoleAgent): string | un
 }
 
 const drop = (fields: { [K in keyof StepAssignment]: StepAssignment[K] | null }): StepAssignment =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as StepAssignment;
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
