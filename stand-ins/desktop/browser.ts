@@ -59,6 +59,9 @@ const WITHOUT = [
   'OptimizationHints',
   'PreloadTopChromeWebUI',
   'Translate',
+  // Lists below an address bar, which no window has: pages of their own that load with each window.
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxPopup',
 ];
 const DISABLE = '--disable-features=';
 

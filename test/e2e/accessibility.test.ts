@@ -112,6 +112,7 @@ test('every page can be read and used with a screen reader, in light and dark', 
   agents.turn('claude', [say(`## Bread\n\n${ask}`)], { when: 'Opening hours' });
   await page.goto(new URL(`/projects/${project}/home`, page.url()).href);
   await page.getByRole('link', { name: 'general' }).click();
+  await page.getByRole('heading', { name: 'general' }).waitFor();
   await page.getByRole('textbox', { name: 'Message' }).fill('Opening hours');
   await page.keyboard.press('Enter');
   await page.getByRole('log').getByText('When do you open?').first().waitFor();

@@ -29,7 +29,8 @@ test('a request that its agent could not take is tried again where it stands', a
   agents.turn('claude', [say('The door is blue.')], { when: 'Paint the door' });
   await page.keyboard.press('Control+k');
   await page.getByRole('option', { name: /general/ }).click();
-  await page.getByRole('button', { name: 'Who answers: Claude Code' }).waitFor();
+  // The task has the same field, and stays until the channel is there.
+  await page.getByRole('heading', { name: 'general' }).waitFor();
   await page.getByRole('textbox', { name: 'Message' }).fill('Paint the door');
   await page.keyboard.press('Enter');
   await page

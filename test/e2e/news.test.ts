@@ -86,6 +86,7 @@ test('what an agent says stands in its talk as soon as it is said', async () => 
     .getByRole('link', { name: /general/ })
     .first()
     .click();
+  await page.getByRole('heading', { name: 'general' }).waitFor();
   await page.getByRole('textbox', { name: 'Message' }).fill('Count for me');
   await page.keyboard.press('Enter');
   const seen = new Map<string, number>();
