@@ -94,7 +94,7 @@ function ruleKey({ capability, method, params }: CapabilityRequest): string {
 const shortKey = (key: string) => key.slice(0, key.lastIndexOf(':') + 1 + 16);
 
 const stableStringify = (value: unknown) =>
-  JSON.stringify(value, (_, part) =>
+  JSON.stringify(value, (_, part: unknown) =>
     isRecord(part)
       ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : Number(a > b))))
       : part,

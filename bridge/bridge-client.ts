@@ -447,7 +447,7 @@ const TYPED = new Set(['text', 'value']);
  * type may be a password, which nothing else tells.
  */
 function paramsToKeep(params: CapabilityParams): CapabilityParams {
-  const text = JSON.stringify(redactValue(params), (name, value) => {
+  const text = JSON.stringify(redactValue(params), (name, value: unknown) => {
     if (typeof value !== 'string') return value;
     if (TYPED.has(name)) return `(${value.length} characters)`;
     return value.length > LOGGED_TEXT ? `${value.slice(0, LOGGED_TEXT)}…` : value;

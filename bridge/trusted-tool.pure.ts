@@ -33,7 +33,7 @@ export function trustedToolLine(
   toolPath: string,
   platform: NodeJS.Platform,
 ): string | undefined {
-  const words = [command, ...(Array.isArray(args) ? args : [undefined])];
+  const words: unknown[] = [command, ...(Array.isArray(args) ? args : [undefined])];
   if (!words.every((word) => typeof word === 'string')) return undefined;
   const line = commandLineOf({ command, args }, platform === 'win32').trim();
   const quoted = quotedFor[platform === 'win32' ? 'cmd' : 'posix'](toolPath);

@@ -3,6 +3,7 @@ import { type RequestOptions, request } from 'node:http';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { DataEnvelope, ErrorEnvelope } from '@/common/daemon/envelope';
+import { parseRecord } from '@/common/daemon/json.pure';
 import { type SessionHandshake, sessionIn } from '@/common/daemon/session';
 import { type Daemon, notUnderstood, type Query, Refusal } from './command';
 import type { Place } from './place';
@@ -122,12 +123,8 @@ function send(options: RequestOptions, body: string | undefined): Promise<string
 }
 
 function readAnswer<T>(text: string): T {
-  let answer: DataEnvelope<T> | ErrorEnvelope;
-  try {
-    answer = JSON.parse(text);
-  } catch {
-    throw notUnderstood();
-  }
+  const answer = parseRecord(text) as DataEnvelope<T> | ErrorEnvelope | undefined;
+  if (!answer) throw notUnderstood();
   if ('data' in answer) return answer.data;
   const { code, message, status, details } = answer.error;
   throw new Refusal(code, message, status, details);

@@ -1,6 +1,7 @@
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import type { AttachmentDescription } from '@/common/channels/shell';
+import { recordOf } from '@/common/daemon/json.pure';
 import { app } from '@/main/desktop';
 import { localWork } from '@/quarn/daemon/server/local-work';
 import { pageChannels } from '@/system/page-channels';
@@ -57,7 +58,7 @@ export async function saveAttachmentBytes(items: unknown, dir: string): Promise<
   if (!Array.isArray(items)) return saved;
   const now = Date.now();
   for (const item of items) {
-    const { name, bytes } = item ?? {};
+    const { name, bytes } = recordOf(item);
     if (!(bytes instanceof Uint8Array) || bytes.length === 0) continue;
     try {
       const path = join(dir, safePastedName(typeof name === 'string' ? name : '', saved.length, now));

@@ -91,7 +91,7 @@ class ConfigManager {
         read(this.paths.user, 'user'),
       ]);
       const isFirst = !existsSync(this.paths.user);
-      this.config = mergeConfig(defaults(), template, user as Partial<AppConfig>);
+      this.config = mergeConfig(defaults(), template, user);
       validateConfig(this.config);
       if (isFirst) await this.save(this.config);
       return this.config;

@@ -1,4 +1,5 @@
 import type { DesktopAuthPoll, DesktopAuthTokens, DesktopAuthTransaction } from '@/common/channels/shell';
+import { anyText, recordOf } from '@/common/daemon/json.pure';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
 import { pageChannels } from '@/system/page-channels';
 
@@ -26,8 +27,8 @@ async function start(): Promise<DesktopAuthTransaction> {
   const { clientSecret, ...transaction } = await read<DesktopAuthTransaction & { clientSecret: string }>(
     response,
   );
-  desktopAuthSecrets.set(transaction.transactionId as string, clientSecret);
-  return transaction as DesktopAuthTransaction;
+  desktopAuthSecrets.set(transaction.transactionId, clientSecret);
+  return transaction;
 }
 
 /** A service that can't answer right now has refused nothing: the page asks again until the sign-in expires. */
@@ -84,9 +85,8 @@ async function describeAuthFailure(response: Response, base: string): Promise<st
 
 async function ownWords(response: Response): Promise<string | undefined> {
   try {
-    const { message, error } = JSON.parse(await response.text());
-    const words = message || error;
-    return typeof words === 'string' ? words : undefined;
+    const { message, error } = recordOf(JSON.parse(await response.text()));
+    return anyText(message || error);
   } catch {
     return undefined;
   }

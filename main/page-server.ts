@@ -89,7 +89,7 @@ export function createPageServer(options: PageServerOptions): PageServer {
 
 async function listen(server: Server, port: number): Promise<void> {
   server.listen(port, 'localhost');
-  await once(server, 'listening').catch((error) => {
+  await once(server, 'listening').catch((error: Error) => {
     throw new Error(
       `Port ${port} can't be used for the pages, probably because another development run has it. Close that one and start again. (${error.message})`,
     );
@@ -101,7 +101,7 @@ function loadFramework(options: PageServerOptions, httpServer: unknown): Framewo
   process.env.NEXT_TELEMETRY_DISABLED = '1';
   if (!development) {
     (process.env as Record<string, string>).NODE_ENV ||= 'production';
-    const built = JSON.parse(
+    const built: { config: unknown } = JSON.parse(
       readFileSync(join(directory, buildFolder, 'required-server-files.json'), 'utf8'),
     );
     process.env.__NEXT_PRIVATE_STANDALONE_CONFIG = JSON.stringify(built.config);

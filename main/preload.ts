@@ -20,8 +20,8 @@ const api = buildWindowApi({
   },
   versions: {
     node: process.versions.node,
-    chrome: process.versions.chrome ?? '',
-    desktop: process.versions.electron ?? '',
+    chrome: process.versions.chrome,
+    desktop: process.versions.electron,
   },
   pathForFile: (file) => webUtils.getPathForFile(file),
 });

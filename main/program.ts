@@ -65,7 +65,7 @@ function start(): void {
     port: PORT_CONFIG.nextServer,
   });
   if (development) {
-    pages.ready.catch((error) => {
+    pages.ready.catch((error: Error) => {
       console.error(error.message);
       process.exitCode = 1;
       app.quit();

@@ -185,7 +185,7 @@ export async function listDirectoryFiles(path: string): Promise<FileTreeEntry[]>
   const folder = resolve(atHome(path));
   if (!isInside(workspaceRoot(), folder)) throw new Error(OUTSIDE_WORKSPACE);
   const found: FileTreeEntry[] = [];
-  await collect(folder, '', [], found).catch((error) => {
+  await collect(folder, '', [], found).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error;
   });
   return found.sort(

@@ -202,7 +202,7 @@ export class CronScheduler {
   /** Whether an agent of this computer is still at one of these tasks: a second one would get in its way. */
   private async isAtWork(taskIds: readonly (string | null | undefined)[]): Promise<boolean> {
     const runs = taskIds.flatMap((id) => (id ? this.runOf(id) : []));
-    return (await Promise.all(runs)).some(({ data }) => recordOf(data)?.active === true);
+    return (await Promise.all(runs)).some(({ data }) => recordOf(data).active === true);
   }
 
   private runOf = (taskId: string) =>
@@ -227,7 +227,7 @@ export class CronScheduler {
         return { refusal: failureInWords(textOf(parseRecord(said)?.message) ?? said) };
       }
       const task = recordOf(await answer.json());
-      const id = textOf(task?.id);
+      const id = textOf(task.id);
       const refusal = id && isLocalAgentModel(request.model) ? await this.runHere(id, request) : undefined;
       if (!refusal) return { task };
       console.error(`${TAG} The agent didn’t start:`, refusal);
@@ -243,12 +243,12 @@ export class CronScheduler {
   private async runHere(taskId: string, request: AiTaskRequest): Promise<string | undefined> {
     const { projectId } = request;
     const folder = await this.ports.daemon({ path: '/app-folders/project', query: { projectId } });
-    const cwd = textOf(recordOf(folder.data)?.path);
+    const cwd = textOf(recordOf(folder.data).path);
     if (!cwd) return folder.error?.message ?? 'This project has no folder on this computer yet.';
     const run = localTaskRun(taskId, request, cwd);
     const reply = await this.ports.daemon({ ...run, body: { ...recordOf(run.body), origin: 'schedule' } });
-    if (!reply.ok) return reply.error?.message ?? 'The agent could not be started.';
-    return recordOf(reply.data)?.started === false ? 'The agent could not be started.' : undefined;
+    if (!reply.ok) return reply.error.message;
+    return recordOf(reply.data).started === false ? 'The agent could not be started.' : undefined;
   }
 
   getStatus(): CronStatus {

@@ -41,7 +41,7 @@ export const processManager = {
     const pid = pidIn(params);
     const signal = textOr(params.signal, 'SIGTERM');
     try {
-      process.kill(pid, signal as NodeJS.Signals);
+      process.kill(pid, signal);
       return { success: true, pid, signal };
     } catch (error) {
       return { success: false, pid, signal, error: messageOf(error) };

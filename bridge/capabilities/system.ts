@@ -86,7 +86,7 @@ const OPENERS = {
     const env = envWithAgentPath() as NodeJS.ProcessEnv;
     const program = spawn(name, [], { detached: true, stdio: 'ignore', env });
     program.unref();
-    await once(program, 'spawn').catch((error) => {
+    await once(program, 'spawn').catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') throw error;
       const inMenu = menuEntries().find((entry) => entry.name.toLowerCase() === name.toLowerCase());
       throw new Error(

@@ -136,10 +136,7 @@ const MODEL_ALIASES: Readonly<Record<string, string>> = {
 };
 
 /** The id behind a short name; a gateway id only loses its gateway. */
-export function modelName(modelId: string): string;
-export function modelName(modelId: string | null | undefined): string | undefined;
-export function modelName(modelId: string | null | undefined): string | undefined {
-  if (!modelId) return undefined;
+export function modelName(modelId: string): string {
   const bare = stripGatewayPrefix(modelId);
   return bare === modelId ? (MODEL_ALIASES[modelId.toLowerCase()] ?? modelId) : bare;
 }
@@ -168,7 +165,7 @@ const BRAND_WORDS: Readonly<Record<string, string>> = {
 
 /** A model as its maker writes it: "openrouter/openai/gpt-4o" is "GPT-4o". */
 export function prettyModelName(modelId: string): string {
-  const leaf = (modelName(modelId) ?? '').split('/').at(-1) ?? '';
+  const leaf = modelName(modelId).split('/').at(-1) ?? '';
   const pieces = leaf
     .replace(/:[a-z0-9-]+$/i, '')
     .split(/[-_]+/)

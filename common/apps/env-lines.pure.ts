@@ -71,7 +71,7 @@ function partsOf(text: string): Part[] {
 }
 
 /** A quoted value that doesn't end on its line, and how the line looks that ends it. */
-const QUOTED = {
+const QUOTED: Record<string, Record<'open' | 'first' | 'last', RegExp>> = {
   '"': {
     open: /^"(?:[^"\\]|\\.|\\$)*$/,
     first: /^(?:[^"\\]|\\.|\\$)*"/,
@@ -83,7 +83,7 @@ const QUOTED = {
 /** A quoted value ends at its closing quote, however many lines that takes. Without one it ends with its line. */
 function lineCountOf(lines: readonly string[], at: number): number {
   const value = PAIR.exec(lines[at]!)?.[3]?.trim() ?? '';
-  const quoted = QUOTED[value[0] as keyof typeof QUOTED];
+  const quoted = QUOTED[value.charAt(0)];
   if (!quoted?.open.test(value)) return 1;
   const end = lines.findIndex((line, index) => index > at && quoted.first.test(line));
   return end > at && quoted.last.test(lines[end]!) ? end - at + 1 : 1;
@@ -112,6 +112,9 @@ function readValue(raw: string): Pick<EnvLine, 'value' | 'isSingleQuoted'> {
   if (quote === "'") return { value: inner, isSingleQuoted: true };
   // In one pass: one after the other, the first half of an escaped backslash would be taken for the next escape.
   if (quote)
-    return { value: inner.replace(/\\([nrt"\\])/g, (_, char) => ESCAPED[char]!), isSingleQuoted: false };
+    return {
+      value: inner.replace(/\\([nrt"\\])/g, (_, char: string) => ESCAPED[char]!),
+      isSingleQuoted: false,
+    };
   return { value: raw.replace(/ #.*$/s, '').trim(), isSingleQuoted: false };
 }

@@ -448,7 +448,7 @@ function texts(value: unknown): string[] | undefined {
 function listOf<T>(value: unknown, read: (entry: Json) => T | undefined): T[] | undefined {
   if (!Array.isArray(value)) return undefined;
   const kept = value.filter(isRecord).flatMap((entry) => read(entry) ?? []);
-  return kept.length ? (kept as T[]) : undefined;
+  return kept.length ? kept : undefined;
 }
 
 function unique<T>(list: T[] | undefined): T[] | undefined {

@@ -28,7 +28,8 @@ export function replaceSecrets(
   if (genui_type === 'secret_input') return hidden(answer, 'secret_value', String(card.key_name || 'secret'));
   if (genui_type !== 'form' || !isRecord(answer.form_data) || !Array.isArray(card.fields)) return answer;
   const form_data = card.fields
-    .filter((field) => isRecord(field) && field.type === 'password')
+    .filter(isRecord)
+    .filter(({ type }) => type === 'password')
     .reduce((values, field) => hidden(values, String(field.name)), answer.form_data);
   return { ...answer, form_data };
 }

@@ -75,7 +75,7 @@ function toRows(list: readonly object[], before: readonly object[]): (Row & { en
 
 /** The same for all that say the same. */
 const textOf = (entry: object) =>
-  JSON.stringify(entry, (_, value) =>
+  JSON.stringify(entry, (_, value: unknown) =>
     isRecord(value) ? Object.fromEntries(Object.entries(value).sort()) : value,
   );
 

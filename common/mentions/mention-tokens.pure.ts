@@ -211,7 +211,7 @@ export function agentCloudIdentityFromMentions(
   const list = mentions ?? [];
   const own = list.find((mention) => mention.type === AGENT_CLOUD_IDENTITY);
   const others = list.filter((mention) => mention.type !== AGENT_CLOUD_IDENTITY);
-  const name = own?.label?.trim() || fallbackName?.trim();
+  const name = own?.label.trim() || fallbackName?.trim();
   if (!name) return { identity: null, mentions: others };
   const optional = (['handle', 'imageUrl', 'description', 'provider', 'model'] as const).flatMap((key) => {
     const text = own?.[key]?.trim();

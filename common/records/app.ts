@@ -75,7 +75,7 @@ export const AppRecord = shaped(AppRow, (row) => {
     organizationId: row.organizationId,
     name: row.name,
     type,
-    framework: row.framework ?? storedKind(row.type)?.framework ?? undefined,
+    framework: row.framework ?? storedKind(row.type)?.framework,
     isPrimary: Boolean(row.isPrimary),
     /** Only when the cloud says so, exactly as it does. */
     ...('deployable' in row && { deployable: row.deployable }),

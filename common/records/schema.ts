@@ -12,7 +12,7 @@ import { isRecord } from '@/common/daemon/json.pure';
 export type Schema<T> = v.GenericSchema<unknown, T>;
 
 /** The type of what a schema reads. */
-export type Read<S extends v.GenericSchema<unknown>> = v.InferOutput<S>;
+export type Read<S extends v.GenericSchema> = v.InferOutput<S>;
 
 /** The value as its schema has it; nothing when it is no such thing at all, such as a record without its id. */
 export function readAs<T>(schema: Schema<T>, value: unknown): T | undefined {
@@ -67,7 +67,7 @@ export const flagOrNull = () => v.fallback(v.nullable(v.boolean()), null);
 export const flag = (usual = false) => v.fallback(v.boolean(), usual);
 
 /** A field that may be left out. */
-export const optional = <S extends v.GenericSchema<unknown>>(schema: S) => v.optional(schema);
+export const optional = <S extends v.GenericSchema>(schema: S) => v.optional(schema);
 
 /** Whatever it is. */
 export const anything = () => v.optional(v.unknown());
@@ -86,7 +86,7 @@ export const maybe = <T>(schema: Schema<T>): v.SchemaWithFallback<Schema<T | nul
 export const either = <T>(one: Schema<T>, other: Schema<T>): Schema<T> => v.union([one, other]);
 
 /** A record that nobody has written yet reads as null. */
-export const orNull = <T>(schema: Schema<T>): Schema<T | null> => v.nullish(schema, null) as Schema<T | null>;
+export const orNull = <T>(schema: Schema<T>): Schema<T | null> => v.nullish(schema, null);
 
 const lists = new WeakMap<object, unknown>();
 
@@ -135,7 +135,7 @@ export const texts = () => listIn(v.string());
 export const shaped = <T, U>(schema: Schema<T>, shape: (value: T) => U): Schema<U> =>
   v.pipe(schema, v.transform(shape));
 
-type Fields = Record<string, v.GenericSchema<unknown>>;
+type Fields = Record<string, v.GenericSchema>;
 type Values<F extends Fields> = v.InferOutput<v.ObjectSchema<F, undefined>>;
 
 /**
@@ -160,7 +160,7 @@ export function record<const F extends Fields>(
     }
     return one;
   };
-  return v.pipe(AnyRow, v.transform(underOwnNames), v.looseObject(fields)) as Schema<Values<F>>;
+  return v.pipe(AnyRow, v.transform(underOwnNames), v.looseObject(fields));
 }
 
 /** A record inside another one that always has it: where it is missing, with the defaults of its fields. */

@@ -97,7 +97,7 @@ function skillPath(text: string): { skill: string; path: string } | null {
 
 function usedReference(values: readonly string[], references: readonly RoleReference[]): StepResource | null {
   for (const reference of references) {
-    const target = reference.value?.trim();
+    const target = reference.value.trim();
     if (!target || !values.some((value) => matchesReference(value, reference))) continue;
     const description = reference.description?.trim();
     return description ? resource('reference', description, target) : resource('reference', target);
@@ -127,7 +127,7 @@ export function stepResource(step: { input?: unknown }): StepResource | null {
 
 /** Whether one argument names that reference, and not merely something that sounds like it. */
 function matchesReference(value: string, reference: Pick<RoleReference, 'kind' | 'value'>): boolean {
-  const needle = (reference.value ?? '').trim().toLowerCase();
+  const needle = reference.value.trim().toLowerCase();
   const text = value.toLowerCase();
   if (needle.length < 4) return false;
   if (reference.kind === 'url') return needle.includes('://') && text.includes(needle.replace(/\/+$/, ''));

@@ -49,7 +49,7 @@ export function isStatus(value: unknown): value is WorkItemStatus {
 
 export const WORK_ITEM_AGENT_OPTIONS = [
   { value: '', label: 'Project default' },
-  ...ROLE_AGENTS.map((agent) => ({ value: agent as string, label: roleAgentName(agent) })),
+  ...ROLE_AGENTS.map((agent) => ({ value: agent, label: roleAgentName(agent) })),
 ];
 
 const LABEL_COLORS: readonly ChipColor[] = [

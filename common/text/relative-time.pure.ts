@@ -79,7 +79,7 @@ const DAY = 24 * HOUR;
 /** "5 minutes", for a length of a minute or more. */
 function inWords(length: number): string {
   const [unit, name] = length < HOUR ? [MINUTE, 'minute'] : length < DAY ? [HOUR, 'hour'] : [DAY, 'day'];
-  const count = Math.round(length / (unit as number));
+  const count = Math.round(length / unit);
   return `${count} ${name}${count === 1 ? '' : 's'}`;
 }
 

@@ -11,7 +11,7 @@ import type { PageAnswer, PageChannels } from '@/system/page-channels';
 export function createPageChannels(origin: string): PageChannels {
   return {
     handle(channel, answer) {
-      ipcMain.handle(channel, (event, ...args) => reply(event, origin, answer as PageAnswer<never>, args));
+      ipcMain.handle(channel, (event, ...args) => reply(event, origin, answer, args));
       return () => ipcMain.removeHandler(channel);
     },
     broadcast(channel, payload) {

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { anyText, parseRecord } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { brimletFile } from '@/system/home-paths';
 import type { RunResult } from '@/system/run-process';
@@ -88,8 +89,7 @@ export function installedNpmCliVersion(): string | undefined {
   const source = npmCliSource();
   if (!source) return undefined;
   try {
-    const { version } = JSON.parse(readFileSync(join(npmPackageDir(source), 'package.json'), 'utf8'));
-    return typeof version === 'string' ? version : undefined;
+    return anyText(parseRecord(readFileSync(join(npmPackageDir(source), 'package.json'), 'utf8'))?.version);
   } catch {
     return undefined;
   }

@@ -121,10 +121,10 @@ function preambleBlocks(role: PromptRole, options: PromptOptions): Block[] {
   const delivers = options.deliverables !== false;
   const computer = options.computerUse ?? true;
 
-  const named = (entries: readonly SkillIndexEntry[] = []) => entries.filter(({ name }) => name?.trim());
+  const named = (entries: readonly SkillIndexEntry[] = []) => entries.filter(({ name }) => name.trim());
   const indexed = named(options.skillIndex);
   const skillIndex = indexed.length > 0 ? indexed : named(role.skills?.map((name) => ({ name })));
-  const toRead = role.references?.filter(({ value }) => value?.trim()) ?? [];
+  const toRead = role.references?.filter(({ value }) => value.trim()) ?? [];
   const unwired = options.mcpInPreamble?.map(({ name }) => name) ?? [];
   const apps = options.projectApps?.filter(({ appId }) => appId) ?? [];
 

@@ -99,7 +99,7 @@ export async function runRole(
 
 /** The servers a teammate really has. */
 export function enabledMcp(role: { mcp?: readonly McpConnection[] }): McpConnection[] {
-  return role.mcp?.filter(({ name, enabled }) => name?.trim() && enabled !== false) ?? [];
+  return role.mcp?.filter(({ name, enabled }) => name.trim() && enabled) ?? [];
 }
 
 async function environment(

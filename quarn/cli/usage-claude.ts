@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { AgentUsage, AgentUsageStatus } from '@/common/agents/detection';
+import { recordOf } from '@/common/daemon/json.pure';
 import { CLAUDE_KEYCHAIN_SERVICE, readKeychainItem } from './keychain';
 import { claudePlanLabel, claudeUsageFromResponse } from './usage-mappers.pure';
 
@@ -93,8 +94,8 @@ async function readClaudeAccessToken(allowKeychain: boolean): Promise<Access> {
 /** A token about to run out counts as expired: the tool renews it, and the read would race that. */
 function accessIn(credentials: string): Access {
   try {
-    const stored = JSON.parse(credentials);
-    const { accessToken: token, expiresAt } = stored.claudeAiOauth ?? stored;
+    const stored = recordOf(JSON.parse(credentials));
+    const { accessToken: token, expiresAt } = recordOf(stored.claudeAiOauth ?? stored);
     if (typeof token !== 'string' || token === '') return 'missing';
     if (typeof expiresAt !== 'number' || expiresAt === 0) return { token };
     if (expiresAt <= Date.now() + EXPIRY_MARGIN_MS) return 'expired';

@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { AgentUsage } from '@/common/agents/detection';
+import { parseJson, recordOf } from '@/common/daemon/json.pure';
 import { killTree } from '@/system/run-process';
 import { walkFolder } from '@/system/walk-folder';
 import { agentPathEnv } from './agent-path';
@@ -48,7 +49,7 @@ async function readCodexUsageFromAppServer(): Promise<AgentUsage | undefined> {
     child.stdin.on('error', () => done(undefined));
     child.stderr.resume();
     createInterface({ input: child.stdout }).on('line', (line) => {
-      const { id, result, error } = parse(line);
+      const { id, result, error } = recordOf(parseJson(line));
       if (error && (id === 1 || id === 2)) done(undefined);
       else if (id === 1) {
         send({ method: 'initialized' });
@@ -88,7 +89,7 @@ async function recentCodexRollouts(bound: number): Promise<string[]> {
 async function lastRateLimitsIn(file: string): Promise<{ limits: CodexRateLimits; at?: string } | undefined> {
   for (const line of (await readTail(file)).split('\n').reverse()) {
     if (!line.includes('"rate_limits"')) continue;
-    const event = parse(line);
+    const event = recordOf(parseJson(line));
     const limits = (event.payload as { rate_limits?: unknown } | undefined)?.rate_limits ?? event.rate_limits;
     if (typeof limits !== 'object' || limits === null || !isGeneralCodexRateLimits(limits)) continue;
     return { limits, at: typeof event.timestamp === 'string' ? event.timestamp : undefined };
@@ -109,14 +110,5 @@ async function readTail(path: string): Promise<string> {
     }
   } catch {
     return '';
-  }
-}
-
-function parse(line: string): Record<string, unknown> {
-  try {
-    const value = JSON.parse(line);
-    return typeof value === 'object' && value !== null ? value : {};
-  } catch {
-    return {};
   }
 }

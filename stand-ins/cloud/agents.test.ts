@@ -364,3 +364,17 @@ test('a workflow runs along its connections, and data from outside stays data', 
     error: expect.stringContaining('No stock'),
   });
 });
+
+test('the model of a workflow reads a record as JSON', async () => {
+  const { page, project } = account;
+  const { id } = await page('POST /workflow', { project_id: project, name: 'Reader' });
+  const node = { type: 'CREATE_NODE', temp_id: 'it', name: 'It', node_type: 'ai_agent' };
+  const operations = [{ ...node, position_x: 0, position_y: 0 }];
+  const drawn = await page(`PATCH /workflow/${id}/canvas`, { client_version: 'x', operations });
+  const parameters = { instructions: '{{$input.body}}' };
+  await page(`PATCH /workflow/nodes/${drawn.created_nodes.it}`, { parameters });
+  expect(await page(`POST /workflow/${id}/execute?wait=true`, { amount: 3 })).toMatchObject({
+    output: 'Done.',
+  });
+  expect(asked[0]?.messages[0]?.content).toBe('{"amount":3}');
+});

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { recordOf } from '@/common/daemon/json.pure';
 import { addTaskStep, changeAiTask, TASK_OVER } from './ai-tasks';
 import { Cards, SHOW_CARD } from './cards';
 import type { Cloud } from './cloud';
@@ -120,7 +121,7 @@ class CloudAgent {
   }
 
   private async act(device: string | null, name: string, input: string): Promise<string> {
-    const params = JSON.parse(input || '{}') as Record<string, unknown>;
+    const params = recordOf(JSON.parse(input || '{}'));
     if (name === ASK.name) return this.ask(String(params.question));
     if (name === SHOW_CARD.name) return this.cards.show(params);
     const step = this.step('tool_call', name, 'in_progress', { metadata: { input: params } });

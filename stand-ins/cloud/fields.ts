@@ -59,7 +59,7 @@ export function fieldsOf<T, const D extends Decided<T>>(
   decided = {} as D,
 ): Sent<T, D> {
   const rules = decided as Record<string, Rules | 'ours' | undefined>;
-  const fields = Object.entries(entriesOf(schema as Part) ?? {}).flatMap(([name, field]) => {
+  const fields = Object.entries(entriesOf(schema) ?? {}).flatMap(([name, field]) => {
     const [rule, inRow] = [rules[name], name.includes('_') ? name : otherSpelling(name)];
     return rule === 'ours' || STAMPS.includes(inRow as Stamp) ? [] : [[inRow, { ...field, ...rule }]];
   });

@@ -1,5 +1,6 @@
 import { EventEmitter, once } from 'node:events';
 import type { ServerResponse } from 'node:http';
+import { recordOf } from '@/common/daemon/json.pure';
 import { AI_TASK_REF } from '@/common/steps/conversation-records';
 import { changeAiTask, insertAiTask, TASK_OVER } from './ai-tasks';
 import { Cards, SHOW_CARD } from './cards';
@@ -65,7 +66,7 @@ async function converse(cloud: Cloud, agent: HostedAgent, run: AgentRun, message
       if (!desk || tool_calls.length === 0) return content ?? '';
       messages.push(answer.message);
       for (const { id, function: call } of tool_calls) {
-        const said = await desk.show(JSON.parse(call.arguments || '{}'));
+        const said = await desk.show(recordOf(JSON.parse(call.arguments || '{}')));
         messages.push({ role: 'tool', tool_call_id: id, content: said });
       }
     }

@@ -29,7 +29,7 @@ export function runCode(
   const [command, args] =
     language === 'python' ? ['python3', ['-c', PYTHON]] : [process.execPath, ['-e', JAVASCRIPT]];
   return new Promise((done, fail) => {
-    const child = spawn(command as string, args as string[], {
+    const child = spawn(command, args, {
       env: appEnvironment({ ELECTRON_RUN_AS_NODE: '1' }),
       stdio: 'pipe',
       detached: process.platform !== 'win32',

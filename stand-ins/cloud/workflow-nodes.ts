@@ -7,6 +7,7 @@ import { drawPicture } from './pictures';
 import type { Workflow, WorkflowNode } from './rows';
 import { runCode } from './workflow-code';
 import {
+  asText,
   bindSql,
   type Comparison,
   holds,
@@ -101,7 +102,7 @@ function choose({ node, incoming, data }: NodeContext): NodeResult {
 
 function map({ node, data }: NodeContext, { mappings }: Record<string, unknown>): NodeResult {
   const base = resolveBody(node.parameters.expression, data) || undefined;
-  const output: Record<string, unknown> = typeof base === 'object' && base !== null ? { ...base } : {};
+  const output: Record<string, unknown> = typeof base === 'object' ? { ...base } : {};
   for (const { source, target } of (mappings as { source: unknown; target: string }[] | undefined) ?? [])
     if (target)
       Object.defineProperty(output, target, {
@@ -240,7 +241,7 @@ const agent: Run = (context, parameters) => {
   const { incoming } = context;
   const tools = (parameters.tools as Record<string, unknown>[] | undefined) ?? [];
   const messages: ModelMessage[] = [
-    { role: 'system', content: String(parameters.instructions ?? '') },
+    { role: 'system', content: asText(parameters.instructions) },
     { role: 'user', content: typeof incoming === 'string' ? incoming : JSON.stringify(incoming ?? '') },
   ];
   return ask(context, parameters, messages, tools.map(toolOf));
@@ -261,9 +262,7 @@ async function picture(
   { cloud, workflow, incoming }: NodeContext,
   parameters: Record<string, unknown>,
 ): Promise<NodeResult> {
-  const prompt = String(
-    parameters.prompt ?? (typeof incoming === 'string' ? incoming : JSON.stringify(incoming ?? '')),
-  );
+  const prompt = asText(parameters.prompt ?? incoming);
   return { output: (await drawPicture(cloud, workflow.project_id, prompt)).publicUrl };
 }
 

@@ -21,7 +21,8 @@ function inOrder(nodes: WorkflowNode[], links: WorkflowLink[]): WorkflowNode[] {
         ),
     );
     if (next.length === 0) throw new Error('The connections of this workflow run in a circle.');
-    for (const node of next) done.add(node.id) && order.push(node);
+    for (const { id } of next) done.add(id);
+    order.push(...next);
   }
   return order;
 }

@@ -32,7 +32,7 @@ function lookUp(reference: string, data: WorkflowData): unknown {
   return head === 'node' && output === 'output' ? follow(data.outputs[name ?? ''], fields) : undefined;
 }
 
-const asText = (value: unknown) =>
+export const asText = (value: unknown) =>
   value === undefined || value === null ? '' : typeof value === 'string' ? value : JSON.stringify(value);
 
 /** Puts values in the place of references. A text that is one reference alone keeps the value's type. */
@@ -113,7 +113,7 @@ const isEmpty = (value: unknown) =>
   value === undefined ||
   value === null ||
   value === '' ||
-  (typeof value === 'object' && Object.keys(value as object).length === 0);
+  (typeof value === 'object' && Object.keys(value).length === 0);
 
 const OPERATORS: Record<string, (value: unknown, other: string) => boolean> = {
   equals: (value, other) => asText(value) === other,

@@ -38,7 +38,7 @@ export class ClientRequest extends EventEmitter {
   async #send(): Promise<void> {
     const { url = '', method, redirect = 'follow', bypassCustomProtocolHandlers } = this.#options;
     if (RESTRICTED.some((name) => this.#headers.has(name))) throw new Error('net::ERR_INVALID_ARGUMENT');
-    const session = (this.#options.session as unknown as Session) ?? Session.defaultSession;
+    const session = (this.#options.session as unknown as Session | undefined) ?? Session.defaultSession;
     const request = new Request(url, {
       method,
       redirect,

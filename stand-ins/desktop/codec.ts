@@ -56,7 +56,7 @@ export function createCodec() {
       case 'bigint':
         return BigInt(packed as string);
       case 'date':
-        return new Date((packed as number) ?? Number.NaN);
+        return new Date((packed as number | null) ?? Number.NaN);
       case 'error': {
         const { name, message, stack } = packed as Error;
         return Object.assign(new Error(message), { name, stack });

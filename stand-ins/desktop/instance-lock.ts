@@ -56,7 +56,7 @@ export class InstanceLock {
     if (process.platform !== 'win32') rmSync(this.#address, { force: true });
     const server = createServer((socket) => {
       let text = '';
-      socket.setEncoding('utf8').on('data', (part) => {
+      socket.setEncoding('utf8').on('data', (part: string) => {
         text += part;
       });
       socket.on('end', () => onLaunch(JSON.parse(text)));

@@ -86,12 +86,12 @@ export class MenuItem {
       options.label ?? standard?.label ?? (role ? (LABELS[role] ?? words(options.role ?? '')) : '');
     this.submenu = Array.isArray(submenu) ? Menu.buildFromTemplate(submenu) : submenu;
     this.type = options.type ?? (this.submenu ? 'submenu' : 'normal');
-    this.accelerator = (options.accelerator as string | undefined) ?? null;
+    this.accelerator = options.accelerator ?? null;
     this.sublabel = options.sublabel ?? '';
     this.enabled = options.enabled ?? true;
     this.visible = options.visible ?? true;
     this.checked = options.checked ?? false;
-    this.#click = options.click as Click | undefined;
+    this.#click = options.click;
   }
 
   click(): void {

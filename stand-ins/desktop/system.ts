@@ -179,7 +179,7 @@ const permissions = {
 const { getMediaAccessStatus } = permissions;
 const offered = { darwin: permissions, win32: { getMediaAccessStatus } }[process.platform as 'darwin'];
 /** Some systems lack some of it, and a call fails there. */
-export const systemPreferences = Object.assign(new EventEmitter(), offered as typeof permissions);
+export const systemPreferences = Object.assign(new EventEmitter(), offered);
 
 /** A browser doesn't tell when the user last touched anything outside it. */
 export const powerMonitor = Object.assign(new EventEmitter(), {

@@ -83,7 +83,7 @@ export class WebRequest implements Register {
   ask<T extends object>(name: HookName, details: RequestDetails): Promise<Partial<T>> {
     const listener = this.#for(name, details);
     if (!listener) return Promise.resolve({});
-    return new Promise((done) => listener(details as never, done as never));
+    return new Promise((done) => listener(details as never, done));
   }
 
   tell(name: HookName, details: RequestDetails): void {

@@ -5,7 +5,7 @@ import { dirname, join, relative } from 'node:path';
 import { resolvePath } from '@/bridge/bridge-security';
 import { requiredText } from '@/bridge/capabilities/params.pure';
 import type { BrowserProfile } from '@/common/channels/desktop';
-import { parseRecord, recordOf } from '@/common/daemon/json.pure';
+import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { processAlive } from '@/system/child-registry';
 import { isInside } from '@/system/safe-path';
 
@@ -187,8 +187,8 @@ export async function listChromiumProfiles(userDataDir: string): Promise<Browser
   return Promise.all(
     profiles.map(async (directory) => {
       const { profile, account_info: accounts } = await readJson(join(folder, directory, 'Preferences'));
-      const [account] = Array.isArray(accounts) ? accounts : [];
-      const text = (record: unknown, name: string) => String(recordOf(record)[name] || '') || null;
+      const [account]: unknown[] = Array.isArray(accounts) ? accounts : [];
+      const text = (record: unknown, name: string) => textOf(recordOf(record)[name]) ?? null;
       return {
         directory,
         name: text(profile, 'name'),

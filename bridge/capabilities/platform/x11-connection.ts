@@ -51,8 +51,8 @@ async function connect(): Promise<X11> {
     });
     lost.catch(() => {});
     const client = x11.createClient({ shm: 'off' }, (error, display) => {
-      const root = display?.screen[0]?.root;
-      if (error || root === undefined) return refuse(error ?? 'it has no screen');
+      if (error || !display?.screen[0]) return refuse(error ?? 'it has no screen');
+      const { root } = display.screen[0];
       const { min_keycode: first, max_keycode: last } = display;
       const ask: X11['ask'] = (request, ...args) => {
         const reply = new Promise<unknown>((answer, reject) => {

@@ -35,7 +35,7 @@ export const x11Windows: WindowSystem = {
       height: inside(height, frame.top + frame.bottom),
     };
     const given = Object.entries(place).flatMap(([key, at]) =>
-      at === undefined ? [] : [[key, Math.round(at)]],
+      at === undefined ? [] : [[key, Math.round(at)] as const],
     );
     if (given.length > 0) await x.ask('ConfigureWindow', id, Object.fromEntries(given));
     if (minimized && !managed) {

@@ -16,7 +16,7 @@ declare module 'x11' {
   const x11: {
     createClient(
       options: { shm: 'off' },
-      done: (error: Error | null | undefined, display: Display) => void,
+      done: (error: Error | null | undefined, display?: Display) => void,
     ): Client;
   };
   export default x11;

@@ -11,7 +11,7 @@ export const APPROVAL_IN_TASK = `APPROVAL IN THIS TASK: when the owner's present
  * unless the manager is also told how to choose one.
  */
 export function roster(roles: readonly RoleConfig[] = [], withAgents = true): string {
-  const team = roles.filter(({ role, enabled }) => enabled !== false && role && role !== 'pm');
+  const team = roles.filter(({ role, enabled }) => enabled && role && role !== 'pm');
   if (team.length === 0) {
     return 'Your team: no teammates are set up, so every step runs on the main agent. Plan it all the same: a step has a status the owner can see, and can be stopped.';
   }

@@ -42,7 +42,7 @@ export function asErrorText(value: unknown): string {
 }
 
 export function trunc(value: unknown, n: number): string {
-  return cutText(value === undefined || value === null ? '' : String(value), n);
+  return cutText(asText(value ?? ''), n);
 }
 
 /** A title in an agent's or a tool's own words. */

@@ -15,7 +15,7 @@ const MAY_WRITE = [
 ];
 
 const rules = (answer: 'allow' | 'deny', patterns: readonly string[]) =>
-  patterns.map((pattern) => [pattern, answer]);
+  patterns.map((pattern) => [pattern, answer] as const);
 
 /**
  * The inline configuration of a run that may only look. One with a part in the project `reports` through `brimlet`.

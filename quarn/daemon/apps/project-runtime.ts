@@ -55,7 +55,7 @@ export const WITHOUT_NPM_NEWS = { npm_config_update_notifier: 'false' };
 export function systemRuntimeEnv(): Record<string, string> {
   const env = envWithAgentPath();
   const inherited = INHERITED.flatMap((name) =>
-    env[name] === undefined ? [] : [[name, env[name] as string]],
+    env[name] === undefined ? [] : [[name, env[name]] as const],
   );
   return { ...Object.fromEntries(inherited), ...WITHOUT_NPM_NEWS };
 }

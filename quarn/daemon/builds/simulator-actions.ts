@@ -110,8 +110,7 @@ async function openOnAndroid(device: SimulatorDevice, url: string): Promise<Open
     });
     if (!serial) return refuse("The Android emulator didn't finish starting up.");
   }
-  const to = (args: string[], timeoutMs: number) =>
-    runTool(adb, ['-s', serial as string, ...args], { timeoutMs });
+  const to = (args: string[], timeoutMs: number) => runTool(adb, ['-s', serial, ...args], { timeoutMs });
   const port = loopbackPortOf(url);
   if (port) await to(['reverse', `tcp:${port}`, `tcp:${port}`], 10_000);
   if (isExpoLink(url)) {

@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { idIn } from './arrival.pure';
-import { type Delivery, deliveries, type HandOverOptions, mustWait, type Outbox, type Road } from './outbox';
+import { deliveries, type HandOverOptions, mustWait, type Outbox, type Road } from './outbox';
 import type { UpstreamRequest, UpstreamResult } from './upstream';
 import type { Handed } from './waiting';
 
@@ -14,7 +14,7 @@ export type { Handed } from './waiting';
  *     rename(outbox, `board ${id}`, { id, name });
  */
 export function lasting<T>(kind: string, deliver: (data: T, road: Road) => Promise<UpstreamResult>) {
-  deliveries.set(kind, deliver as Delivery);
+  deliveries.set(kind, deliver);
   return (outbox: Outbox, lane: string, data: T, options?: HandOverOptions): Handed =>
     outbox.handOver(kind, lane, data, options);
 }

@@ -242,7 +242,7 @@ export class Outbox {
 
   /** Puts in the ids of the records that are named. One that was never taken has none. */
   private fillIn(line: string): string {
-    return line.replace(NAME, (found, whole) => {
+    return line.replace(NAME, (found, whole?: string) => {
       const record = this.named.get(whole ?? found)?.record;
       if (record === undefined) return found;
       if (whole) return JSON.stringify(record);

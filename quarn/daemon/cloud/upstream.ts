@@ -119,7 +119,7 @@ export class UpstreamClient {
     let response: Dispatcher.ResponseData;
     let text: string;
     const sends = request.body !== undefined || request.binary !== undefined;
-    const method = (request.method ?? (sends ? 'POST' : 'GET')) as Dispatcher.HttpMethod;
+    const method = request.method ?? (sends ? 'POST' : 'GET');
     try {
       url = this.address(fullPath, request.query, request.base);
       const { body, contentType } = contentOf(request);

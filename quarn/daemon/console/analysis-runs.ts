@@ -89,7 +89,7 @@ export const resolveArgumentValue = (
 ): string =>
   value.replace(
     /\{\{(?:inputs\.([\w-]+)|steps\.([\w-]+)\.output)\}\}/g,
-    (_, input, step) => (input ? inputs[input] : stepOutputs[step]) ?? '',
+    (_, input: string | undefined, step: string) => (input ? inputs[input] : stepOutputs[step]) ?? '',
   );
 
 const MAX_ARTIFACTS = 500;

@@ -49,7 +49,7 @@ function pendingIn({ attention = [], asks = [], handedOver = [] }: Partial<Conso
       id: item.id,
       kind: 'approval' as const,
       state: `${item.id} ${item.proposal}`,
-      ...(item.kind && { words: { title: attentionWords(item).title, body: item.title } }),
+      words: { title: attentionWords(item).title, body: item.title },
     })),
     // What an agent wrote down was announced as it did so.
     ...asks.filter(({ href }) => !href).map(({ id }) => ({ id, kind: 'ask' as const, state: id })),

@@ -68,7 +68,7 @@ async function probe(url: string, limitMs = PROBE_TIMEOUT_MS): Promise<ProbeResu
 /** What went wrong lies inside the error that says only that something did. */
 function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
-  const inner = error instanceof AggregateError ? error.errors[0] : error.cause;
+  const inner: unknown = error instanceof AggregateError ? error.errors[0] : error.cause;
   return inner ? reasonOf(inner) : error.message;
 }
 

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { firstText, isRecord } from '@/common/daemon/json.pure';
+import { firstText, isRecord, recordOf } from '@/common/daemon/json.pure';
 import { record, text } from '@/common/records/schema';
 import { readAppMarker } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
@@ -105,7 +105,7 @@ function findService(folder: string): 'fastapi' | 'hono' | undefined {
 
 function dependsOnHono(folder: string): boolean {
   try {
-    const { dependencies } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
+    const { dependencies } = recordOf(JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')));
     return isRecord(dependencies) && 'hono' in dependencies;
   } catch {
     return false;

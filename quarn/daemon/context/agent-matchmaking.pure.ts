@@ -92,7 +92,7 @@ function teamLine({
   model,
   effort,
 }: Required<MatchmakingInput>['roles'][number]): string {
-  if (enabled === false) {
+  if (!enabled) {
     return `  - ${role} — NOT ON THIS TEAM. Work given to this role falls back to the agent of this conversation; prefer a role that is on the team.`;
   }
   const runner = [agent, model, effort && `${effort} effort`].filter(Boolean).join(', ');

@@ -54,7 +54,7 @@ function teamAssignment(
   const fallback = { agentType, model: economyModelFor(role, agentType) ?? model, effort };
   const teammate = roles.find((one) => role && (one.role === role || one.id === role));
   // A step of somebody who was switched off still runs, or an approved plan would be stuck.
-  if (!teammate || teammate.enabled === false) return fallback;
+  if (!teammate?.enabled) return fallback;
   const agent = resolveEffectiveRoleAgent(teammate, isInstalled, { isResting });
   if (!agent) return { ...fallback, roleConfig: teammate };
   const isShared = agent === agentType;
@@ -73,4 +73,4 @@ export function storedModel(teammate: RoleConfig, agent: RoleAgent): string | un
 }
 
 const drop = (fields: { [K in keyof StepAssignment]: StepAssignment[K] | null }): StepAssignment =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as StepAssignment;
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value));

@@ -146,7 +146,7 @@ async function uploadMissing(
   const known = await post('diff', { sha256: digests });
   const missing = known.ok && isRecord(known.data) ? known.data.missing : undefined;
   // Sending all of them is slower, and right as well.
-  const wanted = new Set(Array.isArray(missing) ? missing : digests);
+  const wanted = new Set<string>(Array.isArray(missing) ? missing : digests);
   let uploaded = 0;
   for (const sha256 of wanted) {
     const picture = pictures.get(sha256);

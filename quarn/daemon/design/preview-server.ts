@@ -143,7 +143,7 @@ async function serve(
     return serve(root, encodeURIComponent(index) + (/\?.*/s.exec(url)?.[0] ?? ''), request, response);
   }
   // Opening a pipe would wait for whoever writes into it.
-  const unreadable = !found.isFile() || (await access(real, constants.R_OK).catch((error) => error));
+  const unreadable = !found.isFile() || (await access(real, constants.R_OK).catch(() => true));
   if (unreadable) return refuse(response, 404, 'Could not read that.');
   const type = contentTypeFor(wanted);
   const withScript = type.startsWith('text/html') ? scriptAskedFor(url) : undefined;

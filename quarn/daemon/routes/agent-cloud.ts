@@ -57,7 +57,7 @@ export const agentCloudRoutes = {
 };
 
 function partsOfAgent(parts: readonly string[], method: string, item = ''): Routes {
-  const lines = parts.map((part) => [`${method} /agent-cloud/:agentId/${part}${item}`, pinned()]);
+  const lines = parts.map((part) => [`${method} /agent-cloud/:agentId/${part}${item}`, pinned()] as const);
   return guarded(anyone, Object.fromEntries(lines));
 }
 

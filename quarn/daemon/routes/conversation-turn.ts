@@ -1,5 +1,5 @@
 import { allowsCli } from '@/common/agents/role-capabilities';
-import { anyText, isRecord, textOf } from '@/common/daemon/json.pure';
+import { anyText, isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 import { parseQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { Conversation, ConversationMessage } from '@/common/records/conversation';
@@ -75,7 +75,8 @@ async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise
     : resolveResumeSessionId(conversation, agentType, agentRole, textOf(body.resumeSessionId));
 
   // The thread shows the request before anything the agent says to it.
-  const mentions = Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
+  const mentions: unknown[] | undefined =
+    Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
   activeConversation.setActive(conversationId, projectId);
   const refusal = await conversationCapture.takeFromOwner(
     call.daemon.outbox,
@@ -86,7 +87,7 @@ async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise
   if (refusal) throw new Refusal(refusal);
   const otherFolders = await foldersMentioned(call, { projectId, cwd, mentions });
   const attached = mentions?.filter(
-    (mention) => !otherFolders.some(({ folder }) => folder === mention?.value),
+    (mention) => !otherFolders.some(({ folder }) => folder === recordOf(mention).value),
   );
   return {
     ...who.runner,
@@ -196,7 +197,9 @@ export function appendAppMentions(prompt: string, mentions: unknown, role?: stri
     'Apps mentioned above (Brimlet runs these):',
     ...lines,
     'See their live state with the app id: `brimlet project app <id>` shows the app (type, status, addresses, folder). ' +
-      `${role && !allowsCli(role, 'env') ? '' : '`brimlet env list --app <id>` shows its environment variables. '}` +
+      (role && !allowsCli(role, 'env')
+        ? ''
+        : '`brimlet env list --app <id>` shows its environment variables. ') +
       'Work on the code in the folder given. ' +
       'Where no folder is linked, say so; never guess one.',
   ].join('\n');

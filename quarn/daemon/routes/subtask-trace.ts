@@ -44,7 +44,7 @@ const pathOfTask = ({ taskId }: Call<'taskId'>, part: string) =>
 async function answerRun(call: Call<'runId'>, part: string): Promise<void> {
   const path = `/project-subtasks${upstreamPath('runs', call.runId, part)}`;
   const answer = await call.upstream.call({ path });
-  const [first] = Array.isArray(answer.data) ? answer.data : [];
+  const [first]: unknown[] = Array.isArray(answer.data) ? answer.data : [];
   const taskId = isRecord(first) && typeof first.subtask_id === 'string' ? first.subtask_id : undefined;
   if (!taskId || (await passTask({ ...call, taskId }))) relayUpstream(call.response, answer);
 }

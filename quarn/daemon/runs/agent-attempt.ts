@@ -149,7 +149,7 @@ async function follow(
   let gaveUp: string | undefined;
   const stopWatching = watchAttempt(watched, limits, (why) => {
     if (isHalted(control)) return;
-    if (why === 'refused') pump.take({ errorText: output.refusal });
+    if (why === 'refused') void pump.take({ errorText: output.refusal });
     else {
       control.timedOut = why;
       gaveUp = giveUpMessage(why, limits);

@@ -39,7 +39,7 @@ export class AttemptOutput {
 
   bytesRead(): number {
     const { stdout, stderr } = this.child;
-    return [stdout, stderr].reduce((sum, stream) => sum + ((stream as unknown as Socket).bytesRead ?? 0), 0);
+    return [stdout, stderr].reduce((sum, stream) => sum + ((stream as Partial<Socket>).bytesRead ?? 0), 0);
   }
 
   /**

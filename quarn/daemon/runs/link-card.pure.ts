@@ -24,7 +24,7 @@ function readMeta(html: string): Map<string, string> {
     ATTRIBUTE.lastIndex = 0;
     for (let match = ATTRIBUTE.exec(tag); match; match = ATTRIBUTE.exec(tag)) {
       const [, name = '', ...values] = match;
-      attributes.set(name.toLowerCase(), values.find((value) => value !== undefined) ?? '');
+      attributes.set(name.toLowerCase(), values.find(Boolean) ?? '');
     }
     const content = attributes.get('content');
     for (const key of ['property', 'name']) {

@@ -29,7 +29,7 @@ const activities = new Map<string, CommandActivity>();
  * a state that shows nothing new tells nobody. It never fails the operation it describes.
  */
 export function recordCommandActivity(input: CommandActivityInput): void {
-  const id = input.id?.trim();
+  const id = input.id.trim();
   if (!id) return;
   const before = activities.get(id);
   const updatedAt = input.updatedAt ?? new Date().toISOString();

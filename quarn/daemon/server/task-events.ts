@@ -7,7 +7,7 @@ import { refreshConsoleFeed } from './local-work';
  * once the write has landed, with the row that changed.
  */
 export function emitTaskChanged(event: TaskChangedEvent): void {
-  if (!event?.taskId) return;
+  if (!event.taskId) return;
   refreshConsoleFeed();
   pageChannels().broadcast('quarn:tasks:changed', event);
 }

@@ -192,7 +192,7 @@ async function uploadBundle(
   webAppId: string,
   { bytes: binary, base: baseSha }: SourceBundle,
 ): Promise<Omit<UploadedSource, 'localRef'>> {
-  if (!webAppId?.trim()) {
+  if (!webAppId.trim()) {
     throw new GitSourceError(
       "Refusing to upload source without naming the app it belongs to — Brimlet would otherwise commit it into this project's primary app.",
     );

@@ -143,14 +143,14 @@ async function exchange<T>(
 
 /** The server would take a request that names nobody for the project's primary app. */
 function requireRepoTarget(target: RepoTarget, verb: string): ServerCopy['repository'] {
-  if (typeof target === 'object' && target && 'agentId' in target) {
-    const agentId = target.agentId?.trim();
+  if (typeof target === 'object' && 'agentId' in target) {
+    const agentId = target.agentId.trim();
     if (agentId) return { agentId };
     throw new GitSourceError(
       `Couldn't tell which agent workspace to ${verb} — refusing rather than guessing at one.`,
     );
   }
-  const webAppId = (typeof target === 'string' ? target : target?.webAppId)?.trim();
+  const webAppId = (typeof target === 'string' ? target : target.webAppId).trim();
   if (webAppId) return { webAppId };
   throw new GitSourceError(
     `Couldn't tell which app to ${verb} — refusing rather than falling back to this project's primary app, which would write over the wrong app's code.`,

@@ -154,7 +154,7 @@ export async function ignoredInTheWay(
 export const isMissing = (path: string): Promise<boolean> =>
   lstat(path).then(
     () => false,
-    (error) => error.code === 'ENOENT',
+    (error: NodeJS.ErrnoException) => error.code === 'ENOENT',
   );
 
 export const FULL_ID = /^[0-9a-f]{40}$/i;

@@ -27,7 +27,7 @@ export function readWalkthrough(text: string | undefined): Walkthrough {
       );
       break;
     }
-    const step = typeof entry === 'string' ? { route: entry } : entry;
+    const step: unknown = typeof entry === 'string' ? { route: entry } : entry;
     if (!isRecord(step)) continue;
     const route = appRoute(step.route ?? step.path);
     if (route) steps.push({ route, caption: firstText(step.caption, step.title) ?? route });

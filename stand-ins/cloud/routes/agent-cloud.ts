@@ -84,7 +84,7 @@ function usage(call: Call) {
   const where = { surface: 'agent_cloud', project_id, created_at: from ? { above: from } : undefined };
   const rows = call.store.list('usage', { under: organizationOf(call), where });
   const byAgent = call.asked('group_by') === 'agent';
-  const keyed = rows.map((row) => ({ ...row, day: row.created_at.slice(0, 10) }) as Row);
+  const keyed = rows.map((row) => ({ ...row, day: row.created_at.slice(0, 10) }));
   return {
     rows: [...grouped(keyed, byAgent ? 'agent' : 'day')].map(([key, own]) => ({
       key,
@@ -170,21 +170,19 @@ const COLLECTIONS = [
 function itemView(kind: string, item: Row): Row {
   if (kind !== 'secrets') return item;
   const { value: _, ...shown } = item;
-  return { ...shown, set: true } as unknown as Row;
+  return { ...shown, set: true };
 }
 
 const items: Routes[] = COLLECTIONS.map((name) => {
   const path = `/agent-cloud/:agent/${name}`;
   const kind = `agent_${name.replace('-', '_')}`;
-  const item = (call: Call) => call.needBelow(kind, agent(call).id, call.param('item')) as Row;
+  const item = (call: Call) => call.needBelow(kind, agent(call).id, call.param('item'));
   const sent = ({ body: { id: _, project_id: __, ...fields } }: Call) => fields;
   return {
     [`GET ${path}`]: (call) =>
-      call.store.list(kind, { under: agent(call).id }).map((row) => itemView(name, row as Row)),
-    [`POST ${path}`]: (call) =>
-      created(itemView(name, call.store.insert(kind, agent(call).id, sent(call)) as Row)),
-    [`PATCH ${path}/:item`]: (call) =>
-      itemView(name, call.store.change(kind, item(call).id, sent(call)) as Row),
+      call.store.list(kind, { under: agent(call).id }).map((row) => itemView(name, row)),
+    [`POST ${path}`]: (call) => created(itemView(name, call.store.insert(kind, agent(call).id, sent(call)))),
+    [`PATCH ${path}/:item`]: (call) => itemView(name, call.store.change(kind, item(call).id, sent(call))),
     [`DELETE ${path}/:item`]: (call) => {
       const { id } = item(call);
       call.store.remove(id);

@@ -40,7 +40,7 @@ function masked(config: ChatConfig): ChatConfig {
   const { app_type, app_config, ...secrets } = config;
   return {
     ...(app_type && { app_type }),
-    ...hide(secrets as Record<string, string>),
+    ...hide(secrets),
     ...(app_config && { app_config: hide(app_config) }),
   };
 }
@@ -83,7 +83,7 @@ function changeTrigger(call: Call) {
   const old = trigger(call);
   const { chat_webhook_config } = readNew({ chat_webhook_config: anyRecord() }, call.body);
   if (!chat_webhook_config) throw badRequest('Send the settings of the chat app.');
-  const config = unmasked(chat_webhook_config as ChatConfig, configOf(old));
+  const config = unmasked(chat_webhook_config, configOf(old));
   return triggerView(call, call.store.change('chat_trigger', old.id, { chat_webhook_config: config }));
 }
 

@@ -1,4 +1,5 @@
 import { BUSINESS_FLAGS } from '@/common/business/business-flags';
+import { anyText } from '@/common/daemon/json.pure';
 import { BusinessConfig, BusinessSettings } from '@/common/records/business';
 import { Customer, Deal, LineItem, Order, Product, ProductVariant } from '@/common/records/commerce';
 import { anyRecord, anything, flag, listIn, numeric, text, textOr } from '@/common/records/schema';
@@ -228,7 +229,7 @@ const close = (status: 'won' | 'lost') => (call: Call) =>
   call.store.change('deal', call.needBelow('deal', call.project, call.param('deal')).id, { status });
 
 const publish = (kind: string) => (call: Call) => {
-  const { id } = call.needBelow(kind, call.project, call.param('item')) as Row;
+  const { id } = call.needBelow(kind, call.project, call.param('item'));
   return call.store.change(kind, id, { status: 'published', published_at: call.store.now() });
 };
 
@@ -249,7 +250,7 @@ function overview(call: Call) {
   for (const line of earned.flatMap((order) => order.line_items as Body[])) {
     const key = String(line.product_id ?? line.name);
     const known = products.get(key) ?? {
-      product_id: (line.product_id as string) ?? null,
+      product_id: anyText(line.product_id) ?? null,
       name: String(line.name),
       units: 0,
       revenue: 0,

@@ -19,7 +19,6 @@ import { canvasPage } from '@/stand-ins/cloud/pages/canvas';
 import { drawPicture, quota } from '@/stand-ins/cloud/pictures';
 import { created, page } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
-import type { Row } from '@/stand-ins/cloud/rows';
 import { decodeFile, fileUrl } from './storage';
 
 /** Published design canvases, design tokens, pictures and creative workspaces. */
@@ -139,7 +138,7 @@ function designFiles(call: Call) {
     /^#[0-9a-f]{6}$/i.test(value),
   );
   const font = { body: { $value: 'system-ui, sans-serif', $type: 'fontFamily' } };
-  const { business_name: name, brand_description: style, brand_voice: voice } = settings as Row;
+  const { business_name: name, brand_description: style, brand_voice: voice } = settings;
   const tokens = {
     color: Object.fromEntries(colors.map(([role, $value]) => [role, { $value, $type: 'color' }])),
     font,

@@ -175,7 +175,7 @@ function addLink(call: Call) {
   const { id } = current(call);
   const fields = readNew(LINK, call.body);
   for (const end of [fields.source_node_id, fields.target_node_id])
-    if (call.store.place(end!)?.parent !== id) throw notFound('node');
+    if (call.store.place(end)?.parent !== id) throw notFound('node');
   return created(
     plain(call.store.insert('workflow_link', id, { workflow_id: id, ...fields, temp_id: null })),
   );
