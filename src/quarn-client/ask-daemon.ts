@@ -28,8 +28,8 @@ export async function askDaemon<T>({ reads, ...request }: DaemonRequest<T>): Pro
   }
   const answer = (await quarnApi()?.fetch(request).catch(lost)) ?? NOT_CONNECTED;
   if (answer.ok) return readAnswer(answer, reads);
-  const message = failureInWords(answer.error.message || 'Request failed');
-  return { ...answer, error: { ...answer.error, message } };
+  const { code = 'internal', message = 'Request failed', ...more } = answer.error ?? {};
+  return { ...answer, error: { ...more, code, message: failureInWords(message) } } as ApiFetchResult<T>;
 }
 
 function readAnswer<T>(answer: ApiFetchResult, reads: Schema<T> | undefined): ApiFetchResult<T> {

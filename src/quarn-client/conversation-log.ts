@@ -108,7 +108,9 @@ export class ConversationLog implements Log<ConversationRecords> {
 
   async #get<T>(reads: Schema<T>, part: string, query?: Record<string, unknown>): Promise<T> {
     const answer = await this.#call<T>({ path: `${this.#path}/${part}`, reads, ...(query && { query }) });
-    if (answer.ok) return answer.data;
-    throw Object.assign(new Error(answer.error.message), { status: answer.status });
+    if (answer.ok && answer.data !== undefined && answer.data !== null) return answer.data;
+    throw Object.assign(new Error(answer.error?.message || 'The conversation couldn’t be read.'), {
+      status: answer.status,
+    });
   }
 }

@@ -52,8 +52,9 @@ export function modelOfTask({ status, model, metadata }: AiAgentTask): string | 
 
 async function createAiTask(request: AiTaskRequest): Promise<AiAgentTask> {
   const { success, data, error } = await createAiAgentTask(aiTaskRecord(request));
-  if (success) return data;
-  throw new AiTaskError(error.message, error.status, error.code);
+  if (success && data) return data;
+  const what = request.primaryTaskId ? 'follow-up task' : 'task';
+  throw new AiTaskError(error.message || `Failed to create ${what}`, error?.status, error?.code);
 }
 
 /** Has an agent of this computer work on a task in the project's folder; it goes on when the page is left. */
@@ -64,8 +65,8 @@ async function runTaskLocally(
   cwd: string,
 ): Promise<void> {
   const reply = await call<{ supported?: boolean }>(localTaskRun(task.id, request, cwd));
-  if (!reply.ok) throw new Error(reply.error.message);
-  if (reply.data.supported === false) {
+  if (!reply.ok) throw new Error(reply.error.message || 'Failed to start the local agent.');
+  if (reply.data?.supported === false) {
     throw new Error("This agent can't run headless yet — open it in Brimlet Code's Native mode instead.");
   }
 }

@@ -57,17 +57,18 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
         ? !file.data.written && !file.data.skipped && file.data.detail
         : file.error.message;
       if (text) setProblem({ label, text });
-    } else setProblem({ text: reply.error.message });
+    } else setProblem({ text: reply.error.message || `${label} couldn’t be added. Try again.` });
   };
   const remove = async ({ channelId }: AttachedChannel) => {
     const reply = await call({ path: `${path}/${encodeURIComponent(channelId)}`, method: 'DELETE' });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || 'It couldn’t be removed. Try again.';
     attached.reload();
     return null;
   };
 
   if (failed) {
-    return <ErrorNote reason={failed.error?.message} onRetry={failed.reload} />;
+    const reason = failed.error?.message || 'The channels couldn’t be read.';
+    return <ErrorNote reason={reason} onRetry={failed.reload} />;
   }
   if (!attached.data || !offered.data) return <Spinner label="Reading the channels…" />;
   return (

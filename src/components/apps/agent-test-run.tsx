@@ -19,7 +19,7 @@ export function AgentTestRun({ appId }: { appId: string }) {
   const [busy, toggle, problem] = useTry(async () => {
     const reply = await call({ path, method: run?.running ? 'DELETE' : 'POST' });
     reload();
-    return reply.ok ? null : reply.error.message;
+    return reply.ok ? null : reply.error.message || 'The tests couldn’t be started. Try again.';
   });
   if (!run) return null;
   const { running, startedAt } = run;

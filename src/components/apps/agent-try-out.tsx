@@ -153,7 +153,7 @@ export function AgentTryOut({
   };
   const post = async <T,>(to: string, body: object, read: (reply: T) => Answer): Promise<Answer> => {
     const reply = await call<T>({ path: to, method: 'POST', body });
-    return reply.ok ? read(reply.data) : { error: reply.error.message };
+    return reply.ok ? read(reply.data) : { error: reply.error.message || 'The agent didn’t answer.' };
   };
   /** An app without an agent answers, too, but with a mere number. */
   const explained = async (asked: Promise<Answer>): Promise<Answer> => {

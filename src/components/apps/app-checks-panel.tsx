@@ -27,7 +27,7 @@ export function AppChecksPanel({ appId, name }: { appId: string; name: string })
     note({ running: true, error: null });
     const reply = await call({ path: `/apps/${encodeURIComponent(appId)}/verify`, method: 'POST', body: {} });
     if (reply.ok) note({ running: false, found: verifyViewOf(reply.data) });
-    else note({ running: false, error: reply.error.message });
+    else note({ running: false, error: reply.error.message || 'The checks couldn’t be run. Try again.' });
   };
   return (
     <div className="max-w-2xl space-y-3">

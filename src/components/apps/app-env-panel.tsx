@@ -56,7 +56,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     const reply = await during(key, call(request));
     if (!reply.ok) {
       const awaiting = 'It wasn’t approved, so nothing has changed.';
-      setNotice(refusalNotice(reply, awaiting));
+      setNotice(refusalNotice(reply, awaiting, 'That didn’t work. Try again.'));
     }
     return reply;
   };
@@ -215,7 +215,11 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
       ) : loading ? (
         <Spinner className="mt-3" label="Reading the variables…" />
       ) : error ? (
-        <ErrorNote className="mt-3" reason={error.message} onRetry={reload} />
+        <ErrorNote
+          className="mt-3"
+          reason={error.message || 'The variables couldn’t be read.'}
+          onRetry={reload}
+        />
       ) : (
         <PanelCaption className="mt-2">No variables yet. Published apps read what you add here.</PanelCaption>
       )}

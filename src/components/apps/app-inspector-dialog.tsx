@@ -108,7 +108,7 @@ function Inspector({ appId, projectId, onClose }: { appId: string; projectId: st
           </div>
         </div>
       ) : error ? (
-        <ErrorNote reason={error.message} onRetry={reload} />
+        <ErrorNote reason={error.message || 'This app couldn’t be read.'} onRetry={reload} />
       ) : loading ? (
         <Spinner label="Opening…" />
       ) : (

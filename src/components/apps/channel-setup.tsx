@@ -41,7 +41,10 @@ export function ChannelSetup({
     onChanged?.();
   };
   if (loading) return <Spinner label="Loading…" />;
-  if (!data) return error ? <ErrorNote reason={error.message} onRetry={reload} /> : null;
+  if (!data) {
+    const reason = error?.message || 'What this channel needs couldn’t be read.';
+    return error ? <ErrorNote reason={reason} onRetry={reload} /> : null;
+  }
   const { steps, env } = data;
   if (steps.length === 0 && env.length === 0) {
     return (
@@ -90,7 +93,7 @@ function CredentialForm({
   const [saving, save, error] = useTry(async () => {
     const path = `${channelPath(appId, channelId)}/config`;
     const reply = await call({ path, method: 'PUT', body: { values } });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || 'That couldn’t be saved. Try again.';
     setTyped({});
     onSaved();
   });
@@ -168,7 +171,7 @@ function StepRow({
   const [checking, check, problem] = useTry(async () => {
     const path = `${channelPath(appId, channelId)}/setup/${encodeURIComponent(step.id)}/verify`;
     const reply = await call({ reads: SetupStep, path, method: 'POST', body: { deployUrl } });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || 'That couldn’t be checked. Try again.';
     if (reply.data.status !== 'done') return 'This isn’t done yet, as far as can be seen from here.';
     onChanged();
   });

@@ -48,7 +48,7 @@ export function DesignOptions({ appId }: { appId: string }) {
     if (picking) return;
     setRefusal(null);
     const reply = await during(id, call({ path: `${path}/choice`, method: 'PUT', body: { id } }));
-    if (!reply.ok) setRefusal(reply.error.message);
+    if (!reply.ok) setRefusal(reply.error.message || 'Your choice couldn’t be saved. Try again.');
     reload();
   };
   const { taken, busy } = photographs;

@@ -40,7 +40,7 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
       reload();
     } else {
       const awaiting = 'Approval requested — approve it in the conversation, then repeat the action.';
-      setNotice(refusalNotice(reply, awaiting));
+      setNotice(refusalNotice(reply, awaiting, 'Domain action failed.'));
     }
     return reply.ok;
   };
@@ -100,7 +100,11 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
         ) : loading ? (
           <Spinner className="mt-3" label="Reading your domains…" />
         ) : error ? (
-          <ErrorNote className="mt-3" reason={error.message} onRetry={reload} />
+          <ErrorNote
+            className="mt-3"
+            reason={error.message || 'Your domains couldn’t be read.'}
+            onRetry={reload}
+          />
         ) : (
           <PanelCaption className="mt-2">
             Add a domain you own, and customers find the live app there.

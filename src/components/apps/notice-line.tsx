@@ -8,9 +8,13 @@ export interface Notice {
 }
 
 /** What to say when nothing was done: `awaiting` when the owner has yet to allow it, else why it failed. */
-export function refusalNotice(reply: Extract<ApiFetchResult, { ok: false }>, awaiting: string): Notice {
+export function refusalNotice(
+  reply: Extract<ApiFetchResult, { ok: false }>,
+  awaiting: string,
+  failed: string,
+): Notice {
   if (isAwaitingApproval(reply)) return { tone: 'approval', text: awaiting };
-  return { tone: 'error', text: reply.error.message };
+  return { tone: 'error', text: reply.error.message || failed };
 }
 
 const TONE = { success: 'text-success', error: 'text-danger', approval: 'text-warning' };

@@ -51,7 +51,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
     } else {
       const awaiting =
         'Approval requested — approve the production publish in the conversation, then publish again.';
-      setNotice(refusalNotice(reply, awaiting));
+      setNotice(refusalNotice(reply, awaiting, 'Publish failed.'));
     }
   });
 

@@ -68,7 +68,7 @@ export function ReportPanel({ appId }: { appId: string | null | undefined }) {
       {report ? (
         <ReportBody report={report} view={view} />
       ) : error ? (
-        <ErrorNote reason={error.message} onRetry={reload} />
+        <ErrorNote reason={error.message || 'No report was produced for this task.'} onRetry={reload} />
       ) : (
         <Spinner label="Reading the report…" />
       )}
@@ -82,7 +82,7 @@ function ExportButton({ path, report }: { path: string; report: ReportDetail }) 
   const save = async () => {
     // A table of a lone number, or of nothing, arrives as such.
     const reply = await call<string | number | undefined>({ path: `${path}/csv` });
-    if (!reply.ok) return toast.error(reply.error.message);
+    if (!reply.ok) return toast.error(reply.error.message || 'The report couldn’t be exported. Try again.');
     saveAsFile(new Blob([String(reply.data ?? '')], { type: 'text/csv;charset=utf-8' }), exportName(report));
   };
   return (

@@ -32,7 +32,7 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
     reload();
     onRestored();
     if (!reply.ok) {
-      toast.error(reply.error.message);
+      toast.error(reply.error.message || 'The files couldn’t be put back. Try again.');
       return false;
     }
     const { savedAs, filesChanged = 0, byHand = [] } = reply.data;

@@ -9,6 +9,8 @@ import { ConfirmDialog } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
+const FAILED = 'The folder couldn’t be linked. Try again.';
+
 /** Lets an app use code that its owner has already. What lies in the chosen folder stays there. */
 export function useFolderLink(
   { id: webAppId, name: appName, projectId }: AppRecord,
@@ -29,7 +31,7 @@ export function useFolderLink(
       if (adoptExisting) void call({ path, method: 'POST', body: { webAppId, cwd: localPath } });
       return null;
     }
-    const reason = error.message;
+    const reason = error.message || FAILED;
     const canAdopt = isRecord(error.details) && error.details.adoptable === true;
     if (canAdopt && !adoptExisting) setAsked({ localPath });
     else if (!adoptExisting) toast.error(reason);

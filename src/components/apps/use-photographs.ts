@@ -9,7 +9,7 @@ export function usePhotographs<T extends { shots: RouteShot[] }>(path: string) {
   const [taken, setTaken] = useState<T | null>(null);
   const [busy, capture, error] = useTry(async () => {
     const reply = await call<T>({ path: `${path}/capture`, method: 'POST', body: {} });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || 'The pages couldn’t be photographed. Try again.';
     setTaken(reply.data);
   });
   return { taken, error, busy, capture };

@@ -71,7 +71,9 @@ export function VersionsPanel({
         <ErrorNote
           className="mt-3"
           reason={
-            error.code === 'unauthorized' ? 'Sign in to Brimlet to see version history.' : error.message
+            error.code === 'unauthorized'
+              ? 'Sign in to Brimlet to see version history.'
+              : error.message || 'Failed to load versions.'
           }
           onRetry={reload}
         />

@@ -45,7 +45,8 @@ export function BusinessOverview({ projectId }: { projectId: string }) {
       config.reload();
       profile.reload();
     };
-    return <ErrorNote reason={failure.message} onRetry={retry} />;
+    const reason = failure.message || "Couldn't load this project's business details.";
+    return <ErrorNote reason={reason} onRetry={retry} />;
   }
   return (
     <div className="space-y-4">

@@ -96,7 +96,7 @@ export function BusinessSettingsForm({
       const stored = now.data ?? {};
       const body = changesTo(settingsBody(stored), settingsBody(withEdits(stored, edits)));
       return call({ path, method: 'PUT', body });
-    });
+    }, 'Couldn’t save these settings.');
     if (!done) return;
     onSaved();
     onClose();

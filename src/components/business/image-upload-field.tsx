@@ -64,7 +64,7 @@ export function ImageUploadField({
       });
       if (sent.ok) onChange(sent.data.url);
       return sent;
-    });
+    }, 'Upload failed. Please try again.');
     onUploads?.(-1);
   };
   const drop = (event: DragEvent) => {

@@ -77,7 +77,7 @@ export function BusinessSetupWizard({
       const reply = await put('business-config', configBody(form));
       if (reply.ok) await saveProfile();
       return reply;
-    });
+    }, 'Failed to save business profile.');
     if (!saved) return;
     onDone();
     onClose();

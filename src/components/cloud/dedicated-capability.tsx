@@ -47,7 +47,7 @@ export function DedicatedCapability<T>({
   const [busy, toggle] = useBusy(async (enabled: boolean) => {
     const { problem } = await change(
       { path: `${path}/toggle`, method: 'PATCH', body: { capability, enabled } },
-      `${title} ${enabled ? 'enabled' : 'disabled'}.`,
+      { done: `${title} ${enabled ? 'enabled' : 'disabled'}.`, failed: 'Failed to update.' },
     );
     if (problem) return;
     status.reload();

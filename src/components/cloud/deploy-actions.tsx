@@ -56,7 +56,7 @@ export function DeployActions({
       onDeployStarted?.(environment);
     } else {
       const awaiting = 'Approval requested — approve the prompt, then retry.';
-      setNotice(refusalNotice(reply, awaiting));
+      setNotice(refusalNotice(reply, awaiting, 'Deploy failed.'));
     }
   };
   const button = (environment: Environment, disabled = false) => {

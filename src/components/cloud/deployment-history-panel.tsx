@@ -163,7 +163,9 @@ function NoDeployments({
   if (loading) return <Spinner label="Loading deployments…" />;
   if (error) {
     const reason =
-      error.code === 'unauthorized' ? 'Sign in to Brimlet to see deployment history.' : error.message;
+      error.code === 'unauthorized'
+        ? 'Sign in to Brimlet to see deployment history.'
+        : error.message || 'Failed to load deployments.';
     return <ErrorNote reason={reason} onRetry={reload} />;
   }
   if (!advanced) return 'Nothing published yet.';

@@ -43,7 +43,7 @@ export function JobSchedulePanel({ appId, appName }: { appId: string; appName?: 
   const [running, runOnce] = useBusy(async () => {
     setMessage(null);
     const reply = await call({ reads: maybe(JobAnswer), path: `${path}/run`, method: 'POST', body: {} });
-    if (!reply.ok) setMessage(reply.error.message);
+    if (!reply.ok) setMessage(reply.error.message || 'The run could not be started.');
     else setMessage(wordsFor(reply.data, appName));
     reload();
   });

@@ -40,7 +40,7 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
   /** Why it failed, or null. */
   const change = async (request: ApiFetchRequest, done: string): Promise<string | null> => {
     const reply = await call<{ restarted: boolean }>(request);
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || 'The setting couldn’t be saved. Try again.';
     toast.success(reply.data.restarted ? `${done} The app was started again with it.` : done);
     reload();
     return null;

@@ -38,7 +38,7 @@ function ResourceCard<T>({
         {loading ? (
           <Spinner label="Loading…" />
         ) : error ? (
-          <ErrorNote compact reason={error.message} onRetry={reload} />
+          <ErrorNote compact reason={error.message || "Couldn't check this."} onRetry={reload} />
         ) : data === null || isEmpty?.(data) ? (
           'Not provisioned.'
         ) : (

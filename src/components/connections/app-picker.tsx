@@ -45,7 +45,8 @@ export function AppPicker({
     .filter(({ slug, name }) => `${name} ${slug}`.toLowerCase().includes(wanted))
     .sort((a, b) => a.name.localeCompare(b.name));
 
-  if (error && toolkits.length === 0) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (error && toolkits.length === 0)
+    return <ErrorNote reason={error.message || 'The apps couldn’t be read.'} onRetry={reload} />;
   return (
     <div>
       <SearchField

@@ -28,13 +28,13 @@ export function ChatChannelsPanel({ projectId }: { projectId: string }) {
   const [removing, setRemoving] = useState<ChatProvider | null>(null);
   const remove = async ({ id }: ChatProvider) => {
     const reply = await call({ path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || 'It couldn’t be disconnected. Try again.';
     reload();
     return null;
   };
   if (!data) {
     if (!error) return <Spinner label="Reading the chat services…" />;
-    return <ErrorNote reason={error.message} onRetry={reload} />;
+    return <ErrorNote reason={error.message || 'The chat services couldn’t be read.'} onRetry={reload} />;
   }
   return (
     <div className="max-w-2xl space-y-3">
@@ -152,7 +152,7 @@ function ConnectDialog({
   const call = useQuarnAction();
   const [busy, connect, error] = useTry(async (body: Record<string, string>) => {
     const reply = await call({ path: `${path}/${encodeURIComponent(id)}/connect`, method: 'POST', body });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || `${name} couldn’t be connected. Try again.`;
     onConnected();
     onClose();
   });

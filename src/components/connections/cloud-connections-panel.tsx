@@ -71,7 +71,7 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
     const request = { path: `${path}/connect`, method: 'POST', body, reads: StartedConnection };
     const reply = await during(slug, call(request));
     if (!reply.ok) {
-      return setNotice({ tone: 'error', text: reply.error.message });
+      return setNotice({ tone: 'error', text: reply.error.message || `Could not connect ${name}.` });
     }
     reload();
     const { id: connectionId, redirectUrl: oauthUrl } = reply.data;
@@ -100,7 +100,7 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   const remove = async ({ id, ...connection }: Connection) => {
     setNotice(null);
     const reply = await call({ path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || 'Could not remove this connection.';
     setNotice({ tone: 'success', text: `${find(slugOf(connection)).name} was disconnected.` });
     reload();
     return null;
@@ -133,7 +133,7 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
           <Skeleton className="h-36" />
         </div>
       ) : error && !data ? (
-        <ErrorNote reason={error.message} onRetry={reload} />
+        <ErrorNote reason={error.message || 'The connected apps couldn’t be read.'} onRetry={reload} />
       ) : connections.length === 0 ? (
         <EmptyState icon={<Plug />} title="No apps connected yet" className="py-6">
           Connect one below, and your agents can work in it.

@@ -43,13 +43,17 @@ export async function prepareAppFolder(
   app: AppToPrepare,
   needsCode = false,
 ): Promise<{ localPath: string } | { error: string }> {
-  const reply = await call<{ localPath: string }>({
+  const reply = await call<{ localPath?: string }>({
     path: '/app-folders/prepare',
     method: 'POST',
     body: app,
   });
-  if (!reply.ok) return { error: reply.error.message };
-  const { localPath } = reply.data;
+  const localPath = reply.data?.localPath;
+  if (!localPath) {
+    return {
+      error: reply.error?.message || "The app was added, but its folder on this computer wasn't set up.",
+    };
+  }
   const { projectId, webAppId } = app;
   const seeded = await call<{ ready?: boolean; message?: string }>({
     path: '/app-folders/seed',
@@ -79,8 +83,12 @@ export async function createApp(
   if (!appId) {
     onProgress({ phase: 'infra' });
     const reply = await call({ reads: AppRecord, path: '/apps', method: 'POST', body: input });
-    if (!reply.ok) return end({ phase: 'error', message: reply.error.message });
-    appId = reply.data.id;
+    appId = reply.data?.id;
+    if (!appId) {
+      const message =
+        reply.error?.message || "Couldn't add the app. Nothing was created, so it's safe to try again.";
+      return end({ phase: 'error', message });
+    }
   }
   onProgress({ phase: 'code', appId });
   const { projectId, name: appName } = input;

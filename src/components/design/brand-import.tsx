@@ -34,7 +34,7 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
     setSaved(false);
     const body = { filePath };
     const answer = await call<FigImportResult>({ path: `${project}/design/import`, method: 'POST', body });
-    if (!answer.ok) return setError(answer.error.message);
+    if (!answer.ok) return setError(answer.error.message || "Couldn't read that design file.");
     setResult(answer.data);
     setRoles(suggested(answer.data.colors));
   });
@@ -52,7 +52,7 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
     const known = await call({ path, reads: BusinessSettings });
     const body = { brand_colors: { ...known.data?.brand_colors, ...roles } };
     const answer = known.ok ? await call({ path, method: 'PUT', body }) : known;
-    if (!answer.ok) return setError(answer.error.message);
+    if (!answer.ok) return setError(answer.error.message || "Couldn't save those colours.");
     setSaved(true);
     onImported();
   });

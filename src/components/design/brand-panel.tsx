@@ -24,7 +24,7 @@ export function BrandPanel({ projectId }: { projectId: string }) {
   const [applying, apply, failure] = useTry(async () => {
     setResult(null);
     const answer = await call<DesignSyncResult>({ path: `${path}/sync`, method: 'POST' });
-    if (!answer.ok) return answer.error.message;
+    if (!answer.ok) return answer.error.message || 'The brand couldn’t be applied. Try again.';
     setResult(answer.data);
   });
   const changed = () => {

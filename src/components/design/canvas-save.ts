@@ -75,9 +75,9 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
         path: '/design-pages/edit',
         method: 'POST',
         body: { projectId, files: files.map(({ file, edits }) => ({ file, edits })) },
-      });
-      if (!answer.ok) {
-        const { message } = answer.error;
+      }).catch(() => null);
+      if (!answer?.ok || !answer.data) {
+        const message = answer?.error.message || 'Brimlet could not save those changes.';
         return { saved, changed: [], status: { tone: 'error', message, reasons: [] } };
       }
       const { reports } = answer.data;

@@ -34,7 +34,7 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
       method: 'POST',
       body: { prompt: sent, ...(reference && { referenceImageUrls: [reference] }) },
     });
-    if (!answer.ok) return answer.error.message;
+    if (!answer.ok) return answer.error.message || "Couldn't generate that image.";
     const { images: made, texts } = answer.data;
     setImages((before) => [...made, ...before]);
     setNote(

@@ -52,7 +52,7 @@ function Shared({ projectId }: { projectId: string }) {
     setResult(null);
     const request = method === 'POST' ? { body: { projectId } } : { query: { projectId } };
     const answer = await call<PublishResult>({ path: PATH, method, ...request });
-    if (!answer.ok) return answer.error.message;
+    if (!answer.ok) return answer.error.message || 'The board couldn’t be shared. Try again.';
     if (method === 'POST') setResult(answer.data);
     reload();
   });

@@ -169,7 +169,7 @@ export function useBoard(projectId: string): Board {
       path: '/design-pages/blank',
       body: { projectId, ...(title && { title }) },
     });
-    if (!data) toast.error(failure.message);
+    if (!data) toast.error(failure?.message || 'The page couldn’t be made. Try again.');
     return data?.created?.id ?? null;
   });
 
@@ -188,12 +188,12 @@ export function useBoard(projectId: string): Board {
     renamePage: async (id, title) => {
       const body = { projectId, id, title };
       const { ok, error: failure } = await tell({ method: 'PATCH', path: '/design-pages', body });
-      if (!ok) toast.error(failure.message);
+      if (!ok) toast.error(failure?.message || 'The page couldn’t be renamed. Try again.');
     },
     deletePage: async (id) => {
       const request = { method: 'DELETE', path: '/design-pages', query: { projectId, id } };
       const { ok, error: failure } = await tell(request);
-      return ok ? null : failure.message;
+      return ok ? null : failure?.message || 'The page couldn’t be deleted. Try again.';
     },
   };
 }

@@ -37,7 +37,7 @@ export function usePictureTools(
     const dataBase64 = await readAsDataUrl(picture);
     const body = { projectId, file: page.file, name: picture.name, dataBase64 };
     const answer = await call<SavedAsset>({ path: '/design-pages/asset', method: 'POST', body });
-    if (!answer.ok) throw new Error(answer.error.message);
+    if (!answer.ok) throw new Error(answer.error.message || 'That picture could not be stored.');
     return answer.data.href;
   };
   return {
@@ -57,7 +57,7 @@ export function usePictureTools(
           method: 'POST',
           body: { prompt },
         });
-        if (!answer.ok) throw new Error(answer.error.message);
+        if (!answer.ok) throw new Error(answer.error.message || "Couldn't generate that image.");
         const [image] = answer.data.images;
         if (!image) throw new Error(answer.data.texts.join(' ') || 'The model returned no image.');
         // Beside its page it travels along, and needs no network. Some hosts let no page read it.
@@ -82,7 +82,7 @@ export function usePictureTools(
         ].join('\n');
         const task = { title: `${ask} on ${page.title}`, summary };
         const answer = await createTask({ ...task, role: 'designer', category: 'design' });
-        if (!answer.ok) throw new Error(answer.error.message);
+        if (!answer.ok) throw new Error(answer.error.message || 'That request could not be filed.');
         return 'Filed for the Designer. It is on the board, waiting for you to approve it.';
       }),
     addressOf: (picture) => (pageUrl && URL.parse(picture, pageUrl)?.href) || picture,

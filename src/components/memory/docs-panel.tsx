@@ -68,7 +68,7 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
   const [creating, create] = useBusy(async () => {
     const reply = await call({ reads: DocumentRow, path, method: 'POST', body: { title: 'Untitled' } });
     if (reply.ok) onOpen(reply.data.id);
-    else toast.error(reply.error.message);
+    else toast.error(reply.error.message || 'The document couldn’t be created. Try again.');
   });
   const remove = async ({ id }: DocumentRow) => {
     const reply = await call({ path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' });

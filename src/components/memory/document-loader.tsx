@@ -55,7 +55,10 @@ export function DocumentLoader({
   }
   return (
     <div className="mx-auto max-w-md space-y-3 py-8">
-      <ErrorNote reason={answer.error.message} onRetry={() => setAttempt(attempt + 1)} />
+      <ErrorNote
+        reason={answer.error.message || 'Couldn’t load this document.'}
+        onRetry={() => setAttempt(attempt + 1)}
+      />
       <Button size="sm" variant="outline" onClick={onBack}>
         Back to the documents
       </Button>

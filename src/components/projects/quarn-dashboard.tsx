@@ -175,7 +175,7 @@ function Dashboard({ projectId, section }: { projectId: string; section: Section
 function NoApps({ projectId, onNewApp }: ProjectSectionProps) {
   const { loading, error, reload } = useProjectApps(projectId);
   if (loading) return <Spinner label="Loading apps…" />;
-  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (error) return <ErrorNote reason={error.message || 'Your apps couldn’t be read.'} onRetry={reload} />;
   return (
     <EmptyState
       icon={<AppWindow />}

@@ -37,7 +37,7 @@ function MainApp({ projectId, tab }: { projectId: string; tab: WorkspaceTab }) {
     return (
       <div className="grid h-full place-items-center">
         {error ? (
-          <ErrorNote reason={error.message} onRetry={reload} />
+          <ErrorNote reason={error.message || 'Your apps couldn’t be read.'} onRetry={reload} />
         ) : loading ? (
           <Spinner label="Loading…" />
         ) : (

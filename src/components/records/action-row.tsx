@@ -24,9 +24,9 @@ export function BusinessActionRow({
 }) {
   const { busy, problem, write } = useWrite();
   const [running, setRunning] = useState('');
-  const press = async ({ key, run }: RecordAction) => {
+  const press = async ({ key, label, run }: RecordAction) => {
     setRunning(key);
-    if (await write(run)) onDone();
+    if (await write(run, `Failed to ${label.toLowerCase()}.`)) onDone();
   };
   return (
     <div className={cn('space-y-1', className)}>

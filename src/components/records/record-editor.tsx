@@ -37,7 +37,10 @@ export function BusinessRecordEditor({
   /** Closed while it was being saved: another dialog may be open by the time that is done. */
   const left = useRef(false);
   const save = async () => {
-    const done = await write(() => onSubmit(recordBody(shown, values, existing)));
+    const done = await write(
+      () => onSubmit(recordBody(shown, values, existing)),
+      existing ? 'Failed to save changes.' : 'Failed to create record.',
+    );
     if (!done) return;
     onDone();
     if (!left.current) onClose();

@@ -124,7 +124,7 @@ export function RecordTab<Row extends StoredRecord>({
           onClose={() => setAsked(null)}
           onConfirm={async () => {
             const reply = await call({ path: at(asked.id), method: 'DELETE' });
-            const problem = problemOf(reply);
+            const problem = problemOf(reply, 'It couldn’t be deleted. Try again.');
             if (problem) return 'reason' in problem ? problem.reason : APPROVAL_NOTE;
             reload();
             return null;

@@ -6,36 +6,41 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { useBusy } from '@/src/components/kit';
 
 /** What a write came to, from the daemon or from a check ahead of it. */
-export type WriteReply =
-  | { ok: true; data?: unknown; error?: undefined }
-  | { ok: false; status?: number; data?: undefined; error: { code?: string; message: string } };
+export interface WriteReply {
+  ok: boolean;
+  status?: number;
+  data?: unknown;
+  error?: { code?: string; message?: string };
+}
 
 /** Why nothing was saved: a reason, or an approval that is still awaited. */
 export type WriteProblem = { reason: string } | { awaiting: string };
 
 export const APPROVAL_NOTE = 'Approval requested — approve the prompt, then try again.';
 
-/** The problem of a reply; null when it was done. */
-export function problemOf(reply: WriteReply, note = APPROVAL_NOTE): WriteProblem | null {
+/** The problem of a reply; null when it was done. `otherwise` is said when the reply gives no reason. */
+export function problemOf(reply: WriteReply, otherwise: string, note = APPROVAL_NOTE): WriteProblem | null {
   if (reply.ok) return null;
-  return isAwaitingApproval(reply) ? { awaiting: note } : { reason: reply.error.message };
+  return isAwaitingApproval(reply) ? { awaiting: note } : { reason: reply.error?.message || otherwise };
 }
 
 /** One write at a time, with what to tell about the last one. */
 export function useWrite(note?: string) {
   const [problem, setProblem] = useState<WriteProblem | null>(null);
   /** The reply of a write that was done, else null. */
-  const [busy, write] = useBusy(async (send: () => Promise<WriteReply>) => {
-    setProblem(null);
-    try {
-      const reply = await send();
-      setProblem(problemOf(reply, note));
-      return reply.ok ? reply : null;
-    } catch (thrown) {
-      setProblem({ reason: messageOf(thrown) });
-      return null;
-    }
-  });
+  const [busy, write] = useBusy(
+    async (send: () => Promise<WriteReply>, otherwise: string): Promise<WriteReply | null> => {
+      setProblem(null);
+      try {
+        const reply = await send();
+        setProblem(problemOf(reply, otherwise, note));
+        return reply.ok ? reply : null;
+      } catch (thrown) {
+        setProblem({ reason: messageOf(thrown) || otherwise });
+        return null;
+      }
+    },
+  );
   const refuse = (reason: string) => setProblem({ reason });
   return { busy, problem, write, refuse };
 }

@@ -90,7 +90,7 @@ export function PublishPanel({
   if (error) {
     return (
       <div className="space-y-3">
-        <ErrorNote reason={error.message} onRetry={reload} />
+        <ErrorNote reason={error.message || 'What was published couldn’t be read.'} onRetry={reload} />
         <SiteLinks app={app} />
       </div>
     );

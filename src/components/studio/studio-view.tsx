@@ -146,7 +146,11 @@ function StudioView({
           />
         </CanvasSelectionProvider>
       ) : error ? (
-        <ErrorNote className="m-6" reason={error.message} onRetry={reload} />
+        <ErrorNote
+          className="m-6"
+          reason={error.message || "Couldn't load this project's apps, so nothing is selected."}
+          onRetry={reload}
+        />
       ) : loading || apps.length > 0 ? null : (
         <div className="grid flex-1 place-items-center">
           <EmptyState

@@ -79,7 +79,7 @@ export function useReleaseReview({
       setProblem(
         awaiting
           ? 'Approval requested. Approve the production release in the conversation, then release again.'
-          : reply.error.message,
+          : reply.error.message || 'The release could not be started.',
       );
       return;
     }

@@ -24,7 +24,7 @@ export function useCloudRun(projectId: string, conversationId: string | null, on
         method: 'POST',
         body: { role: 'user', sender: 'user', content: text, mentions },
       });
-      if (!saved.ok) throw new Error(saved.error.message);
+      if (!saved.ok) throw new Error(saved.error.message || 'The message couldn’t be saved. Try again.');
       const started = await call({
         reads: HostedRun,
         path: `/agent-cloud/${encodeURIComponent(target.cloudAgentId)}/runs`,
@@ -32,8 +32,9 @@ export function useCloudRun(projectId: string, conversationId: string | null, on
         body: { project_id: projectId, input: { message: text, conversation_id: conversationId, mentions } },
       });
       changed.current();
-      if (!started.ok) throw new Error(started.error.message);
-      setRun({ id: started.data.id, target });
+      const id = started.data?.id;
+      if (!id) throw new Error(started.error?.message || `${target.label} could not start.`);
+      setRun({ id, target });
     },
     [call, projectId, conversationId],
   );

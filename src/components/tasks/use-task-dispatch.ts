@@ -146,9 +146,9 @@ function planKey({ id, approvalState, subtasks }: TaskDetail, nonce = 0): string
 
 /** Queues the failed steps once more, in order; answers why that failed, at the first that can't be. */
 async function requeueFailedTaskSteps(subtasks: readonly Step[], call: SendCall): Promise<string | null> {
-  for (const { id } of retryableTaskSteps(subtasks)) {
+  for (const { id, title } of retryableTaskSteps(subtasks)) {
     const reply = await call({ path: taskPath(id, '/retry'), method: 'POST' });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error?.message?.trim() || `Couldn't retry "${title}".`;
   }
   return null;
 }
@@ -169,20 +169,18 @@ export function useStartTask(projectId: string | null | undefined): (taskId: str
     async (taskId) => {
       if (!projectId) return notStarted('No project.');
       const [folder, detail] = await Promise.all([
-        call<{ path: string }>({ path: '/app-folders/project', query: { projectId } }),
+        call<{ path?: string }>({ path: '/app-folders/project', query: { projectId } }),
         call({ path: taskPath(taskId) }),
       ]);
-      if (!folder.ok) return notStarted(folder.error.message);
-      if (!detail.ok) return notStarted(detail.error.message);
+      const cwd = folder.data?.path;
+      if (!cwd) {
+        return notStarted(folder.error?.message || 'This project has no folder on this computer yet.');
+      }
+      if (!detail.ok) return notStarted(detail.error.message || 'This task couldn’t be read. Try again.');
       const task = readAs(TaskDetail, detail.data);
       const conversationId = task?.conversationId;
       if (!conversationId) return notStarted('This task has no conversation to report into.');
-      const outcome = await dispatch(call, taskId, {
-        projectId,
-        conversationId,
-        cwd: folder.data.path,
-        byOwner: true,
-      });
+      const outcome = await dispatch(call, taskId, { projectId, conversationId, cwd, byOwner: true });
       if (outcome.kind === 'started') return { started: true, count: outcome.count };
       return notStarted(outcome.kind === 'held' ? describeHeld(outcome.held) : outcome.message);
     },

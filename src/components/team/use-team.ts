@@ -11,6 +11,8 @@ import { useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { buildTeam, isDirty, type SkillPacks, type TeamMember, toSaved } from './teamSettings.pure';
 
+const NOT_SAVED = 'The team couldn’t be saved. Try again.';
+
 /** A project's team while its owner changes it. Nothing is sent before they save. */
 export function useTeam(projectId: string) {
   const call = useQuarnAction();
@@ -37,13 +39,13 @@ export function useTeam(projectId: string) {
   const send = async (): Promise<string | null> => {
     // Somebody may have chosen another agent in a task since this page read the team.
     const now = await call<AgentConfig>(request);
-    if (!now.ok) return now.error.message;
+    if (!now.ok) return now.error.message || NOT_SAVED;
     const known = buildTeam(ROLES, now.data.roles, catalogueRoleId, packs.data?.roles, usual);
     const next = withEdits(known, edits);
     const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig } = now.data;
     const body = { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles: toSaved(next) };
     const reply = await call({ ...request, method: 'PUT', body });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || NOT_SAVED;
     setSaved(body);
     // What was changed while it was being saved still waits.
     setEdits((latest) => (latest === edits ? null : editsOf(next, withEdits(next, latest))));

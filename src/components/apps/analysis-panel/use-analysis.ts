@@ -106,7 +106,7 @@ export function useAnalysis(appId: string) {
   /** Why it failed, or null. */
   const remove = async ({ id }: AnalysisWorkflow): Promise<string | null> => {
     const reply = await call({ path: `${path}/workflows/${encodeURIComponent(id)}`, method: 'DELETE' });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || 'The workflow could not be deleted.';
     if (id === savedId) begin(BLANK, null);
     workflows.reload();
     return null;

@@ -74,7 +74,7 @@ export function ApiExplorer({
 
   if (!saved.data) {
     return saved.error ? (
-      <ErrorNote reason={saved.error.message} onRetry={saved.reload} />
+      <ErrorNote reason={saved.error.message || 'This service couldn’t be read.'} onRetry={saved.reload} />
     ) : (
       <Spinner label="Looking at the service…" />
     );

@@ -30,7 +30,7 @@ export function DrawIcon({
       method: 'POST',
       body: { prompt: iconPrompt(idea, name) },
     });
-    if (!answer.ok) return answer.error.message;
+    if (!answer.ok) return answer.error.message || 'The icon couldn’t be drawn. Try again.';
     const [image] = answer.data.images;
     if (!image) return answer.data.texts.join(' ') || 'No picture came back. Try other words.';
     await onDrawn(await fetchPicture(image));

@@ -123,7 +123,7 @@ function Phone({
     setSaid(null);
     const request = { path: '/simulators/create', method: 'POST', body: { platform } };
     const answer = await during('making', call(request));
-    if (!answer.ok) setSaid({ ok: false, text: answer.error.message });
+    if (!answer.ok) setSaid({ ok: false, text: answer.error.message || 'It couldn’t be made. Try again.' });
     onChanged();
   };
   const installExpoGo = async () => {

@@ -18,7 +18,7 @@ export function useAppAction(appId: string) {
     setError(null);
     const answer = await during(path, call<T>({ path: appPath(appId, path), method, body }));
     if (answer.ok) return { data: answer.data };
-    const reason = answer.error.message;
+    const reason = answer.error.message || 'That didn’t work. Try again.';
     setError(reason);
     return { error: reason };
   };

@@ -19,6 +19,6 @@ export function AppLogs({ projectId, appId }: { projectId: string; appId: string
   });
   if (data?.entries.length) return <LogLines logs={data.entries} label="Logs" className="h-full" />;
   if (loading) return <Spinner label="Reading the logs…" />;
-  if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
+  if (error) return <ErrorNote reason={error.message || 'The logs couldn’t be read.'} onRetry={reload} />;
   return <PanelCaption>Nothing yet. What the published app prints appears here.</PanelCaption>;
 }

@@ -24,7 +24,10 @@ export function useMakeLive(projectId: string, onChanged: () => void) {
         method: 'POST',
         body: { webAppId, ...(version !== undefined && { version: String(version) }) },
       },
-      `Promoting ${version === undefined ? 'latest' : `v${version}`}…`,
+      {
+        done: `Promoting ${version === undefined ? 'latest' : `v${version}`}…`,
+        failed: `Failed to make ${version === undefined ? 'the latest version' : `v${version}`} live.`,
+      },
     );
     setAsking(null);
     onChanged();

@@ -93,13 +93,13 @@ export function useDevServer(
     if (reply.ok) return start({ tunnel: true });
     note(webAppId, {
       busy: null,
-      failure: { message: reply.error.message },
+      failure: { message: reply.error.message || "Couldn't install @expo/ngrok." },
     });
   };
   const stop = async () => {
     note(webAppId, { busy: 'stopping' });
     const reply = await call({ path: '/dev-server', method: 'DELETE', query: { webAppId } });
-    const problem = reply.ok ? null : reply.error.message;
+    const problem = reply.ok ? null : reply.error.message || 'The app couldn’t be stopped. Try again.';
     reload();
     note(webAppId, { busy: null, ...(problem && { failure: { message: problem } }) });
   };

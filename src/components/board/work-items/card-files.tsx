@@ -21,7 +21,7 @@ export function CardFiles({ path }: { path: string }) {
     const dataBase64 = (await readAsDataUrl(file)).split(',')[1] ?? '';
     const body = { fileName: file.name, mimeType: file.type, dataBase64 };
     const reply = await call({ path: `${path}/attachments`, method: 'POST', body });
-    return reply.ok ? null : reply.error.message;
+    return reply.ok ? null : reply.error.message || 'Try again.';
   };
   const [busy, attach] = useBusy(async (files: readonly File[]) => {
     for (const file of files) {

@@ -112,7 +112,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
     });
     if (!reply.ok) {
       setMoved((known) => new Map(known).set(id, { status: before, updatedAt }));
-      setRefusal(reply.error.message);
+      setRefusal(reply.error.message || "Couldn't move this work item.");
     } else reload();
   };
   return (

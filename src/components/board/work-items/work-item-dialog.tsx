@@ -121,7 +121,7 @@ export function WorkItemDialog({
   };
   const remove = async () => {
     const reply = await call({ path: own ?? '', method: 'DELETE' });
-    if (!reply.ok) return reply.error.message;
+    if (!reply.ok) return reply.error.message || "Couldn't delete this work item.";
     onSaved();
     onClose();
     return null;

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import type { Order, Product } from '@/common/records/commerce';
-import type { WriteReply } from '@/src/components/records/use-write';
 import { emptyLine, orderBody, orderForm, orderProblem } from './order-form.pure';
 import {
   parseOptions,
@@ -41,7 +40,7 @@ test('a product needs a name, a sound price and options that are pairs', () => {
 test('after a variant has failed, saving again does nothing twice', async () => {
   const sent: string[] = [];
   let broken = true;
-  const send = async (method: string, path: readonly string[], body?: object): Promise<WriteReply> => {
+  const send = async (method: string, path: readonly string[], body?: object) => {
     const { name = '' } = { ...body } as { name?: string };
     sent.push(`${method} ${path.join('/')} ${name}`.trim());
     if (broken && name === 'Small') return { ok: false, status: 400, error: { message: 'No.' } };
@@ -66,7 +65,7 @@ test('after a variant has failed, saving again does nothing twice', async () => 
 
 test('of a variant’s options, those that somebody else has changed stay', async () => {
   const bodies: unknown[] = [];
-  const send = async (method: string, _: readonly string[], body?: object): Promise<WriteReply> => {
+  const send = async (method: string, _: readonly string[], body?: object) => {
     if (body) bodies.push(body);
     const variants = [{ id: 'v', option_values: { size: 'XL', colour: 'red' } }];
     return { ok: true, data: method === 'GET' ? variants : { id: 'v' } };

@@ -68,18 +68,20 @@ export function DealEditor({
     if (!/^\d*$/.test(values.amount ?? ''))
       return refuse('The value is a whole number of cents, such as 45000.');
     if (naming) return refuse('Add the new customer first, or cancel that.');
-    const done = await write(() =>
-      call({
-        path: businessPath(projectId, 'sales', 'deals', ...(deal ? [deal.id] : [])),
-        method: deal ? 'PATCH' : 'POST',
-        body: {
-          ...recordBody(fields, values, existing),
-          ...(values.customer_id !== textForm(deal?.customer_id) && {
-            customer_id: values.customer_id || null,
-          }),
-          ...(!deal && pipelineId && { pipeline_id: pipelineId }),
-        },
-      }),
+    const done = await write(
+      () =>
+        call({
+          path: businessPath(projectId, 'sales', 'deals', ...(deal ? [deal.id] : [])),
+          method: deal ? 'PATCH' : 'POST',
+          body: {
+            ...recordBody(fields, values, existing),
+            ...(values.customer_id !== textForm(deal?.customer_id) && {
+              customer_id: values.customer_id || null,
+            }),
+            ...(!deal && pipelineId && { pipeline_id: pipelineId }),
+          },
+        }),
+      deal ? 'Failed to save changes.' : 'Failed to create record.',
     );
     if (!done) return;
     onSaved();
@@ -155,7 +157,7 @@ function NewCustomer({
     const reply = await write(async () => {
       const path = businessPath(projectId, 'customers');
       return call({ path, method: 'POST', body, reads: Customer });
-    });
+    }, 'Couldn’t create customer.');
     if (reply) onCreated({ ...(reply.data as Customer), ...body });
   };
   const onKeyDown = (event: KeyboardEvent) => {

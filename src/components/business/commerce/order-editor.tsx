@@ -101,7 +101,7 @@ export function OrderEditor({
   const save = async () => {
     const missing = orderProblem(form, !order);
     if (missing) return refuse(missing);
-    const done = await write(() => (order ? update(order.id) : place()));
+    const done = await write(() => (order ? update(order.id) : place()), 'Couldn’t save this order.');
     if (!done) return;
     onSaved();
     onClose();

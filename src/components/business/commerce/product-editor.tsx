@@ -89,7 +89,7 @@ export function ProductEditor({
       );
       setParts(result.draft);
       return result.reply;
-    });
+    }, 'Couldn’t save the product.');
     // What is stored by now shows in the list, also when the rest still has to follow.
     onSaved();
     if (done) onClose();

@@ -130,7 +130,6 @@ export interface ProductDraft extends ProductParts {
   form: ProductForm;
 }
 
-type Refused = Extract<WriteReply, { ok: false }>;
 type Send = (method: string, path: readonly string[], body?: BusinessRecord) => Promise<WriteReply>;
 
 /**
@@ -148,7 +147,7 @@ export async function saveProduct(
     id: string | null | undefined,
     known: BusinessRecord | undefined,
     body: BusinessRecord,
-  ): Promise<WriteReply> => {
+  ) => {
     const changes = changesTo(known ?? {}, body);
     if (id && Object.keys(changes).length === 0) return { ok: true, data: { id } };
     if (id && known && changes.option_values) {
@@ -168,8 +167,8 @@ export async function saveProduct(
 
   let { removed } = draft;
   const variants = [...draft.variants];
-  const stopped = (reply: Refused, what: string) => {
-    const message = `The product is saved, but ${what}: ${reply.error.message}`;
+  const stopped = (reply: WriteReply, what: string) => {
+    const message = `The product is saved, but ${what}: ${reply.error?.message || 'the request failed.'}`;
     const error = { ...reply.error, message };
     return { reply: { ...reply, error }, draft: { id, stored, form, variants, removed } };
   };

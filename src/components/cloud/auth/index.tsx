@@ -2,7 +2,6 @@
 
 import { Cloud, KeyRound, MonitorSmartphone, Plus, UserRound, Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { toast } from 'sonner';
 import { EndUser, EndUserSession, SignInOwner, SignIn as SignInState } from '@/common/records/end-user';
 import { OutsidePage } from '@/common/records/outside-page';
 import { listOf } from '@/common/records/schema';
@@ -47,7 +46,7 @@ function TurnOn({ projectId, onDone }: { projectId: string; onDone: () => void }
   const change = useToldChange();
   const [busy, turnOn] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'auth'), method: 'PATCH', body: { enabled: true } };
-    const { problem } = await change(request);
+    const { problem } = await change(request, { failed: 'Sign-in couldn’t be turned on.' });
     if (!problem) onDone();
   });
   return (
@@ -202,11 +201,16 @@ function Ownership({ projectId }: { projectId: string }) {
   const { data, reload } = useQuarnFetch(businessPath(projectId, 'auth', 'mode'), { reads: SignInOwner });
   const [busy, claim] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'auth', 'transfer-ownership'), method: 'POST' };
-    const { reply } = await change({ reads: OutsidePage, ...request });
-    if (!reply.ok) return;
-    if (!reply.data.url) return void toast.error('Failed to start ownership transfer.');
-    toast.success('Opening Neon to finish claiming your auth provider…');
-    openExternalUrl(reply.data.url);
+    const { reply, problem } = await change(
+      { reads: OutsidePage, ...request },
+      {
+        isDone: (answer) => Boolean(answer.url),
+        done: 'Opening Neon to finish claiming your auth provider…',
+        failed: 'Failed to start ownership transfer.',
+      },
+    );
+    if (problem) return;
+    openExternalUrl(reply.data?.url);
     reload();
   });
   return (
@@ -225,14 +229,18 @@ const WORDS = {
   simple: {
     revoke: 'Revoke sign-ins',
     revoked: (name: string) => `Signed out ${name} everywhere.`,
+    notRevoked: 'Failed to revoke sign-ins.',
     remove: 'Remove',
     removed: (name: string) => `Removed ${name}.`,
+    notRemoved: 'Failed to remove user.',
   },
   advanced: {
     revoke: 'Revoke all sessions',
     revoked: (name: string) => `Revoked all sessions for ${name}.`,
+    notRevoked: 'Failed to revoke sessions.',
     remove: 'Delete user',
     removed: (name: string) => `Deleted ${name}.`,
+    notRemoved: 'Failed to delete user.',
   },
 };
 
@@ -254,16 +262,17 @@ function UserSection({
   const [shown, end] = useScrolledTo(users);
   const words = WORDS[mode];
   const nameOf = ({ name, email }: EndUser, otherwise = 'user') => name || email || otherwise;
-  const act = async (user: EndUser, method: string, parts: string[], done: string) => {
+  const act = async (user: EndUser, method: string, parts: string[], done: string, failed: string) => {
     const path = businessPath(projectId, 'auth', 'users', user.id, ...parts);
-    const { problem } = await during(user.id, change({ path, method }, done));
+    const { problem } = await during(user.id, change({ path, method }, { done, failed }));
     if (!problem) onChanged();
   };
   const actionsOf = (user: EndUser): RowAction[] => [
     { label: 'Reset password', onSelect: () => renew(user) },
     {
       label: words.revoke,
-      onSelect: () => void act(user, 'POST', ['revoke-sessions'], words.revoked(nameOf(user))),
+      onSelect: () =>
+        void act(user, 'POST', ['revoke-sessions'], words.revoked(nameOf(user)), words.notRevoked),
     },
     { label: words.remove, isDestructive: true, onSelect: () => mark(user) },
   ];
@@ -289,7 +298,7 @@ function UserSection({
           onClose={() => mark(null)}
           onConfirm={async () => {
             const name = nameOf(marked, mode === 'simple' ? 'user' : 'this user');
-            void act(marked, 'DELETE', [], words.removed(name));
+            void act(marked, 'DELETE', [], words.removed(name), words.notRemoved);
             return null;
           }}
         />
@@ -314,7 +323,8 @@ function Sessions({
   const [shown, end] = useScrolledTo(sessions);
   const revoke = async ({ id }: EndUserSession) => {
     const request = { path: businessPath(projectId, 'auth', 'sessions', id), method: 'DELETE' };
-    const { problem } = await during(id, change(request, 'Session revoked.'));
+    const words = { done: 'Session revoked.', failed: 'Failed to revoke session.' };
+    const { problem } = await during(id, change(request, words));
     if (!problem) onChanged();
   };
   if (sessions.length === 0)

@@ -40,10 +40,10 @@ export function SignInProvidersList({ projectId }: { projectId: string }) {
     const isShared = id === 'google';
     const { problem } = await during(
       id,
-      change(
-        request,
-        isShared ? 'Back to shared sign-in credentials.' : `${providerLabel(id)} sign-in turned off.`,
-      ),
+      change(request, {
+        done: isShared ? 'Back to shared sign-in credentials.' : `${providerLabel(id)} sign-in turned off.`,
+        failed: "Couldn't remove those credentials.",
+      }),
     );
     if (!problem) reload();
   };
@@ -192,7 +192,7 @@ function OwnOAuthClientDialog({
       return refuse('Both the client ID and the client secret are required.');
     const path = businessPath(projectId, 'auth', 'oauth-providers');
     const send = () => call({ path, method: 'POST', body });
-    if (!(await write(send))) return;
+    if (!(await write(send, "Couldn't save those credentials."))) return;
     toast.success(`${label} sign-in now uses your own credentials.`);
     onSaved();
   };

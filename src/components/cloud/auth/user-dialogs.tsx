@@ -61,7 +61,7 @@ export function AddUserDialog({
     if (password.length < 8) return refuse(TOO_SHORT);
     const body = { email: email.trim(), password, name: trimmed(name) ?? undefined, emailVerified };
     const path = businessPath(projectId, 'auth', 'users');
-    if (!(await write(() => call({ path, method: 'POST', body })))) return;
+    if (!(await write(() => call({ path, method: 'POST', body }), 'Failed to add user.'))) return;
     toast.success('User added');
     onAdded();
     onClose();
@@ -132,7 +132,7 @@ export function ResetPasswordDialog({
     if (password.length < 8) return refuse(TOO_SHORT);
     const path = businessPath(projectId, 'auth', 'users', user.id, 'password');
     const send = () => call({ path, method: 'POST', body: { password } });
-    if (!(await write(send))) return;
+    if (!(await write(send, 'Failed to update password.'))) return;
     toast.success('Password updated');
     onClose();
   };

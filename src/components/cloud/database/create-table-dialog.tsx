@@ -40,7 +40,7 @@ export function CreateTableDialog({
   const create = async () => {
     const path = businessPath(projectId, 'db', 'tables');
     const send = () => call({ path, method: 'POST', body: { name, columns: plain } });
-    if (await write(send)) onDone(name);
+    if (await write(send, 'Could not create this table.')) onDone(name);
   };
   return (
     <EditorDialog

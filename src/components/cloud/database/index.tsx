@@ -49,7 +49,7 @@ function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => vo
   const change = useToldChange();
   const [busy, create] = useBusy(async () => {
     const request = { path: businessPath(projectId, 'databases'), method: 'POST', body: {} };
-    const { problem } = await change(request);
+    const { problem } = await change(request, { failed: 'The database couldn’t be created.' });
     if (!problem) onMade();
   });
   return (
@@ -215,7 +215,7 @@ function DeleteTableDialog({
   );
   const remove = async () => {
     const path = businessPath(projectId, 'db', 'tables', table);
-    if (await write(() => call({ path, method: 'DELETE' }))) onDone();
+    if (await write(() => call({ path, method: 'DELETE' }), 'Could not delete this table.')) onDone();
   };
   return (
     <Modal
@@ -264,7 +264,7 @@ function OneTable({
     const id = rowIdOf(row);
     if (id === undefined) return;
     const request = { path: `${path}/record/${encodeURIComponent(id)}`, method: 'DELETE' };
-    const { problem } = await change(request, 'Row deleted.');
+    const { problem } = await change(request, { done: 'Row deleted.', failed: 'Failed to delete row.' });
     if (!problem) onChanged();
   };
   return (

@@ -44,7 +44,10 @@ export function RowEditorDialog({
   const save = async () => {
     const path = businessPath(projectId, 'db', 'tables', table, 'record', ...(id === undefined ? [] : [id]));
     const body = { data: typedChanges(values, existing) };
-    const done = await write(() => call({ path, method: existing ? 'PATCH' : 'POST', body }));
+    const done = await write(
+      () => call({ path, method: existing ? 'PATCH' : 'POST', body }),
+      existing ? 'Failed to update row.' : 'Failed to insert row.',
+    );
     if (!done) return;
     onDone();
     onClose();

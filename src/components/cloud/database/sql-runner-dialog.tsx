@@ -21,7 +21,7 @@ export function SqlRunnerDialog({ projectId, onClose }: { projectId: string; onC
     if (!query || busy) return;
     setRows(null);
     const path = businessPath(projectId, 'db', 'query');
-    const done = await write(() => call({ path, method: 'POST', body: { query } }));
+    const done = await write(() => call({ path, method: 'POST', body: { query } }), 'Query failed.');
     if (done) setRows(rowsOf(done.data));
   };
   return (

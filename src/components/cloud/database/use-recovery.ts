@@ -47,7 +47,7 @@ export function useRecovery(projectId: string, onDone: () => void) {
       onDone();
     } else {
       const awaiting = 'Approval requested — approve it in the conversation, then run the action again.';
-      setNotice(refusalNotice(reply, awaiting));
+      setNotice(refusalNotice(reply, awaiting, 'Database recovery failed.'));
     }
   };
   return { running, notice, recover };

@@ -54,11 +54,11 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     account.reload();
   };
 
-  const send = async <T,>(key: string, request: DaemonRequest<T>, awaiting: string) => {
+  const send = async <T,>(key: string, request: DaemonRequest<T>, awaiting: string, failed: string) => {
     setNotice(null);
     const reply = await during(key, call(request));
     if (reply.ok) return reply;
-    setNotice(refusalNotice(reply, awaiting));
+    setNotice(refusalNotice(reply, awaiting, failed));
     return null;
   };
   const enable = async (email: string, country: string) => {
@@ -66,6 +66,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
       'enable',
       { path: `${path}/enable`, method: 'POST', body: { email, country } },
       'Approval requested — approve payment setup in the conversation, then enable it again.',
+      'Could not enable payments.',
     );
     if (!done) return;
     const text = 'Test payments enabled. Complete Stripe onboarding before switching production to live.';
@@ -77,6 +78,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
       `${environment}:${mode}`,
       { reads: maybe(PaymentModeChange), path: `${path}/mode`, method: 'PATCH', body: { environment, mode } },
       'Approval requested — approve live payments in the conversation, then switch again.',
+      'Could not update payment mode.',
     );
     if (!done) return;
     setNotice(
@@ -94,6 +96,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
       'onboard',
       { reads: maybe(OutsidePage), path: `${path}/account-link`, method: 'POST', body: {} },
       'Approval requested — approve payment setup in the conversation, then try again.',
+      'Stripe onboarding couldn’t be opened.',
     );
     if (!done?.data?.url) return;
     openExternalUrl(done.data.url);

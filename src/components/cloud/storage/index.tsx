@@ -77,14 +77,15 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
         dataBase64: address.slice(address.indexOf(',') + 1),
       };
       const request = { path: `${path}/upload`, method: 'POST', body };
-      const outcome = await change(request, `Uploaded "${file.name}".`);
+      const words = { done: `Uploaded "${file.name}".`, failed: 'Upload failed.' };
+      const outcome = await change(request, words);
       setProblem(outcome.problem);
       if (!outcome.problem) reload();
     }
   });
-  const onObject = async (key: string, request: object, done: string) => {
+  const onObject = async (key: string, request: object, words: { done: string; failed: string }) => {
     setProblem(null);
-    const outcome = await during(key, change({ path: `${path}/object`, ...request }, done));
+    const outcome = await during(key, change({ path: `${path}/object`, ...request }, words));
     setProblem(outcome.problem);
     if (!outcome.problem) reload();
     return !outcome.problem;
@@ -93,7 +94,8 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
     const name = typed.trim();
     if (!name || name === objectName(key)) return rename(null);
     const body = { oldKey: key, newKey: objectFolder(key) + name };
-    if (await onObject(key, { method: 'PATCH', body }, `Renamed to "${name}".`)) rename(null);
+    const words = { done: `Renamed to "${name}".`, failed: 'Rename failed.' };
+    if (await onObject(key, { method: 'PATCH', body }, words)) rename(null);
   };
 
   if (loading) return <Spinner label="Reading your files…" />;
@@ -184,8 +186,8 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
           action="Delete"
           onClose={() => mark(null)}
           onConfirm={async () => {
-            const request = { method: 'DELETE', query: { key: marked } };
-            void onObject(marked, request, `Deleted "${objectName(marked)}".`);
+            const words = { done: `Deleted "${objectName(marked)}".`, failed: 'Delete failed.' };
+            void onObject(marked, { method: 'DELETE', query: { key: marked } }, words);
             return null;
           }}
         />

@@ -129,7 +129,7 @@ export function ConnectAgentStep({
             </Button>
           </div>
         ) : (
-          <ErrorNote reason={result.error.message} onRetry={() => void connect()} />
+          <ErrorNote reason={result.error.message || 'Connect failed.'} onRetry={() => void connect()} />
         )
       ) : null}
     </StepFrame>

@@ -14,7 +14,7 @@ export function TaskServers({ projectId, appIds }: { projectId: string; appIds: 
   if (!app) {
     if (loading) return <Spinner label="Opening…" className="p-4" />;
     return error ? (
-      <ErrorNote className="m-4" reason={error.message} onRetry={reload} />
+      <ErrorNote className="m-4" reason={error.message || 'The apps couldn’t be read.'} onRetry={reload} />
     ) : (
       <p className="p-4 text-muted-foreground">This task is not about an app that runs on this computer.</p>
     );
