@@ -48,7 +48,7 @@ export function LocalPagePreview({ path, title }: { path: string; title: string 
       {preview?.error ? (
         <p className="flex items-center justify-center gap-2 p-8 text-muted-foreground">
           <TriangleAlert aria-hidden="true" className="size-4 shrink-0 text-warning" />
-          {preview.error.message}
+          {preview.error.message || 'Brimlet could not open a preview for this page.'}
         </p>
       ) : url ? (
         <iframe

@@ -106,7 +106,7 @@ export function useBoard(projectId: string): Board {
     const sent = waiting.current;
     const fail = (message: string) => {
       storing.current = false;
-      toast.error(message, {
+      toast.error(message || 'The board couldn’t be stored. What you did is still here.', {
         id: 'design-board',
         action: { label: 'Try again', onClick: () => void store() },
       });

@@ -77,7 +77,7 @@ export function useAnalysis(appId: string) {
     setProblem(null);
     const id = (!asNew && savedId) || undefined;
     const reply = await during('saving', send(id));
-    if (!reply.ok) return setProblem(reply.error.message);
+    if (!reply.ok) return setProblem(reply.error.message || 'The workflow could not be saved.');
     const saved = reply.data;
     // What was changed meanwhile stays, and waits to be saved.
     setDraft((known) => (known === draft ? saved : known));
@@ -96,7 +96,7 @@ export function useAnalysis(appId: string) {
     const body = { workflow, inputs: values, savedWorkflowId: savedId };
     const request = { path: `${path}/workflow-runs`, method: 'POST', body };
     const reply = await during('running', call<AnalysisRunRecord>(request));
-    if (!reply.ok) return setProblem(reply.error.message);
+    if (!reply.ok) return setProblem(reply.error.message || 'The workflow could not be started.');
     setLastRun(reply.data);
     setSelectedRun(reply.data.id);
     setTab('results');

@@ -174,5 +174,5 @@ const unsent = (url: string, error: string): ApiCallResult => ({
   body: '',
   truncated: false,
   url,
-  error,
+  error: error || 'The request could not be sent.',
 });

@@ -117,7 +117,7 @@ function Phone({
     if (answer.ok) return setSaid({ ok: true, text: `Your app is open on ${device.name}.` });
     const { details, message } = answer.error;
     if (isRecord(details) && details.code === 'expo_go_missing') setLacking(device);
-    else setSaid({ ok: false, text: message });
+    else setSaid({ ok: false, text: message || 'The app couldn’t be opened there. Try again.' });
   };
   const make = async () => {
     setSaid(null);

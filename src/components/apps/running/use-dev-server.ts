@@ -76,7 +76,7 @@ export function useDevServer(
       const { code, message, details } = reply.error;
       const { runtime, tool } = recordOf(details);
       const failure = {
-        message,
+        message: message || 'The app couldn’t be started. Try again.',
         missingRuntime: runtime === 'node' || runtime === 'python' ? runtime : undefined,
         missingTool: textOf(tool),
         needsTunnelPackage: code === 'tunnel_dependency',

@@ -112,8 +112,9 @@ export function WorkItemDialog({
     // The agent reads the card as it is written here.
     const reply = saved.ok && handsOver ? await call({ path: `${own}/dispatch`, method: 'POST' }) : saved;
     if (saved.ok) onSaved();
-    if (!reply.ok) return reply.error.message;
-    onClose();
+    if (reply.ok) return void onClose();
+    const otherwise = own ? "Couldn't change this work item." : "Couldn't create this work item.";
+    return reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise);
   });
   const submit = (event: FormEvent) => {
     event.preventDefault();
