@@ -29,8 +29,8 @@ export function toApprovalDecision(request: PendingApproval & { resourceLabel?: 
     title: approvalTitle(request.action),
     summary: request.summary,
     destination: request.destinationLabel ?? request.resourceLabel,
-    risk: request.risk,
-    reversible: request.reversible,
+    risk: request.risk ?? 'high',
+    reversible: request.reversible ?? 'unknown',
     expiresAt: request.expiresAt,
     reviewPayload: request.preview,
   };

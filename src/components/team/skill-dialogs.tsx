@@ -174,8 +174,8 @@ export function InstallSkillDialog({
       method: 'POST',
       body: { ...source, projectDir },
     });
-    if (!reply.ok) return reply.error.message;
-    if (!reply.data.success) return reply.data.error || 'The skill couldn’t be installed. Try again.';
+    if (!reply.ok || !reply.data.success)
+      return reply.error?.message || reply.data?.error || 'The skill couldn’t be installed. Try again.';
     await onInstalled(source.skill);
     return LEAVING;
   });
