@@ -8,7 +8,6 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { ensureBrowser } from '@/scripts/tools/browser.mjs';
 import { buildPages } from '@/scripts/tools/page-build.mjs';
-import { buildProcess } from '@/scripts/tools/process-build.mjs';
 import { root } from '@/scripts/tools/run.mjs';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
@@ -28,27 +27,14 @@ type Remote<T> = {
   [K in keyof T]: T[K] extends (...args: infer A) => infer R ? (...args: A) => Promise<Awaited<R>> : never;
 };
 
-let built: Promise<{ pages: string; browser: string }> | undefined;
-
-/** Builds what apps start from, once for all of this process. */
-export function prepareApps(): Promise<{ pages: string; browser: string }> {
-  built ??= (async () => {
-    const browser = await ensureBrowser();
-    await buildProcess();
-    return { browser, pages: await buildPages() };
-  })();
-  return built;
-}
-
 /** What was started by npm finds the tools of this project as well; no app of the owner may run with them. */
 const ownersPath = () =>
   (process.env.PATH ?? '')
     .split(delimiter)
     .filter((folder) => !folder.endsWith(join('node_modules', '.bin')));
 
-/** Starts the app in a home folder of its own. Whoever starts it ends it with `quit` or `stop`. */
+/** Starts the built app in a home folder of its own. Whoever starts it ends it with `quit` or `stop`. */
 export async function startApp(options: LaunchOptions = {}, isSecondTry = false): Promise<App> {
-  const { pages, browser } = await prepareApps();
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'brimlet-test-'));
   // Apps install their packages without the environment of this one.
   const npmrc = join(home, '.npmrc');
@@ -68,8 +54,8 @@ export async function startApp(options: LaunchOptions = {}, isSecondTry = false)
       BRIMLET_ENV: 'local',
       BRIMLET_CORE_API_SERVICE_BASE_URL: cloud.url,
       BRIMLET_WORKFLOW_SERVICE_BASE_URL: cloud.url,
-      BRIMLET_PAGES: pages,
-      DESKTOP_BROWSER: browser,
+      BRIMLET_PAGES: await buildPages(),
+      DESKTOP_BROWSER: await ensureBrowser(),
       DESKTOP_HEADLESS: '1',
       DESKTOP_DEBUG: '1',
       // What it would fetch in the background takes the time of the journey, and comes only where there is a network.

@@ -14,16 +14,13 @@
  * `launchApp` ends the app by itself after the last test of the file if the test didn't. When the test fails, it
  * prints what the windows showed at that moment.
  *
- * The first launch after a change to the pages builds them. To take another build as it is, name it:
+ * The first run after a change to the pages builds them. To take another build as it is, name it:
  * `BRIMLET_PAGES=dist/pages/<name> npx vitest run --project e2e test/e2e/shell.test.ts`.
  */
 import { afterAll, onTestFailed } from 'vitest';
-import { type App, type LaunchOptions, prepareApps, startApp } from './app-driver';
+import { type App, type LaunchOptions, startApp } from './app-driver';
 
 export type { App, LaunchOptions };
-
-// Here, because a build takes longer than a test may.
-await prepareApps();
 
 const running = new Set<App>();
 afterAll(async () => {

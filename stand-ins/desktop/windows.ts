@@ -392,9 +392,8 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
           await session.send('Emulation.setDeviceMetricsOverride', metrics);
           return;
         }
-        // Only a page can tell how large the screen is that windows are on.
-        measured ??= measure(session);
-        await measured;
+        // A page that is just going to another address can't tell; the next one can.
+        await measure(session).catch(() => {});
         const { x, y, width, height } = this.getBounds();
         const { cdp } = await browser;
         const { windowId } = await cdp.send('Browser.getWindowForTarget', { targetId: info.targetId });
@@ -437,13 +436,17 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   }
 }
 
-let measured: Promise<void> | undefined;
+let isMeasured = false;
 
+/** Only a page can tell how large the screen is that windows are on. */
 async function measure(session: CdpSession): Promise<void> {
+  if (isMeasured) return;
   const expression = '[screen.width, screen.height, devicePixelRatio].join()';
   const { result } = await session.send('Runtime.evaluate', { expression });
   const [width, height, scaleFactor] = String(result.value).split(',').map(Number);
-  if (width && height) screen.plug([{ x: 0, y: 0, width, height }], scaleFactor);
+  if (isMeasured || !width || !height) return;
+  isMeasured = true;
+  screen.plug([{ x: 0, y: 0, width, height }], scaleFactor);
 }
 
 const pages = new Map<string, BrowserWindow>();
