@@ -45,7 +45,9 @@ function storedSession(): Session | null {
     .map((piece) => piece.replace(COOKIE, ''))
     .join('');
   const bytes = atob(text.replace('base64-', '').replaceAll('-', '+').replaceAll('_', '/'));
-  return JSON.parse(new TextDecoder().decode(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0))));
+  return JSON.parse(
+    new TextDecoder().decode(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0))),
+  ) as Session;
 }
 
 /**
@@ -115,6 +117,7 @@ export async function adoptSession(tokens: { accessToken: string; refreshToken: 
     refresh_token: tokens.refreshToken,
   });
   if (error || !data.session) throw new Error(error?.message || 'Failed to establish session');
+  if (!data.user) throw new Error('No user data in session');
   return data.session;
 }
 

@@ -69,7 +69,7 @@ export function useConsoleFeed(projectId: string | null | undefined): ConsoleFee
     void quarnApi()?.console.setExpanded(expanded);
   }, []);
   return {
-    data: (own?.data as ConsolePayload | null | undefined) ?? null,
+    data: own?.data ?? null,
     error: own?.error ?? null,
     loading: Boolean(projectId) && !own && quarnApi() !== undefined,
     refreshing,

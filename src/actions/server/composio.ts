@@ -134,9 +134,7 @@ export async function finishReauthorization({
   for (const id of replaces) {
     if (id === connectionId) continue;
     // Its owner may have removed one meanwhile.
-    await deleteComposioConnectedAccount({ connectionId: id }).catch((error) => {
-      if (error.status !== 404) throw error;
-    });
+    await deleteComposioConnectedAccount({ connectionId: id }).catch(unlessMissing);
   }
   return true;
 }

@@ -1,4 +1,5 @@
 import type { NextRequest } from 'next/server';
+import { messageOf } from '@/common/text/error-message.pure';
 import { CloudError } from '@/src/actions/cloud-error';
 import { ACTIONS } from './registry';
 
@@ -33,9 +34,7 @@ export async function runAction(
     return Response.json({ result: (await action(...args)) ?? null });
   } catch (error) {
     const { message, status, code } =
-      error instanceof CloudError
-        ? error
-        : new CloudError((error as Error)?.message || 'The request failed.');
+      error instanceof CloudError ? error : new CloudError(messageOf(error) || 'The request failed.');
     return Response.json({ error: { message, status, code } });
   }
 }

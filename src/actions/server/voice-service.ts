@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { anyText, isRecord } from '@/common/daemon/json.pure';
 import { getAccessToken } from '@/src/auth/session';
 import { fromOwnPage } from './run-action';
 
@@ -126,5 +126,5 @@ export async function describeScreen(request: Request): Promise<Response> {
   });
   if ('problem' in answer) return refuse(502, answer.problem);
   const reply = answer.reply as { choices?: { message?: { content?: unknown } }[] } | null;
-  return Response.json({ description: String(reply?.choices?.[0]?.message?.content ?? '') });
+  return Response.json({ description: anyText(reply?.choices?.[0]?.message?.content) ?? '' });
 }

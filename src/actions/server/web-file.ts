@@ -12,10 +12,11 @@ export async function readWebFile(
     await answer.body?.cancel();
     return { status: answer.status, statusText: answer.statusText };
   }
+  const body: AsyncIterable<Uint8Array> | null = answer.body;
   const parts: Uint8Array[] = [];
   let size = 0;
   // Leaving the loop ends the transfer.
-  for await (const part of answer.body ?? []) {
+  for await (const part of body ?? []) {
     parts.push(part);
     size += part.length;
     if (size > most) break;

@@ -70,7 +70,7 @@ export function briefingLabel(words: number): string {
 
 /** Where customers reach it; the place to try it out isn't one. */
 const customerChannels = ({ channels }: Pick<AgentShape, 'channels'>) =>
-  channels.filter(({ builtIn }) => builtIn !== true);
+  channels.filter(({ builtIn }) => !builtIn);
 
 export function agentHeadline({ scaffolded, purpose, tools }: AgentShape): string {
   if (!scaffolded) return 'Not set up yet';

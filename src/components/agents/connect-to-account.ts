@@ -15,7 +15,7 @@ export async function connectToAccount(
   const path = `/local-agents/${encodeURIComponent(agent)}/connect`;
   const reply = await call({ path, method: 'POST', body: choice });
   if (reply.ok) announceAgentSetupChanged();
-  return reply.ok ? { ok: true } : { ok: false, reason: reply.error?.message ?? '' };
+  return reply.ok ? { ok: true } : { ok: false, reason: reply.error.message };
 }
 
 /** Brimlet lends its own agent the models, and may have none on offer: new work couldn't run on it then. */
@@ -32,7 +32,7 @@ export async function makeDefaultAgent(
   choice: ModelChoice = {},
 ): Promise<boolean> {
   const stored = await call<AgentConfig>({ path: '/agent-config' });
-  if (!stored.ok || !stored.data) return false;
+  if (!stored.ok) return false;
   const body = withMainAgent(stored.data, agent, choice);
   const { ok } = await call({ path: '/agent-config', method: 'PUT', body });
   if (ok) announceAgentSetupChanged();

@@ -33,7 +33,7 @@ async function readOne(id: string, isForced: boolean): Promise<AgentUsage | null
   const query = { keychain: '1', ...(isForced && { refresh: '1' }) };
   const path = `/local-agents/${encodeURIComponent(id)}/usage`;
   const { ok, data } = await askDaemon<AgentUsage>({ path, query });
-  if (!ok || !data) return null;
+  if (!ok) return null;
   if (data.status === 'ok') grant(id);
   changeKept<Readings>(READ, (known) => ({ ...known, [id]: data }));
   return data;
@@ -46,9 +46,9 @@ async function readAll(): Promise<ReadOutcome<Readings, QuarnError>> {
   const isForced = isNextForced;
   isNextForced = false;
   const query = isForced ? { refresh: '1' } : undefined;
-  const answer = await askDaemon<{ usage?: AgentUsage[] }>({ path: '/local-agents/usage', query });
+  const answer = await askDaemon<{ usage: AgentUsage[] }>({ path: '/local-agents/usage', query });
   if (!answer.ok) return answer;
-  const list = Array.isArray(answer.data?.usage) ? answer.data.usage : [];
+  const { usage: list } = answer.data;
   const allowed = granted();
   const waiting = list.filter(({ id, status }) => status === 'needs_permission' && allowed.has(id));
   const readWaiting = async () => {

@@ -41,10 +41,10 @@ export function useOwnTeam() {
   const send = async (): Promise<string | null> => {
     // Somebody may have chosen another agent elsewhere since this page read the team.
     const now = await call<AgentConfig>({ path: '/agent-config' });
-    if (!now.ok) return now.error?.message || 'Save failed.';
+    if (!now.ok) return now.error.message || 'Save failed.';
     const body = toStored(withEdits(staffed(now.data), edits));
     const reply = await call({ path: '/agent-config', method: 'PUT', body });
-    if (!reply.ok) return reply.error?.message || 'Save failed.';
+    if (!reply.ok) return reply.error.message || 'Save failed.';
     const note = await tellMainAgent();
     setSaved(body);
     // What was changed while it was being saved still waits.

@@ -176,7 +176,7 @@ function WaitingForAgent() {
 
 /** What came with the request. */
 function GivenFiles({ task, onOpen }: { task: AiAgentTask; onOpen?: (file: PreviewedFile) => void }) {
-  const files = task.files ?? [];
+  const { files } = task;
   if (files.length === 0) return null;
   const showsWorkflow = isLive(task) && /\bworkflow/i.test(task.task);
   const recordings = files.filter(isRecording);

@@ -21,7 +21,7 @@ export interface StepGroup {
 export function groupByAgent(steps: readonly TaskStep[]): StepGroup[] {
   const groups: StepGroup[] = [];
   for (const step of steps) {
-    const agent = step.agent_id ?? null;
+    const agent = step.agent_id;
     const last = groups.at(-1);
     if (last?.agent === agent) last.steps.push(step);
     else groups.push({ agent, steps: [step] });

@@ -54,7 +54,7 @@ async function createAiTask(request: AiTaskRequest): Promise<AiAgentTask> {
   const { success, data, error } = await createAiAgentTask(aiTaskRecord(request));
   if (success && data) return data;
   const what = request.primaryTaskId ? 'follow-up task' : 'task';
-  throw new AiTaskError(error?.message || `Failed to create ${what}`, error?.status, error?.code);
+  throw new AiTaskError(error.message || `Failed to create ${what}`, error?.status, error?.code);
 }
 
 /** Has an agent of this computer work on a task in the project's folder; it goes on when the page is left. */
@@ -65,7 +65,7 @@ async function runTaskLocally(
   cwd: string,
 ): Promise<void> {
   const reply = await call<{ supported?: boolean }>(localTaskRun(task.id, request, cwd));
-  if (!reply.ok) throw new Error(reply.error?.message || 'Failed to start the local agent.');
+  if (!reply.ok) throw new Error(reply.error.message || 'Failed to start the local agent.');
   if (reply.data?.supported === false) {
     throw new Error("This agent can't run headless yet — open it in Brimlet Code's Native mode instead.");
   }

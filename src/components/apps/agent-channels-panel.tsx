@@ -54,7 +54,7 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
         body: {},
       });
       const text = file.ok
-        ? file.data?.written === false && !file.data.skipped && file.data.detail
+        ? !file.data.written && !file.data.skipped && file.data.detail
         : file.error.message;
       if (text) setProblem({ label, text });
     } else setProblem({ text: reply.error.message || `${label} couldn’t be added. Try again.` });

@@ -112,7 +112,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
       body,
     });
     if (!reply.ok) return;
-    const { pulled = 0, unread = 0, restarted = false } = reply.data ?? {};
+    const { pulled, unread, restarted } = reply.data;
     const missing = unread > 0 ? ` (${unread} couldn’t be read)` : '';
     const text = `Synced ${plural(pulled, 'variable')} to this computer${missing}`;
     setNotice({ tone: 'success', text: restarted ? `${text}, and started your app again.` : `${text}.` });

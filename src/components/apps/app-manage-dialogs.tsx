@@ -42,7 +42,7 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
     const body = changesTo(stored, { name: name.trim(), description: description.trim() });
     if (Object.keys(body).length === 0) return void onClose();
     const reply = await call({ path: appPath(app), method: 'PATCH', body });
-    if (!reply.ok) return reply.error?.message || 'The app couldn’t be changed. Try again.';
+    if (!reply.ok) return reply.error.message || 'The app couldn’t be changed. Try again.';
     onChanged();
     onClose();
   });
@@ -126,8 +126,8 @@ export function DeleteAppDialog({
   const remove = async () => {
     // Once the app is gone, nothing could end what still runs of it here.
     await call({ path: '/dev-server', method: 'DELETE', query: { webAppId: app.id } });
-    const reply = await call<{ leaked?: string[] }>({ path: appPath(app), method: 'DELETE' });
-    if (!reply.ok) return reply.error?.message || 'Failed to delete app';
+    const reply = await call<{ leaked?: string[] } | null>({ path: appPath(app), method: 'DELETE' });
+    if (!reply.ok) return reply.error.message || 'Failed to delete app';
     const leaked = reply.data?.leaked ?? [];
     if (leaked.length > 0) {
       const message = `App deleted, but ${leaked.join(' and ')} could not be removed — clean up by hand.`;

@@ -59,7 +59,7 @@ export function AppManageMenu({
   const [setting, makePrimary] = useBusy(async () => {
     const path = `/apps/${encodeURIComponent(id)}/primary`;
     const reply = await call({ path, method: 'POST', body: { projectId } });
-    if (!reply.ok) return toast.error(reply.error?.message || "Couldn't set the primary app.");
+    if (!reply.ok) return toast.error(reply.error.message || "Couldn't set the primary app.");
     toast.success(`${name} is now the primary app`);
     onChanged();
   });

@@ -2,38 +2,31 @@
 
 import { ExternalLink, RotateCw, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
 import { IconButton, Spinner } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
-interface Preview {
-  url?: string;
-  error?: string;
-}
-
-const FAILED = 'Brimlet could not open a preview for this page.';
-
 /** A page of this computer in a frame. It runs its scripts, and reaches nothing of Brimlet. */
 export function LocalPagePreview({ path, title }: { path: string; title: string }) {
   const call = useQuarnAction();
-  const [preview, setPreview] = useState<Preview | null>(null);
+  const [preview, setPreview] = useState<ApiFetchResult<{ url: string }> | null>(null);
   const [shows, setShows] = useState(0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: showing it again asks again
   useEffect(() => {
     let left = false;
     setPreview(null);
-    call<Preview>({ path: '/preview', query: { path } })
-      .then(({ data, error }) => (data?.url ? { url: data.url } : { error: error?.message || FAILED }))
-      .catch(() => ({ error: FAILED }))
-      .then((outcome) => left || setPreview(outcome));
+    void call<{ url: string }>({ path: '/preview', query: { path } }).then(
+      (reply) => left || setPreview(reply),
+    );
     return () => {
       left = true;
     };
   }, [call, path, shows]);
 
-  const { url, error } = preview ?? {};
+  const url = preview?.data?.url;
   const { setFrame, ...point } = usePointing(url);
   return (
     <div className="flex h-full flex-col">
@@ -52,10 +45,10 @@ export function LocalPagePreview({ path, title }: { path: string; title: string 
           <ExternalLink />
         </IconButton>
       </div>
-      {error ? (
+      {preview?.error ? (
         <p className="flex items-center justify-center gap-2 p-8 text-muted-foreground">
           <TriangleAlert aria-hidden="true" className="size-4 shrink-0 text-warning" />
-          {error}
+          {preview.error.message || 'Brimlet could not open a preview for this page.'}
         </p>
       ) : url ? (
         <iframe

@@ -17,7 +17,7 @@ export function barsOf({ chart, rows }: Pick<ReportView, 'chart' | 'rows'>): Rep
   });
   const top = Math.max(0, ...values.map((value) => value ?? 0));
   return rows.map((row, i) => {
-    const value = values[i]!;
+    const value = values[i] ?? null;
     const fraction = value === null ? null : top === 0 ? 0 : Math.min(1, Math.max(0, value / top));
     return { label: String(row[chart.labelKey] ?? '—'), value, fraction };
   });

@@ -80,7 +80,8 @@ export function ReportPanel({ appId }: { appId: string | null | undefined }) {
 function ExportButton({ path, report }: { path: string; report: ReportDetail }) {
   const call = useQuarnAction();
   const save = async () => {
-    const reply = await call<string>({ path: `${path}/csv` });
+    // A table of a lone number, or of nothing, arrives as such.
+    const reply = await call<string | number | undefined>({ path: `${path}/csv` });
     if (!reply.ok) return toast.error(reply.error.message || 'The report couldn’t be exported. Try again.');
     saveAsFile(new Blob([String(reply.data ?? '')], { type: 'text/csv;charset=utf-8' }), exportName(report));
   };

@@ -31,8 +31,8 @@ export function useFolderLink(
       if (adoptExisting) void call({ path, method: 'POST', body: { webAppId, cwd: localPath } });
       return null;
     }
-    const reason = error?.message || FAILED;
-    const canAdopt = isRecord(error?.details) && error.details.adoptable === true;
+    const reason = error.message || FAILED;
+    const canAdopt = isRecord(error.details) && error.details.adoptable === true;
     if (canAdopt && !adoptExisting) setAsked({ localPath });
     else if (!adoptExisting) toast.error(reason);
     return reason;

@@ -1,5 +1,6 @@
 import type { Session } from '@supabase/supabase-js';
 import { toast } from 'sonner';
+import { textOf } from '@/common/daemon/json.pure';
 import { identifyUser, trackUserSignedIn } from '@/src/analytics/analytics';
 import { adoptSession } from '@/src/auth/browser-session';
 import { type BootstrapReason, useBootstrapStore } from '@/src/stores/bootstrap';
@@ -13,7 +14,6 @@ export async function enterApp(
   reason: BootstrapReason,
 ): Promise<Session> {
   const session = await adoptSession(tokens);
-  if (!session.user) throw new Error('No user data in session');
   const status = await useBootstrapStore.getState().bootstrap({ reason, session, force: true });
   if (status !== 'ready') {
     throw new Error(useBootstrapStore.getState().error || 'Unable to initialize the desktop app');
@@ -22,7 +22,7 @@ export async function enterApp(
   const provider = reason === 'google-login-success' ? 'google' : 'email';
   identifyUser(user.id, {
     email: user.email,
-    name: user.user_metadata.full_name || user.user_metadata.name,
+    name: textOf(user.user_metadata.full_name) ?? textOf(user.user_metadata.name),
     auth_provider: provider,
     created_at: user.created_at,
   });

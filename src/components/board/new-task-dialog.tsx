@@ -68,7 +68,7 @@ export function NewTaskDialog({
       ...(category && { category }),
       ...(targets.length > 0 && { targets }),
     });
-    if (!reply.ok || !reply.data) return reply.error?.message || 'Could not create the task.';
+    if (!reply.ok) return reply.error.message || 'Could not create the task.';
     onCreated?.(reply.data);
     onClose();
   });

@@ -15,7 +15,7 @@ export function hasCredential(
   { chat_webhook_config: config, app_event_config }: ChatWebhookTrigger,
   key: string,
 ): boolean {
-  const fixed = FIXED.includes(key) && config?.[key as keyof ChatWebhookConfig];
+  const fixed = FIXED.includes(key) && config?.[key];
   return Boolean(config?.app_config?.[key] || app_event_config?.trigger_config?.[key] || fixed);
 }
 

@@ -41,7 +41,7 @@ export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
   const change = async (request: ApiFetchRequest, done: string): Promise<string | null> => {
     const reply = await call<{ restarted: boolean }>(request);
     if (!reply.ok) return reply.error.message || 'The setting couldn’t be saved. Try again.';
-    toast.success(reply.data?.restarted ? `${done} The app was started again with it.` : done);
+    toast.success(reply.data.restarted ? `${done} The app was started again with it.` : done);
     reload();
     return null;
   };

@@ -24,7 +24,7 @@ export const rowIdOf = ({ id }: TableRow): string | undefined =>
 
 export const columnLabel = ({ column_name }: TableColumn, mode: ViewMode) =>
   mode === 'simple'
-    ? inWords(column_name.replace(/([a-z])([A-Z])/g, (_, end, start) => `${end} ${start.toLowerCase()}`))
+    ? inWords(column_name.replace(/(?<=[a-z])[A-Z]/g, (start) => ` ${start.toLowerCase()}`))
     : column_name;
 
 const isOwn = ({ table_name }: TableSummary) => !PROTECTED_TABLES.includes(table_name.toLowerCase());
@@ -118,7 +118,7 @@ export function isValidTable(name: string, columns: readonly NewColumn[]): boole
 /** The rows in the answer to a query; null when it holds none to show. */
 export function rowsOf(data: unknown): TableRow[] | null {
   const rows = Array.isArray(data) ? data : (data as { rows?: unknown } | null)?.rows;
-  if (Array.isArray(rows)) return rows;
+  if (Array.isArray(rows)) return rows as TableRow[];
   return data === null || data === undefined ? [] : null;
 }
 

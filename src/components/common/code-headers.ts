@@ -32,7 +32,7 @@ export function copyPressedCode(target: EventTarget | null): boolean {
   const button = target instanceof Element ? target.closest<HTMLElement>('.code-copy-btn') : null;
   const block = button?.closest('pre');
   if (!button || !block) return false;
-  void copyText((block.querySelector('code') ?? block).textContent ?? '').then(() => {
+  void copyText((block.querySelector('code') ?? block).textContent).then(() => {
     button.innerHTML = face(CHECK_ICON, 'Copied!');
     setTimeout(() => {
       button.innerHTML = face(COPY_ICON, 'Copy');

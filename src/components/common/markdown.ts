@@ -67,7 +67,7 @@ function colourCode() {
   ];
   const classes = (block: Node) => block.properties?.className as string[] | undefined;
   return (...run: Parameters<typeof highlight>) => {
-    const unnamed = blocks(run[0] as Node).filter((block) => !classes(block)?.some(isLanguage));
+    const unnamed = blocks(run[0]).filter((block) => !classes(block)?.some(isLanguage));
     highlight(...run);
     for (const block of unnamed) {
       const guessed = classes(block)?.findIndex(isLanguage) ?? -1;

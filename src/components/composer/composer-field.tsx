@@ -203,7 +203,7 @@ function teammateItems({ roles, cloudAgents }: Teammates): MentionItem[] {
         id: `cloud-${id}`,
         type: 'cloud_agent',
         value: id,
-        label: name!.trim(),
+        label: name.trim(),
         description: role || 'Employee',
       }),
     ),

@@ -105,7 +105,7 @@ export function ContinueWork({
   useEffect(() => {
     if (isWorking) setOutcome(null);
   }, [isWorking]);
-  const [busy, attempt] = useBusy(async (start: () => Promise<DispatchOutcome | unknown>) => {
+  const [busy, attempt] = useBusy(async (start: () => Promise<unknown>) => {
     setOutcome(null);
     const result = (await start()) as DispatchOutcome | undefined;
     setOutcome(result?.kind ? result : null);
@@ -134,7 +134,7 @@ export function ContinueWork({
             variant="outline"
             size="xs"
             title={`Start "${stopped.title}" again — the rest of the plan follows it.`}
-            onClick={() => attempt(() => onRestart(stopped.id!))}
+            onClick={() => attempt(() => onRestart(stopped.id))}
           >
             Start it again
           </Button>

@@ -93,8 +93,8 @@ function change(place: string, id: string, changes: Partial<WaitingMessage>): vo
 
 /** Whether somebody works there now; nothing while the daemon can't say. */
 async function isBusy(place: string): Promise<boolean | undefined> {
-  const reply = await askDaemon<{ active?: boolean }>({ path: place });
-  return reply.ok ? reply.data?.active : undefined;
+  const { data } = await askDaemon<{ active?: boolean }>({ path: place });
+  return data?.active;
 }
 
 /** A teammate can answer while others work on the plan; the daemon says when somebody else is being answered. */

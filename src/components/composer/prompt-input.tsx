@@ -157,10 +157,7 @@ export type PromptInputProps<F extends PromptFile = PromptFile> = Omit<
     syncHiddenInput?: boolean;
     onError?: (error: PromptFileError) => void;
     /** What it throws, or rejects with, leaves text and files as they are. */
-    onSubmit: (
-      message: { text: string; files: F[] },
-      event: FormEvent<HTMLFormElement>,
-    ) => unknown | Promise<unknown>;
+    onSubmit: (message: { text: string; files: F[] }, event: FormEvent<HTMLFormElement>) => unknown;
     /** How a file is handed over; by default with its whole content. */
     convert?: (file: PromptFile & { file: File }) => Promise<F>;
     /** Hands files over while the message is still being written. */
@@ -279,7 +276,7 @@ function useFileDrop(
   useEffect(() => {
     const target: Document | HTMLFormElement | null = anywhere ? document : form.current;
     const carriesFiles = (event: Event) =>
-      (event as unknown as DragEvent).dataTransfer?.types.includes('Files') ?? false;
+      (event as globalThis.DragEvent).dataTransfer?.types.includes('Files') ?? false;
     const onDragOver = (event: Event) => carriesFiles(event) && event.preventDefault();
     const onDrop = (event: Event) => {
       if (event.defaultPrevented || !carriesFiles(event)) return;

@@ -60,9 +60,7 @@ function resolveTarget(mentions: readonly Mention[], { roles, cloudAgents }: Tea
     if (agent && isEmployee(agent)) return { target: employeeTarget(agent) };
     return { error: 'That Zeraz Urova employee is no longer available. Choose another employee.' };
   }
-  const role = roles.find(
-    (one) => one.enabled && one.agent && one.role && [one.id, one.role].includes(mention.value),
-  );
+  const role = roles.find((one) => one.enabled && one.role && [one.id, one.role].includes(mention.value));
   if (!role) {
     return { error: 'That teammate is no longer available in this project. Choose another agent.' };
   }

@@ -3,6 +3,7 @@
 import { MousePointerClick } from 'lucide-react';
 import { useCallback, useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
+import { isRecord } from '@/common/daemon/json.pure';
 import type { CanvasMode, ToFrame } from '@/common/design/frame-messages';
 import { readSelection } from '@/common/mentions/selection-context.pure';
 import { IconButton, PathText } from '@/src/components/kit';
@@ -54,8 +55,9 @@ export function usePointing(url: string | undefined) {
       setPointing(false);
       toast("This page can't be pointed at. Describe in words what you mean.");
     };
-    const onMessage = async ({ source, data }: MessageEvent) => {
-      const selection = source === frame.contentWindow && data?.nonce === nonce && readSelection(data);
+    const onMessage = async ({ source, data }: MessageEvent<unknown>) => {
+      if (source !== frame.contentWindow || !isRecord(data) || data.nonce !== nonce) return;
+      const selection = readSelection(data);
       if (!selection) return;
       setPointing(false);
       const src = selection.src ?? (await writtenAt(url, data.built));

@@ -148,11 +148,10 @@ function PauseAll({ projectId, onPaused }: { projectId: string; onPaused: () => 
   const call = useQuarnAction();
   const [pausing, pause] = useBusy(async () => {
     const path = `/projects/${encodeURIComponent(projectId)}/console/pause`;
-    const reply = await call<{ stopped?: number }>({ path, method: 'POST' });
-    const stopped = reply.data?.stopped ?? 0;
-    if (!reply.ok) toast.error(reply.error?.message || 'The agents couldn’t be stopped. Try again.');
-    else if (stopped === 0) toast('Nothing was running in this project.');
-    else toast.success(`Stopped ${plural(stopped, 'agent')} in this project.`);
+    const reply = await call<{ stopped: number }>({ path, method: 'POST' });
+    if (!reply.ok) toast.error(reply.error.message || 'The agents couldn’t be stopped. Try again.');
+    else if (reply.data.stopped === 0) toast('Nothing was running in this project.');
+    else toast.success(`Stopped ${plural(reply.data.stopped, 'agent')} in this project.`);
     onPaused();
   });
   return (

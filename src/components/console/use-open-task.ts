@@ -32,8 +32,7 @@ export function useOpenTask(
       // Not every list that a task is opened from tells its channel.
       const { ok, data } = await call({ path, reads: ProjectTask });
       if (!ok) return null;
-      const own = data?.channelId;
-      if (own) return own;
+      if (data.channelId) return data.channelId;
       // Without one the task is shown on a page of its own.
       const channel = await usualChannel(projectId).catch(() => null);
       if (!channel) return null;

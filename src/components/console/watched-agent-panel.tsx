@@ -104,7 +104,7 @@ function StopAgent({ path, onStopped }: { path: string | null; onStopped: () => 
     const reply = await call({ path, method: 'POST' });
     // This panel leaves with the run.
     if (reply.ok) toast.success('Stopped. What it had already saved is still there.');
-    else toast.error(reply.error?.message || 'It couldn’t be stopped. Try again.');
+    else toast.error(reply.error.message || 'It couldn’t be stopped. Try again.');
     onStopped();
   });
   return (

@@ -77,7 +77,7 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
         body: { projectId, files: files.map(({ file, edits }) => ({ file, edits })) },
       }).catch(() => null);
       if (!answer?.ok || !answer.data) {
-        const message = answer?.error?.message || 'Brimlet could not save those changes.';
+        const message = answer?.error.message || 'Brimlet could not save those changes.';
         return { saved, changed: [], status: { tone: 'error', message, reasons: [] } };
       }
       const { reports } = answer.data;

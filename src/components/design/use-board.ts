@@ -93,7 +93,7 @@ export function useBoard(projectId: string): Board {
 
   const readNow = useCallback(async () => {
     const answer = await call<BoardRead>({ path: '/design-pages', query });
-    if (!answer.ok || !answer.data) return null;
+    if (!answer.ok) return null;
     const read = normalised(answer.data);
     setBase(read);
     return read;
@@ -104,7 +104,7 @@ export function useBoard(projectId: string): Board {
     if (storing.current || waiting.current.length === 0) return;
     storing.current = true;
     const sent = waiting.current;
-    const fail = (message?: string) => {
+    const fail = (message: string) => {
       storing.current = false;
       toast.error(message || 'The board couldn’t be stored. What you did is still here.', {
         id: 'design-board',
@@ -127,12 +127,12 @@ export function useBoard(projectId: string): Board {
         height,
       }));
       const reply = await call({ path: '/design-pages', method: 'PUT', body: { projectId, pages } });
-      if (!reply.ok) return fail(reply.error?.message);
+      if (!reply.ok) return fail(reply.error.message);
     }
     if (has('marks')) {
       const body = { projectId, ...next.annotations };
       const reply = await call({ path: '/design-pages/canvas', method: 'PUT', body });
-      if (!reply.ok) return fail(reply.error?.message);
+      if (!reply.ok) return fail(reply.error.message);
     }
     storing.current = false;
     waiting.current = waiting.current.slice(sent.length);
@@ -157,7 +157,7 @@ export function useBoard(projectId: string): Board {
   const tell = useCallback(
     async (request: { method: string; path: string; body?: unknown; query?: Record<string, string> }) => {
       const answer = await call<PagesRead & { created?: { id: string } }>(request);
-      if (answer.ok && answer.data) showPages(answer.data);
+      if (answer.ok) showPages(answer.data);
       return answer;
     },
     [call, showPages],

@@ -71,7 +71,7 @@ export function FileReferenceIcon({
     setIcon((local && known.get(local)) || null);
     if (!local || known.has(local) || !desktopApi()) return;
     let gone = false;
-    nativeIcon(local).then((found) => gone || setIcon(found));
+    void nativeIcon(local).then((found) => gone || setIcon(found));
     return () => {
       gone = true;
     };

@@ -1,6 +1,7 @@
 import { textOf } from '@/common/daemon/json.pure';
 import { isAbsolutePath, pathOfFileAddress } from '@/common/files/path-text.pure';
 import type { TaskArtifact } from '@/common/records/ai-agent-task';
+import { messageOf } from '@/common/text/error-message.pure';
 import { getResolvedApp } from '@/src/components/common/resolved-apps';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
@@ -60,7 +61,7 @@ function placeOf(artifact: Artifact): string {
   const told = textOf(artifact.metadata?.location);
   const isPlace = told !== undefined && (isAbsolutePath(told) || /^(?:~|[a-z][a-z0-9+.-]+:)/i.test(told));
   const place = isPlace ? told : artifact.url;
-  return pathOfFileAddress(place) ?? place ?? '';
+  return pathOfFileAddress(place) ?? place;
 }
 
 function getAppTypeLabel(key: string | null | undefined): string | null {
@@ -136,7 +137,7 @@ export async function openLocalArtifact(artifact: Artifact): Promise<OpenResult>
       : desktop.collabOpenInNativeApp(location));
   } catch (error) {
     console.error('[LocalArtifact] Fallback failed:', error);
-    return failed((error as Error)?.message || 'Failed to open');
+    return failed(messageOf(error) || 'Failed to open');
   }
 }
 
@@ -149,7 +150,7 @@ export async function openArtifactInFolder(artifact: Artifact): Promise<OpenResu
   try {
     return await desktop.collabOpenInFinder(location);
   } catch (error) {
-    return failed((error as Error)?.message || 'Failed to open folder');
+    return failed(messageOf(error) || 'Failed to open folder');
   }
 }
 

@@ -15,7 +15,7 @@ export function useLocalMedia(path: string | null | undefined): string | null | 
     if (!path) return;
     let gone = false;
     const read = () => readLocalMedia(path).then((address) => gone || setFound({ path, address }));
-    read();
+    void read();
     const unsubscribe = subscribeLocalMedia(read);
     return () => {
       gone = true;

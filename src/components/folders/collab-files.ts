@@ -15,10 +15,9 @@ const fileWith = (id: string) => useCollabStore.getState().openFiles.find((file)
 async function readFile(path: string): Promise<string> {
   const desktop = desktopApi();
   if (!desktop) throw new Error('Files can be opened in the desktop app only.');
-  const read = isBinaryPreviewFile(fileNameOf(path))
-    ? desktop.collabReadFileAsDataUrl
-    : desktop.collabReadFile;
-  return (await read(path)) ?? '';
+  return isBinaryPreviewFile(fileNameOf(path))
+    ? desktop.collabReadFileAsDataUrl(path)
+    : desktop.collabReadFile(path);
 }
 
 /** Puts a text in place that is what the disk has. */

@@ -75,7 +75,7 @@ function UnreadWork() {
 function WaitingForYou() {
   const projectId = useProjectStore(({ id }) => id);
   const { data } = useConsoleFeed(projectId);
-  if (!data || (data.asks ?? []).length + (data.attention ?? []).length === 0) return null;
+  if (!data || data.asks.length + data.attention.length === 0) return null;
   return (
     <Section title="Waiting for you">
       <AttentionCards projectId={projectId} feed={data} />

@@ -44,7 +44,7 @@ export function DecisionForm({
         ...(consequences && { consequences }),
       },
     });
-    if (!reply.ok) return reply.error?.message || "Couldn't record this decision.";
+    if (!reply.ok) return reply.error.message || "Couldn't record this decision.";
     setEntry(EMPTY);
     onRecorded();
   });

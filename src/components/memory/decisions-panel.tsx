@@ -57,7 +57,7 @@ export function DecisionsPanel({
     const retires = { method: 'PATCH', body: { status: 'superseded' } };
     const request = how === 'delete' ? { method: 'DELETE' } : retires;
     const reply = await during(id, call({ path: `${path}/${encodeURIComponent(id)}`, ...request }));
-    if (!reply.ok) toast.error(reply.error?.message || 'That decision couldn’t be changed. Try again.');
+    if (!reply.ok) toast.error(reply.error.message || 'That decision couldn’t be changed. Try again.');
     else if (how === 'delete') list.remove(id);
     else list.restart();
   };

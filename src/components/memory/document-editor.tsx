@@ -2,7 +2,7 @@
 
 import '@blocknote/mantine/style.css';
 import './document-editor.css';
-import type { BlockNoteEditor, PartialBlock } from '@blocknote/core';
+import type { PartialBlock } from '@blocknote/core';
 import { BlockNoteView } from '@blocknote/mantine';
 import { useCreateBlockNote } from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
@@ -72,7 +72,7 @@ export function DocumentEditor({
       show: ({ blocks, ...rest }) => {
         current.current = rest;
         setFields(rest);
-        showBlocks(editor as BlockNoteEditor, blocks);
+        showBlocks(editor, blocks);
       },
       onStatus: (next, why) => {
         setStatus(next);

@@ -146,7 +146,7 @@ export function createDocumentSaver(ports: SaverPorts) {
       join(details.document as DocumentRow);
       await save();
     } else {
-      tell('error', reply?.error?.message);
+      tell('error', reply?.error.message);
       // Deleted right after it was left.
       if (reply?.status === 404) return settled();
       soon(again);

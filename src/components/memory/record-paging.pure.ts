@@ -29,7 +29,7 @@ export const isUnfiltered = (query: RecordQuery) => queryKey(query).trim() === '
 export function pageParams(query: RecordQuery, offset: number, limit = PAGE_SIZE): Record<string, string> {
   const filters = FIELDS.flatMap((field) => {
     const value = query[field]?.trim();
-    return value ? [[field, value]] : [];
+    return value ? [[field, value] as const] : [];
   });
   return {
     limit: String(limit),

@@ -3,6 +3,7 @@
 import { Activity, BookOpen, Coins, LogOut, MessageCircle, RotateCw, Settings } from 'lucide-react';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
+import { textOf } from '@/common/daemon/json.pure';
 import { getOrganizationCredit } from '@/src/actions/usage';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { signOut, useAuth } from '@/src/auth/auth-context';
@@ -36,7 +37,7 @@ export function AccountMenu({ collapsed }: { collapsed: boolean }) {
   const { user } = useAuth();
   const stored = useBrimletUserStore();
   const [open, setOpen] = useState(false);
-  const name = stored.full_name || user?.user_metadata.full_name || 'You';
+  const name = stored.full_name || textOf(user?.user_metadata.full_name) || 'You';
   const email = stored.email || user?.email || '';
   const go = (href: string) => () => router.push(href);
 

@@ -59,7 +59,7 @@ const OUTCOME_ICON: Readonly<Record<string, string>> = { failed: 'failed', cance
 
 function taskEntry(task: TaskHead): PaletteEntry {
   const title = taskTitle(task);
-  const status = TASK_STATUS_LABEL[task.status] ?? task.status;
+  const status = TASK_STATUS_LABEL[task.status];
   const waiting = task.status === 'waiting_human';
   return {
     id: `task-${task.id}`,

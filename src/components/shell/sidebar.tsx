@@ -4,7 +4,6 @@ import { SquarePen } from 'lucide-react';
 import Link from 'next/link';
 import { usePathname, useSearchParams } from 'next/navigation';
 import { Suspense } from 'react';
-import type { ConsolePayload } from '@/common/daemon/console';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
 import {
   activeDestination,
@@ -160,7 +159,7 @@ function RecentList({
         <RecentRow
           key={item.id}
           item={item}
-          activity={itemActivity(item, data as ConsolePayload | null, now)}
+          activity={itemActivity(item, data, now)}
           shortcut={index < 9 ? index + 1 : undefined}
           collapsed={collapsed}
         />

@@ -7,6 +7,7 @@ import { agentProductName } from '@/common/agents/agent-catalogue';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { type ActivityEntry, ActivityPage } from '@/common/records/project-activity';
 import { roleMeta } from '@/common/tasks/roles.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import { activityAge } from '@/common/text/relative-time.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { cn, ErrorNote, useBusy } from '@/src/components/kit';
@@ -61,7 +62,7 @@ export function TeamActivity({
   const { data, error, loading, loadEarlier } = useLog(key, log);
   const rows = data?.rows ?? [];
   const [busy, showMore] = useBusy(async () => {
-    await loadEarlier().catch((failure) => toast.error(failure.message));
+    await loadEarlier().catch((failure) => toast.error(messageOf(failure)));
   });
 
   useEffect(() => {

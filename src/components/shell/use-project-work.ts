@@ -23,7 +23,7 @@ export function useProjectWork(projectId: string) {
     const query = { project: projectId, limit: PAGE, offset };
     const reply = await call({ path: '/conversations', query, reads: listOf(Conversation) });
     if (!reply.ok) throw new Error(reply.error.message);
-    return reply.data ?? [];
+    return reply.data;
   });
   const work = useMemo(
     () => workEntries(tasks.rows, conversations.rows, projectId),

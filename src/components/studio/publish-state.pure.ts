@@ -108,7 +108,7 @@ function nextStep({
 
 /** The code that failed to build isn't what lies in the folder now. */
 function hasChangedSince(ship: ShipStatus, failed?: Deployment): boolean {
-  const record = ship?.published.preview;
+  const record = ship.published.preview;
   return (
     ship.local.dirty === true || record?.deploymentId !== failed?.id || record?.localRef !== ship.local.head
   );

@@ -67,13 +67,13 @@ export function useAppConversation({
     if (!talks.data) {
       // The message was quicker than the page.
       const { data, error } = await call({ path: '/conversations', query, reads: listOf(Conversation) });
-      if (!data) throw new Error(error?.message || 'The conversation couldn’t be opened.');
+      if (!data) throw new Error(error.message || 'The conversation couldn’t be opened.');
       const found = ownOf(data);
       if (found) return found.id;
     }
     const body = { projectId, webAppId, title: app.name, scopeType: 'app' };
     const reply = await call({ reads: Conversation, path: '/conversations', method: 'POST', body });
-    if (!reply.ok) throw new Error(reply.error?.message || 'The conversation couldn’t be opened.');
+    if (!reply.ok) throw new Error(reply.error.message || 'The conversation couldn’t be opened.');
     talks.reload();
     return reply.data.id;
   };

@@ -71,5 +71,5 @@ function phraseOf(step: ConversationStep): string | undefined {
   if (step.title?.trim()) return displayStepTitle(step);
   const path = step.type === 'file_edit' && stepFilePath(step.input);
   if (path) return `Update ${fileNameOf(path)}`;
-  return { command: 'Run a command', tool_call: 'Use a tool' }[step.type as string];
+  return { command: 'Run a command', tool_call: 'Use a tool' }[step.type];
 }

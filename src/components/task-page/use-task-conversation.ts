@@ -87,7 +87,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     const path = `/conversations/${encodeURIComponent(conversationId ?? '')}/messages`;
     const reply = await call({ path, method: 'POST', body: { role: 'user', sender: 'user', content } });
     if (!reply.ok) throw new Error(reply.error.message);
-    refresh();
+    void refresh();
   };
 
   return {

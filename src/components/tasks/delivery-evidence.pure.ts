@@ -41,7 +41,7 @@ export function readEvidence({
   const outputs = steps
     .filter(({ ref_type }) => ref_type === 'verify')
     .map(({ output }) => (isRecord(output) ? output : {}));
-  const listOf = ({ checks }: Record<string, unknown>) => (Array.isArray(checks) ? checks : []);
+  const listOf = ({ checks }: Record<string, unknown>): unknown[] => (Array.isArray(checks) ? checks : []);
   const ran = outputs.some(
     (output) => output.ran === true || (output.ran === undefined && listOf(output).length > 0),
   );

@@ -176,7 +176,7 @@ export function useStartTask(projectId: string | null | undefined): (taskId: str
       if (!cwd) {
         return notStarted(folder.error?.message || 'This project has no folder on this computer yet.');
       }
-      if (!detail.ok) return notStarted(detail.error?.message || 'This task couldn’t be read. Try again.');
+      if (!detail.ok) return notStarted(detail.error.message || 'This task couldn’t be read. Try again.');
       const task = readAs(TaskDetail, detail.data);
       const conversationId = task?.conversationId;
       if (!conversationId) return notStarted('This task has no conversation to report into.');

@@ -28,7 +28,7 @@ export function useTurnWatch(path: string | null, onChange: () => Promise<void>)
   }, []);
 
   const read = useCallback(async () => {
-    const reply = await call<unknown>({ path: path ?? '' });
+    const reply = await call({ path: path ?? '' });
     if (!reply.ok || !isRecord(reply.data)) return null;
     const { active, activeSubtaskIds: ids } = reply.data;
     const next = Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];

@@ -93,8 +93,8 @@ function Server({
         />
         <Switch
           aria-label={`Use ${name || 'this server'}`}
-          title={enabled === false ? 'Off' : 'On'}
-          checked={enabled !== false}
+          title={enabled ? 'On' : 'Off'}
+          checked={enabled}
           onCheckedChange={(on) => onChange({ enabled: on })}
         />
         <IconButton size="xs" label={name ? `Remove ${name}` : 'Remove server'} onClick={onRemove}>

@@ -174,7 +174,7 @@ export function InstallSkillDialog({
       method: 'POST',
       body: { ...source, projectDir },
     });
-    if (!reply.ok || !reply.data?.success)
+    if (!reply.ok || !reply.data.success)
       return reply.error?.message || reply.data?.error || 'The skill couldn’t be installed. Try again.';
     await onInstalled(source.skill);
     return LEAVING;

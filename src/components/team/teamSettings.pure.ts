@@ -126,7 +126,7 @@ export const envToRows = (
 
 /** A row without a name is still being written and counts for nothing. */
 export function rowsToEnv(rows: readonly EnvRow[]): Record<string, string> | undefined {
-  const named = rows.flatMap(({ key, value }) => (key.trim() ? [[key.trim(), value]] : []));
+  const named = rows.flatMap(({ key, value }) => (key.trim() ? [[key.trim(), value] as const] : []));
   return named.length > 0 ? Object.fromEntries(named) : undefined;
 }
 

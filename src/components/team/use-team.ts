@@ -39,13 +39,13 @@ export function useTeam(projectId: string) {
   const send = async (): Promise<string | null> => {
     // Somebody may have chosen another agent in a task since this page read the team.
     const now = await call<AgentConfig>(request);
-    if (!now.ok) return now.error?.message || NOT_SAVED;
+    if (!now.ok) return now.error.message || NOT_SAVED;
     const known = buildTeam(ROLES, now.data.roles, catalogueRoleId, packs.data?.roles, usual);
     const next = withEdits(known, edits);
     const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig } = now.data;
     const body = { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles: toSaved(next) };
     const reply = await call({ ...request, method: 'PUT', body });
-    if (!reply.ok) return reply.error?.message || NOT_SAVED;
+    if (!reply.ok) return reply.error.message || NOT_SAVED;
     setSaved(body);
     // What was changed while it was being saved still waits.
     setEdits((latest) => (latest === edits ? null : editsOf(next, withEdits(next, latest))));

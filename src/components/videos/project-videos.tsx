@@ -28,9 +28,9 @@ export function ProjectVideos({ projectId }: { projectId: string }) {
 
   const [busy, take] = useBusy(async (chosen: string) => {
     const body = { kind: KIND, path: chosen };
-    const reply = await call<{ detail?: string }>({ path, method: 'PUT', body });
+    const reply = await call<{ detail?: string } | null>({ path, method: 'PUT', body });
     if (!reply.ok) {
-      const description = reply.error?.message;
+      const description = reply.error.message;
       toast.error('That folder can’t be used. Choose another one.', { description });
       return;
     }

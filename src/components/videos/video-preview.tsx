@@ -42,7 +42,7 @@ export function VideoPreview({
     setStarted(null);
     const path = `/projects/${encodeURIComponent(projectId)}/creative/preview`;
     const reply = await call<Started>({ path, method: 'POST', body: { kind, workspacePath: folder } });
-    setStarted(reply.data ?? { url: null, error: reply.error?.message });
+    setStarted(reply.ok ? reply.data : { url: null, error: reply.error.message });
     setShows((count) => count + 1);
   }, [call, projectId, kind, folder]);
   useEffect(() => {

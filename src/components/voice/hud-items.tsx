@@ -79,13 +79,13 @@ export function HudRow({
   );
 }
 
-const LINE = { completed: 'Task completed', failed: 'Task failed' };
+const LINE: Readonly<Record<string, string>> = { completed: 'Task completed', failed: 'Task failed' };
 
 function TaskLine({ record, at }: { record: Of<'task_progress'>; at: string }) {
   const [open, setOpen] = useState(false);
   const { summary, tone } = hudWords(record);
   const { status, totalSteps, currentStep, stepDescription } = record;
-  const label = LINE[status as keyof typeof LINE] ?? 'Task started';
+  const label = LINE[status] ?? 'Task started';
   return (
     <li style={{ animation: 'hud-fade 0.2s' }}>
       <button

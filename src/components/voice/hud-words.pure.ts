@@ -54,7 +54,7 @@ export function hudWords(record: HudRecord): HudWords {
     }
     case 'step_result': {
       const done = record.status === 'completed';
-      const summary = [record.stepName, wordsOnly(record.resultText ?? '')].filter(Boolean).join(' — ');
+      const summary = [record.stepName, wordsOnly(record.resultText)].filter(Boolean).join(' — ');
       return { glyph: done ? 'check' : 'error', label: 'Step', summary, tone: done ? 'success' : 'danger' };
     }
     case 'artifact': {

@@ -36,13 +36,13 @@ export function VoiceTaskCard({ task, steps, artifacts }: VoiceTask) {
   const [open, setOpen] = useState(false);
   const [showsAll, setShowsAll] = useState(false);
   const [label, dot] = STATUS[task.status] ?? STATUS.pending!;
-  const { tags } = useMemo(() => parseSystemContext(task.task ?? ''), [task.task]);
+  const { tags } = useMemo(() => parseSystemContext(task.task), [task.task]);
   const made = useMemo(() => deduplicateArtifacts(artifacts), [artifacts]);
   const here = made.filter(isAtHand);
   const inCloud = made.filter((item) => !isAtHand(item)).map(({ artifact }) => artifact);
   const { done, closing } = closingWords(steps);
   const last = closing ? null : done.at(-1);
-  const title = wordsOfPrompt(task.task ?? '') || task.task || 'Untitled task';
+  const title = wordsOfPrompt(task.task) || task.task || 'Untitled task';
   return (
     <section
       aria-label={title}

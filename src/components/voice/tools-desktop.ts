@@ -1,3 +1,4 @@
+import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { askPageServer } from '@/src/actions/page-server';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -38,9 +39,9 @@ const look = (query: string, words: Sight) =>
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ screenshot: picture.screenshot, query, activeWindow: null }),
     });
-    const reply = await answer.json().catch(() => null);
-    if (!answer.ok) return [words.refused, reply?.error].filter(Boolean).join(' ');
-    return reply?.description || words.nothing;
+    const reply = recordOf(await answer.json().catch(() => null));
+    if (!answer.ok) return [words.refused, reply.error].filter(Boolean).join(' ');
+    return textOf(reply.description) ?? words.nothing;
   });
 
 const said = (answer: Done | undefined, success: string, failure: string) =>

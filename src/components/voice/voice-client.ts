@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { anyText, isRecord } from '@/common/daemon/json.pure';
 import { openVoiceAudio, type VoiceAudio } from './voice-audio';
 
 /** Everything the app knows of the voice service: one conversation over one line, as JSON messages with the sound in them. */
@@ -72,7 +72,7 @@ export async function startVoiceClient(signedUrl: string, options: VoiceClientOp
         send({ type: 'pong', event_id: part('ping_event').event_id });
         break;
       case 'audio':
-        audio?.play(String(part('audio_event').audio_base_64 ?? ''));
+        audio?.play(anyText(part('audio_event').audio_base_64) ?? '');
         break;
       case 'interruption':
         audio?.hush();

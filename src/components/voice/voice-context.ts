@@ -73,7 +73,7 @@ async function programs(): Promise<Found[]> {
       type: isApp ? 'application' : 'executable',
       label: name,
       value: isApp ? name : `${name} (${path})`,
-      description: description || path || '',
+      description: description || path,
     };
   });
 }

@@ -1,6 +1,7 @@
 'use client';
 
 import { Check, CircleX, Mic } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { VoiceConversation } from '@/common/records/voice-conversation';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
@@ -20,7 +21,7 @@ export function useVoiceConversations(projectId: string, where: { is_collab?: bo
   );
 }
 
-const MARKS = {
+const MARKS: Readonly<Record<string, ReactNode>> = {
   active: <StatusDot status="working" size={7} />,
   ended: <Check aria-hidden="true" className="size-3.5 shrink-0 text-success" />,
 };
@@ -53,9 +54,7 @@ export function VoiceHistoryRow({
         {ageLabel(created_at)}
         {made}
       </span>
-      {MARKS[status as keyof typeof MARKS] ?? (
-        <CircleX aria-hidden="true" className="size-3.5 shrink-0 text-danger" />
-      )}
+      {MARKS[status] ?? <CircleX aria-hidden="true" className="size-3.5 shrink-0 text-danger" />}
     </button>
   );
 }

@@ -1,3 +1,4 @@
+import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { askPageServer } from '@/src/actions/page-server';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -104,7 +105,8 @@ async function signedUrl(): Promise<string> {
   const answer = await askPageServer(
     `/api/elevenlabs/signed-url?agent_id=${encodeURIComponent(VOICE_AGENT_ID)}`,
   );
-  const reply = await answer.json().catch(() => null);
-  if (!answer.ok || !reply?.signedUrl) throw new Error(reply?.error || 'Failed to connect to voice service');
-  return reply.signedUrl;
+  const reply = recordOf(await answer.json().catch(() => null));
+  const url = textOf(reply.signedUrl);
+  if (!answer.ok || !url) throw new Error(textOf(reply.error) ?? 'Failed to connect to voice service');
+  return url;
 }

@@ -227,7 +227,7 @@ async function createTask(params: ToolParams, host: VoiceHost, session: VoiceSes
     }
     return [
       `${kind} created successfully with ID: ${id}.`,
-      `Status: ${status || 'pending'}.`,
+      `Status: ${status}.`,
       `Running on ${resolveTaskAgent(task).name}.`,
       primaryTaskId && `This is a follow-up to the primary task ${primaryTaskId}.`,
       `The task "${description}" is now being executed. You can check progress with get_task_status.`,

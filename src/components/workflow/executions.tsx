@@ -1,6 +1,15 @@
 'use client';
 
-import { ChevronDown, Circle, CircleCheck, CircleX, Clock, LoaderCircle, X } from 'lucide-react';
+import {
+  ChevronDown,
+  Circle,
+  CircleCheck,
+  CircleX,
+  Clock,
+  LoaderCircle,
+  type LucideIcon,
+  X,
+} from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import { useEffect, useState } from 'react';
 import { listOf } from '@/common/records/schema';
@@ -24,7 +33,12 @@ import { isLive } from './workflow-badges.pure';
 const POLL_MS = 3_000;
 const MOST = 50;
 
-const ICONS = { success: CircleCheck, error: CircleX, running: LoaderCircle, pending: Clock };
+const ICONS: Readonly<Record<string, LucideIcon>> = {
+  success: CircleCheck,
+  error: CircleX,
+  running: LoaderCircle,
+  pending: Clock,
+};
 const COLOURS: Record<string, string> = {
   success: 'text-success',
   error: 'text-danger',
@@ -39,7 +53,7 @@ const TONES: Record<string, Tone> = {
 };
 
 function StatusIcon({ status }: { status: string }) {
-  const Icon = ICONS[status as keyof typeof ICONS] ?? Circle;
+  const Icon = ICONS[status] ?? Circle;
   return <Icon aria-hidden="true" className={cn('size-4 shrink-0', COLOURS[status] ?? 'text-faint')} />;
 }
 

@@ -55,7 +55,7 @@ const NODE_IN_REFERENCE = /\$node(?:\.([^.[\]{}]+)|\[\s*(?:'([^']*)'|"([^"]*)")\
 
 /** Parameters in which all references to a node lead to its new name. The same object when there is none. */
 export function renameReferences<T>(value: T, from: string, to: string): T {
-  const text = JSON.stringify(value, (_, part) =>
+  const text = JSON.stringify(value, (_, part: unknown) =>
     typeof part === 'string'
       ? part.replace(/\{\{[^{}]*\}\}/g, (reference) =>
           reference.replace(NODE_IN_REFERENCE, (whole, plain?: string, single?: string, double?: string) =>
@@ -64,7 +64,7 @@ export function renameReferences<T>(value: T, from: string, to: string): T {
         )
       : part,
   );
-  return text === JSON.stringify(value) ? value : JSON.parse(text);
+  return text === JSON.stringify(value) ? value : (JSON.parse(text) as T);
 }
 
 export const referenceTo = (path: string) => `{{${path}}}`;

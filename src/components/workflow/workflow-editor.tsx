@@ -46,7 +46,7 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   const { nodes, edges, saving } = drawn;
   const [name, setName] = useState(workflow.name);
   const [status, setStatus] = useState(workflow.status);
-  const [pane, setPane] = useState<Pane>(choosesStart && !workflow.triggers?.length ? 'triggers' : null);
+  const [pane, setPane] = useState<Pane>(choosesStart && workflow.triggers.length === 0 ? 'triggers' : null);
   const [picking, setPicking] = useState(false);
   const [running, setRunning] = useState(false);
   const [shownRun, setShownRun] = useState<string | null>(null);

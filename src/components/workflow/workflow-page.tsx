@@ -163,7 +163,7 @@ function ManagementView({
       .catch(() => {});
   };
   const toggle = async ({ id, status }: Workflow) => {
-    const act = status?.toUpperCase() === 'ACTIVE' ? deactivateWorkflow : activateWorkflow;
+    const act = status.toUpperCase() === 'ACTIVE' ? deactivateWorkflow : activateWorkflow;
     const { error } = await act(id);
     if (error) toast.error(`That couldn’t be changed. ${error.message}`);
     else changed();
@@ -233,7 +233,7 @@ function ManagementView({
                         </Link>
                       </MenuItem>
                       <MenuItem onSelect={() => void toggle(workflow)}>
-                        <Power /> {status?.toUpperCase() === 'ACTIVE' ? 'Deactivate' : 'Activate'}
+                        <Power /> {status.toUpperCase() === 'ACTIVE' ? 'Deactivate' : 'Activate'}
                       </MenuItem>
                       <MenuItem variant="destructive" onSelect={() => setDeleting(workflow)}>
                         <Trash2 /> Delete…

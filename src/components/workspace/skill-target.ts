@@ -51,10 +51,10 @@ export async function addVariables(
 ): Promise<void> {
   const api = desktop();
   if (agentId) {
-    const text = (await api.workspaceReadSubAgentFile(projectId, agentId, ENVIRONMENT)) ?? '';
+    const text = await api.workspaceReadSubAgentFile(projectId, agentId, ENVIRONMENT);
     await api.workspaceWriteSubAgentFile(projectId, agentId, ENVIRONMENT, withVariables(text, values));
   } else {
-    const text = (await api.workspaceReadAgentFile(projectId, ENVIRONMENT)) ?? '';
+    const text = await api.workspaceReadAgentFile(projectId, ENVIRONMENT);
     await api.workspaceWriteAgentFile(projectId, ENVIRONMENT, withVariables(text, values));
   }
 }

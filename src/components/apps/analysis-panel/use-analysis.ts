@@ -77,8 +77,7 @@ export function useAnalysis(appId: string) {
     setProblem(null);
     const id = (!asNew && savedId) || undefined;
     const reply = await during('saving', send(id));
-    if (!reply.ok || !reply.data)
-      return setProblem((!reply.ok && reply.error?.message) || 'The workflow could not be saved.');
+    if (!reply.ok) return setProblem(reply.error.message || 'The workflow could not be saved.');
     const saved = reply.data;
     // What was changed meanwhile stays, and waits to be saved.
     setDraft((known) => (known === draft ? saved : known));
@@ -97,8 +96,7 @@ export function useAnalysis(appId: string) {
     const body = { workflow, inputs: values, savedWorkflowId: savedId };
     const request = { path: `${path}/workflow-runs`, method: 'POST', body };
     const reply = await during('running', call<AnalysisRunRecord>(request));
-    if (!reply.ok || !reply.data)
-      return setProblem((!reply.ok && reply.error?.message) || 'The workflow could not be started.');
+    if (!reply.ok) return setProblem(reply.error.message || 'The workflow could not be started.');
     setLastRun(reply.data);
     setSelectedRun(reply.data.id);
     setTab('results');
@@ -108,7 +106,7 @@ export function useAnalysis(appId: string) {
   /** Why it failed, or null. */
   const remove = async ({ id }: AnalysisWorkflow): Promise<string | null> => {
     const reply = await call({ path: `${path}/workflows/${encodeURIComponent(id)}`, method: 'DELETE' });
-    if (!reply.ok) return reply.error?.message || 'The workflow could not be deleted.';
+    if (!reply.ok) return reply.error.message || 'The workflow could not be deleted.';
     if (id === savedId) begin(BLANK, null);
     workflows.reload();
     return null;

@@ -69,7 +69,7 @@ export function ApiExplorer({
     setResult(null);
     const body = { ...wish, projectId, environment } satisfies ApiCallRequest;
     const reply = await call<ApiCallResult>({ path: `${path}/call`, method: 'POST', body });
-    setResult(reply.ok && reply.data ? reply.data : unsent(wish.path, reply.ok ? undefined : reply.error));
+    setResult(reply.ok ? reply.data : unsent(wish.path, reply.error.message));
   });
 
   if (!saved.data) {
@@ -165,7 +165,7 @@ export function ApiExplorer({
 }
 
 /** The daemon has refused to send it; that is said where an answer would be. */
-const unsent = (url: string, error?: { message?: string }): ApiCallResult => ({
+const unsent = (url: string, error: string): ApiCallResult => ({
   ok: false,
   status: null,
   statusText: null,
@@ -174,5 +174,5 @@ const unsent = (url: string, error?: { message?: string }): ApiCallResult => ({
   body: '',
   truncated: false,
   url,
-  error: error?.message || 'The request could not be sent.',
+  error: error || 'The request could not be sent.',
 });

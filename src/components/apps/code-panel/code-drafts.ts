@@ -21,9 +21,9 @@ export function keepDraft(path: string, text: string, read: string): void {
 
 /** A file or folder got another place, and what is being written in it goes along. */
 export function moveDrafts(from: string, to: string): void {
-  const moved = Object.entries(useCodeDrafts.getState()).map(([path, draft]) => [
-    `${path}/`.startsWith(`${from}/`) ? to + path.slice(from.length) : path,
-    draft,
-  ]);
+  const moved = Object.entries(useCodeDrafts.getState()).map(
+    ([path, draft]) =>
+      [`${path}/`.startsWith(`${from}/`) ? to + path.slice(from.length) : path, draft] as const,
+  );
   useCodeDrafts.setState(Object.fromEntries(moved), true);
 }

@@ -27,7 +27,7 @@ export function PreviewFrame({
   useEffect(() => {
     let left = false;
     const register = quarnApi()?.registerPreviewUrl(url) ?? Promise.resolve(false);
-    register.catch(() => false).then((allowed) => left || setAnswer({ url, allowed }));
+    void register.catch(() => false).then((allowed) => left || setAnswer({ url, allowed }));
     return () => {
       left = true;
     };

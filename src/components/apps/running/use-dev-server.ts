@@ -68,9 +68,9 @@ export function useDevServer(
   const start = async ({ tunnel = false } = {}) => {
     note(webAppId, { busy: 'starting', failure: null, isTried: true });
     const body = { webAppId, projectId, kind: app.type ?? undefined, tunnel };
-    const reply = await call<{ server?: DevServer }>({ path: '/dev-server', method: 'POST', body });
+    const reply = await call<{ server: DevServer }>({ path: '/dev-server', method: 'POST', body });
     if (reply.ok) {
-      const { server = null } = reply.data ?? {};
+      const { server } = reply.data;
       change((known) => ({ ...known, server, ended: null }));
     } else {
       const { code, message, details } = reply.error;

@@ -156,7 +156,7 @@ export function WorkItemDialog({
               Delete
             </Button>
           ) : null}
-          {own && dispatches && item?.status !== 'done' ? (
+          {own && dispatches && item.status !== 'done' ? (
             <Button size="sm" variant="outline" disabled={busy} onClick={() => void save(true)}>
               Hand to an agent
             </Button>

@@ -50,7 +50,7 @@ export function DeckCloudView({
         reading="Reading deployments…"
         none="No deployments recorded."
       >
-        {deployments.data?.deployments?.map(({ id, webAppName, version, environment, status }) => (
+        {deployments.data?.deployments.map(({ id, webAppName, version, environment, status }) => (
           <CloudRow
             key={id}
             icon={<Cloud />}

@@ -57,7 +57,7 @@ export function drawSurface(surface: HTMLElement, text: string): Chip[] {
         replaced.replaceWith(element);
       } else surface.insertBefore(element, node);
     }
-    chips.push({ element: element!, token, mention });
+    chips.push({ element, token, mention });
   }
   while (node) {
     const extra: ChildNode = node;
@@ -143,7 +143,7 @@ const coloured = new WeakMap<HTMLElement, [highlight: Highlight, range: Range][]
 /** From here on only what can be seen is coloured: with every key the browser moves each coloured range. */
 const LONG_TEXT = 10_000;
 
-const isLong = (surface: HTMLElement): boolean => (surface.textContent?.length ?? 0) > LONG_TEXT;
+const isLong = (surface: HTMLElement): boolean => surface.textContent.length > LONG_TEXT;
 
 /** Colours what has come into view; a short text is coloured already. */
 export function highlightView(surface: HTMLElement): void {

@@ -87,7 +87,11 @@ const contextId = (type: string, value: string) => `ctx-${type}-${value}`;
 export function mentionItems(own: OwnMentions, sources: MentionSources): MentionItem[] {
   const { agents = [], uploadedFiles = [], contextTags = [], madeFiles = [], folderFiles = [] } = own;
   const ids = new Set<string>();
-  const first = (item: MentionItem) => !ids.has(item.id) && ids.add(item.id) !== undefined;
+  const first = ({ id }: MentionItem) => {
+    const isNew = !ids.has(id);
+    ids.add(id);
+    return isNew;
+  };
   const ahead = [
     ...agents.filter((item) => (item.type === 'agent' || item.type === 'cloud_agent') && first(item)),
     ...uploadedFiles.flatMap(({ id, name, url, description }): MentionItem[] =>

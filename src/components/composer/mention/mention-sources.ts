@@ -70,7 +70,7 @@ export async function readSkills(projectId: string | undefined): Promise<Offered
     const description = skill.description || 'Default Agent Skill';
     return { id: `sys-skill-${value}`, name: skill.name, value, description };
   });
-  const enabled = agents.filter((agent) => agent.enabled !== false);
+  const enabled = agents.filter((agent) => agent.enabled);
   const lists = await Promise.allSettled(
     enabled.map(({ id }) => desktop.workspaceListSubAgentLocalSkills(projectId, id)),
   );
@@ -112,8 +112,8 @@ async function readPrograms(): Promise<MentionItem[]> {
     id: `sys-exec-${kind}-${path || name}`,
     type: kind === 'app' ? 'application' : 'executable',
     label: name,
-    description: description || path || '',
-    value: kind === 'app' ? name : `${name} (${path ?? ''})`,
+    description: description || path,
+    value: kind === 'app' ? name : `${name} (${path})`,
     icon,
     isWebRuntimeApp: isWebShellApp,
   }));
@@ -139,7 +139,7 @@ async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
   ]);
   return apps.map(({ id, name, type, framework = '', status }): MentionItem => {
     const folder = folders?.find((row) => row.web_app_id === id && row.local_path)?.local_path ?? '';
-    const parts = [type || 'app', status, folder || (folders && 'no folder linked on this device')];
+    const parts = [type, status, folder || (folders && 'no folder linked on this device')];
     return {
       id: `quarn-app-${id}`,
       type: 'quarn_app',

@@ -64,7 +64,7 @@ export function useMentionAutocomplete({
     [isOpen, agents, uploadedFiles, contextTags, madeFiles, folderFiles, sources],
   );
   const items = useMemo(() => filterMentions(all, query), [all, query]);
-  const knowsNothing = Object.values(sources).every((list) => list.length === 0);
+  const knowsNothing = (Object.values(sources) as MentionItem[][]).every((list) => list.length === 0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another list starts at its top
   useEffect(() => setHighlighted(0), [items.length]);
@@ -125,7 +125,7 @@ export function useMentionAutocomplete({
   const handleInputChange = ({ target }: { target: HTMLTextAreaElement }) => {
     const { value: text } = target;
     onChange(text);
-    setTrigger(findTrigger(text, target.selectionStart ?? text.length));
+    setTrigger(findTrigger(text, target.selectionStart));
   };
 
   return {

@@ -43,7 +43,7 @@ export function ActivityRow({
   variant?: Variant;
   onOpen?: () => void;
 }) {
-  const Icon = KIND[activity.kind] ?? Package;
+  const Icon = KIND[activity.kind];
   const { label, icon: StatusIcon, tone } = STATUS[activity.status];
   const live = isLiveActivity(activity);
   const failed = activity.status === 'failed';

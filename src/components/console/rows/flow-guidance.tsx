@@ -32,7 +32,7 @@ export function FlowGuidance({
   variant?: Variant;
   onAction?: () => void;
 }) {
-  const { icon: Icon, tile, eyebrow } = LOOK[guidance.mode] ?? LOOK.ok;
+  const { icon: Icon, tile, eyebrow } = LOOK[guidance.mode];
   return (
     <div
       role="status"

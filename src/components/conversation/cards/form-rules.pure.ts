@@ -31,9 +31,9 @@ const valueAt = (values: FormValues, name: string) =>
 export function initialValues(fields: readonly FormField[], sent?: unknown): FormValues {
   const given = isRecord(sent) ? sent : {};
   const secrets = new Set(fields.filter(({ type }) => type === 'password').map(({ name }) => name));
-  return Object.fromEntries([
+  return Object.fromEntries<unknown>([
     ...fields.flatMap((field) =>
-      field.default_value === undefined ? [] : [[field.name, field.default_value]],
+      field.default_value === undefined ? [] : [[field.name, field.default_value] as const],
     ),
     ...Object.entries(given).filter(([name]) => !secrets.has(name)),
   ]);

@@ -8,7 +8,7 @@ export const testPattern: PatternTest = (pattern, text) => {
   const address = URL.createObjectURL(new Blob([SOURCE], { type: 'text/javascript' }));
   const worker = new Worker(address);
   return new Promise<boolean>((done, fail) => {
-    worker.onmessage = ({ data }) => done(data);
+    worker.onmessage = ({ data }: MessageEvent<boolean>) => done(data);
     worker.onerror = () => fail(new Error('The pattern is broken.'));
     setTimeout(() => fail(new Error('The pattern takes too long.')), LONGEST_MS);
     worker.postMessage([pattern, text]);

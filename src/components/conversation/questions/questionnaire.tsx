@@ -145,7 +145,7 @@ export function Questionnaire({
         repeat: event.repeat,
         composing: event.nativeEvent.isComposing,
         inText: target.matches('textarea, input:not([type=radio], [type=checkbox])'),
-        oneLine: !(target as HTMLTextAreaElement).value?.includes('\n'),
+        oneLine: !(target as Partial<HTMLTextAreaElement>).value?.includes('\n'),
         onAnswer: at >= 0,
       },
       keys,

@@ -16,7 +16,7 @@ export function conversationTitle({ title, scope_label, created_at }: Conversati
 export function currentAgentType({ agent_type, metadata }: ConversationRecord): string {
   let latest: { agent: string; at: string } | undefined;
   for (const [agent, session] of Object.entries(metadata?.agentSessions ?? {})) {
-    const at = session?.updatedAt ?? '';
+    const at = session.updatedAt ?? '';
     if (!agent.startsWith('role:') && (!latest || at > latest.at)) latest = { agent, at };
   }
   return latest?.agent || metadata?.agentSession?.agent || agent_type || FIRST_AGENT;

@@ -209,7 +209,7 @@ function useFileText(path: string | null, id: string): string | null | undefined
     setText(undefined);
     if (!path) return;
     let overtaken = false;
-    readText({ name: '', url: fileAddressOf(path) }, MOST_READ)
+    void readText({ name: '', url: fileAddressOf(path) }, MOST_READ)
       .catch(() => null)
       .then((read) => overtaken || setText(read?.text.trim() ? read.text : null));
     return () => {

@@ -33,7 +33,6 @@ export function formatStepResults(results: unknown): StepResults {
   if (typeof value !== 'object') return plain(String(value).trim());
   try {
     const body = JSON.stringify(value, null, 2);
-    if (body === undefined) return plain(String(value));
     return body === '{}' || body === '[]' ? plain('') : { body, isJson: true };
   } catch {
     return plain(String(value));

@@ -212,7 +212,7 @@ export function segmentWorkLog(
     }
     flush();
     if (note) entries.push({ kind: 'note', key: note.id, note });
-    else if (step) entries.push({ kind: 'step', key: step.id, step });
+    else entries.push({ kind: 'step', key: step.id, step });
   }
   flush();
   return entries;

@@ -27,9 +27,9 @@ function LinkPreview({ link }: { link: string }) {
   useEffect(() => {
     if (known.has(link)) return;
     let gone = false;
-    call<{ card: LinkCard | null }>({ path: '/unfurl', query: { url: link } }).then(({ ok, data }) => {
+    void call<{ card: LinkCard | null }>({ path: '/unfurl', query: { url: link } }).then(({ ok, data }) => {
       if (!ok) return;
-      const found = data?.card?.url ? data.card : null;
+      const { card: found } = data;
       if (known.size >= MOST) known.delete(known.keys().next().value!);
       known.set(link, found);
       if (!gone) setCard(found);

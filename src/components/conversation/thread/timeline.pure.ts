@@ -22,7 +22,7 @@ export function buildTimeline(
     return { kind: 'turn', key: `turn:${turn.id}`, at: clock, turn };
   });
   for (const [index, subtask] of subtasks.entries()) {
-    const status = subtask.status?.trim();
+    const status = subtask.status.trim();
     const joins = subtask.startedAt || (status && status !== 'todo') || activeSubtaskIds?.has(subtask.id);
     if (!joins) continue;
     const time = readTime(subtask.startedAt);

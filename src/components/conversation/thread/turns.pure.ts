@@ -156,7 +156,7 @@ const NOT_AGENTS = new Set(['user', 'brimlet', 'system', '']);
 
 /** What a message was written with; messages that don't say were written by whoever works for the task. */
 export function ranBy(message: ConversationMessage, runsOn: Partial<TaskRunner> = {}): Partial<TaskRunner> {
-  const sender = message.sender ?? '';
+  const { sender } = message;
   const agentType = message.agent_type || (NOT_AGENTS.has(sender) ? null : sender);
   const model = message.agent_model || message.context?.model || null;
   return {

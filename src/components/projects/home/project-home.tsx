@@ -36,8 +36,8 @@ export function ProjectHome({ projectId }: { projectId: string }) {
   useEffect(() => composer.current?.greet(), []);
 
   const mention = ({ id, name, type, framework }: AppRecord) => {
-    const label = (name ?? '').replace(/[[\]()]/g, '').trim() || 'app';
-    const value = buildQuarnAppMentionValue(id, '', type ?? '', framework ?? '');
+    const label = name.replace(/[[\]()]/g, '').trim() || 'app';
+    const value = buildQuarnAppMentionValue(id, '', type, framework ?? '');
     composer.current?.insert(writeMention({ type: 'quarn_app', label, value }));
     if (beside) setBeside(id);
   };

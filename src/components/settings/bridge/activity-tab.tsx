@@ -82,7 +82,7 @@ export function ActivityTab() {
 
 function Entry({ entry }: { entry: BridgeActivityEntry }) {
   const { capability, method, result, approvalAction, error, timestamp, executionTimeMs } = entry;
-  const params = JSON.stringify(entry.params ?? {});
+  const params = JSON.stringify(entry.params);
   return (
     <li className="flex items-start gap-4 px-4 py-2.5">
       <div className="min-w-0 flex-1">
@@ -100,7 +100,7 @@ function Entry({ entry }: { entry: BridgeActivityEntry }) {
       </div>
       <p className="shrink-0 text-right text-faint text-xs tabular-nums">
         {new Date(timestamp).toLocaleTimeString()}
-        {executionTimeMs === undefined ? null : <span className="block">{executionTimeMs}ms</span>}
+        <span className="block">{executionTimeMs}ms</span>
       </p>
     </li>
   );

@@ -40,7 +40,7 @@ function defaultsFrom(browsers: readonly DetectedBrowser[]): Partial<BrowserConf
   const webkit = found.type === 'safari' || found.type === 'webkit';
   return {
     browserType: found.type === 'firefox' ? 'firefox' : webkit ? 'webkit' : 'chromium',
-    executablePath: found.executablePath || '',
+    executablePath: found.executablePath,
     userDataDirectory: found.userDataDirectory || '',
   };
 }

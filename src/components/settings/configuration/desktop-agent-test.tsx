@@ -45,7 +45,7 @@ export function DesktopAgentTest() {
   const use: UseTool = async <T,>(name: string, params: object = {}) => {
     const reply = await call<T>({ path: `/tool/${name}`, method: 'POST', body: params });
     if (!reply.ok) throw new Error(reply.error.message);
-    return reply.data as T;
+    return reply.data;
   };
   const [testing, run] = useBusy(async () => {
     setOutcomes([]);

@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/daemon/json.pure';
+import { anyText, isRecord } from '@/common/daemon/json.pure';
 import { type AiRequest, SETTLED_STATUSES } from '@/common/records/ai-request';
 import { readTime } from '@/common/text/relative-time.pure';
 import { RICH_TYPES } from './request-options.pure';
@@ -29,7 +29,7 @@ const LONGEST = 80;
 /** An answered request in one line. */
 export function answerSummary({ type, response }: Pick<AiRequest, 'type' | 'response'>): string {
   const answer = isRecord(response) ? response : {};
-  const text = (key: string) => (typeof answer[key] === 'string' ? (answer[key] as string) : '');
+  const text = (key: string) => anyText(answer[key]) ?? '';
   const selected = Array.isArray(answer.selected) ? answer.selected.join(', ') : '';
   switch (type) {
     case 'approval':

@@ -49,7 +49,7 @@ async function settle(
   const path = `/asks/${encodeURIComponent(id)}/${action}`;
   const reply = await call<{ answered?: boolean; cancelled?: boolean }>({ path, method: 'POST', body });
   if (!reply.ok) return { ok: false, message: reply.error.message };
-  return reply.data?.answered === false || reply.data?.cancelled === false ? GONE : { ok: true };
+  return reply.data.answered === false || reply.data.cancelled === false ? GONE : { ok: true };
 }
 
 export const respondToRequest = (call: SendCall, id: string, response: unknown) =>
