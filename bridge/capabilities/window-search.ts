@@ -13,14 +13,21 @@ export function findWindow(windows: readonly DesktopWindow[], text: string): Des
   return found;
 }
 
-/** An expression can take years for a title that was made for it. Titles come from web pages, expressions from agents. */
+/**
+ * An expression can take years for a title that was made for it. Titles come from web pages, expressions from agents.
+ * The clock runs on while a busy computer does something else, so the limit is far above what an honest one needs, and
+ * is reached once at most.
+ */
 function expression(text: string): (title: string) => boolean {
   if (!/[\\^$.*+?()[\]{}|]/.test(text)) return () => false;
+  let isUseless = false;
   return (title) => {
+    if (isUseless) return false;
     try {
-      return runInNewContext('new RegExp(text, "i").test(title)', { text, title }, { timeout: 50 });
+      return runInNewContext('new RegExp(text, "i").test(title)', { text, title }, { timeout: 1_000 });
     } catch {
-      return false; // It is none, or it took too long.
+      isUseless = true; // It is none, or it took too long.
+      return false;
     }
   };
 }

@@ -17,8 +17,8 @@ import { mintSecret } from './tokens';
 
 /** Runs inside the thread. Plain JavaScript, because a thread can't load this project's own modules. */
 const THREAD = `
-const { existsSync } = require('node:fs');
-const { cp, mkdir, rename, rm } = require('node:fs/promises');
+const { cpSync, existsSync } = require('node:fs');
+const { mkdir, rename, rm } = require('node:fs/promises');
 const { dirname } = require('node:path');
 const { parentPort, workerData } = require('node:worker_threads');
 const { PGlite, types } = require(workerData.database);
@@ -43,7 +43,8 @@ async function prepare({ folder, blank }) {
     await rename(own, blank).catch(() => rm(own, { recursive: true, force: true }));
   }
   await rm(folder + '.new', { recursive: true, force: true });
-  await cp(blank, folder + '.new', { recursive: true });
+  // A thousand small files, each of which would wait for its turn several times on a busy computer.
+  cpSync(blank, folder + '.new', { recursive: true });
   await rename(folder + '.new', folder);
 }
 // Where no blank one can be kept, it is set up in its place.

@@ -165,6 +165,8 @@ test('after a crash nothing runs on, every turn is closed, paid and can be gone 
   await expect.poll(() => statuses(before)).toEqual(['in_progress']);
   const debts = join(app.home, '.brimlet/pending-settlements.json');
   await expect.poll(() => existsSync(debts)).toBe(true);
+  // The step is told before its command runs.
+  await expect.poll(() => processesOf(app.home).join()).toContain('sleep 300');
   await app.crash();
   expect(processesOf(app.home).join()).toContain('sleep 300');
 
@@ -297,6 +299,8 @@ test('where nobody works, nothing says that somebody does or that a plan waits',
   })) {
     await go('tasks');
     await main.getByRole('link', { name: title }).click();
+    // The list says the same of it.
+    await page.getByRole('heading', { name: title, level: 1 }).waitFor();
     await look(title, says);
   }
   const claims = /\b(?:working|preparing the plan|planning the work|plan waits|review the plan)\b/i;

@@ -80,6 +80,8 @@ test('an owner sets the business up, sells something and settles what is open', 
   await change('PATCH', `products/${mug.id}`, { price_amount: 200, quantity_on_hand: 5 });
   await page.getByLabel('Category').fill('Kitchen');
   await press('Save changes');
+  // The price may have changed behind the form already.
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
   await row('Mug').getByText('$2.00').waitFor();
   expect(await records(`products/${mug.id}`)).toMatchObject({ quantity_on_hand: 5, category: 'Kitchen' });
 

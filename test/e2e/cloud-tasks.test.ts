@@ -42,6 +42,7 @@ test('a task of a cloud agent is found, read, answered and stopped on its page',
   await page.getByRole('region', { name: 'Which folder?' }).waitFor();
 
   await page.getByRole('link', { name: 'Work', exact: true }).click();
+  await page.waitForURL('**/home');
   await page.getByRole('complementary').getByRole('link', { name: 'Sort the invoices of July' }).waitFor();
   await page.keyboard.press('ControlOrMeta+j');
   await page.getByRole('dialog').getByText('Sort the invoices of July').click();

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { addBrimletTool } from '@/test/brimlet-tool';
 import { startComputer } from '@/test/computer';
-import { type FakeAgents, fakeAgents, hang, run, say } from '@/test/fake-agents';
+import { type FakeAgents, fakeAgents, hang, pause, run, say } from '@/test/fake-agents';
 
 /** A computer with a project's folder, Claude Code and the `brimlet` tool, signed in to a cloud. */
 const { home, cloud, account, daemon } = await startComputer();
@@ -244,7 +244,9 @@ test('a task of the account is done here, and what follows goes on in the same s
 
 test('what is asked in one thread is done one after another, and what is stopped before that never begins', async () => {
   const log = join(folder, 'log');
-  agents.turn('claude', [run(`echo begins >> ${log}; sleep 0.5; echo ends >> ${log}`)], { when: 'Tidy' });
+  agents.turn('claude', [pause(), run(`echo begins >> ${log}; sleep 0.5; echo ends >> ${log}`)], {
+    when: 'Tidy',
+  });
   const ask = async (text: string, first?: string) => {
     const thread = first && { is_primary: false, primary_task_id: first };
     const task = { project_id: account.project, task: text, provider: 'local', skip_agent_call: true };
@@ -267,14 +269,11 @@ test('what is asked in one thread is done one after another, and what is stopped
   const stateOf = async (id: string) => (await account.page(`GET /v1/ai-agent-tasks/${id}`)).status;
   expect(await stateOf(second)).toBe('pending');
   expect((await daemon.post(`/v1/tasks/${stopped}/run/stop`)).body.data).toEqual({ stopped: true });
-  await vi.waitFor(
-    async () =>
-      expect(await Promise.all([first, second, third, stopped].map(stateOf))).toEqual([
-        ...Array(3).fill('completed'),
-        'cancelled',
-      ]),
-    30_000,
-  );
+  agents.goOn();
+  const untilIs = (state: string, id: string) =>
+    vi.waitFor(async () => expect(await stateOf(id)).toBe(state), 60_000);
+  await untilIs('cancelled', stopped);
+  for (const id of [first, second, third]) await untilIs('completed', id);
   expect(readFileSync(log, 'utf8')).toBe('begins\nends\n'.repeat(3));
   expect(
     turns()

@@ -35,7 +35,9 @@ import { errorCardBlock } from './run-errors.pure';
 import { parseSubagentActions } from './subagent-trace';
 import { clean } from './terminal-capture';
 
-const LENGTH = 100_000;
+/** What takes time by the square of it needs seconds for that much, everything else a small part of the limit. */
+const LENGTH = 200_000;
+const LIMIT_MS = 500;
 const PIECES = [
   'x',
   'iVBORw0KGgo/AAAA+NSUhEUg',
@@ -113,6 +115,6 @@ test.each<[string, (text: string) => unknown]>([
   ['addresses', (text) => localArtifactPath(text, text)],
   ['pasted text', highlightsOf],
 ])('reads long %s in time', (_, read) => {
-  const slow = TEXTS.filter((text) => cpuTime(() => read(text)) > 100);
+  const slow = TEXTS.filter((text) => cpuTime(() => read(text)) > LIMIT_MS);
   expect(slow.map((text) => text.slice(0, 30))).toEqual([]);
 });
