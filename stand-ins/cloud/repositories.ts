@@ -128,7 +128,8 @@ export class Repositories {
 
   async remove(id: string): Promise<void> {
     await this.filling.get(id)?.catch(() => {});
-    await rm(this.path(id), { recursive: true, force: true });
+    // An upload may still write into it.
+    await rm(this.path(id), { recursive: true, force: true, maxRetries: 10 });
   }
 
   /** The whole history of a branch. */
@@ -176,6 +177,8 @@ export class Repositories {
         throw base ? moved() : error;
       });
       return { ref: await this.mint(folder, head), branch, head };
+    } catch (error) {
+      throw this.isReady(id) ? error : notFound('repository');
     } finally {
       await git(folder, 'update-ref', '-d', incoming).catch(() => {});
       await rm(temporary, { recursive: true, force: true });
