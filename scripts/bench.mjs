@@ -12,6 +12,7 @@ import { main, root } from './tools/run.mjs';
  */
 await main(async () => {
   await ensurePackages();
+  await (await import('./tools/app-build.mjs')).default();
   const { build } = await import('esbuild');
   const wanted = process.argv.slice(2);
   const files = readdirSync(join(root, 'scripts/bench')).filter(

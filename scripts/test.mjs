@@ -11,8 +11,7 @@ import { main, root, run } from './tools/run.mjs';
 await main(async () => {
   await ensurePackages();
   await ensureBrowser();
-  const { buildProcess } = await import('./tools/process-build.mjs');
-  const { buildPages } = await import('./tools/page-build.mjs');
+  const { default: buildApp } = await import('./tools/app-build.mjs');
 
   const broken = [];
   const step = async (name, work) => {
@@ -27,13 +26,8 @@ await main(async () => {
     const { code, output } = await run('npm', ['run', '--silent', 'check'], { quiet: true });
     if (code !== 0) throw new Error(output);
   };
-  const build = async () => {
-    await buildProcess();
-    // All tests get these pages, whatever is edited meanwhile.
-    process.env.BRIMLET_PAGES = await buildPages();
-  };
   console.log('Checking format, imports and types, and building the app.');
-  await Promise.all([step('The check', check), step('The build', build)]);
+  await Promise.all([step('The check', check), step('The build', buildApp)]);
 
   const total = { passed: 0, failed: broken.length };
   for (const project of ['unit', 'e2e']) {

@@ -6,8 +6,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createServerClient } from '@supabase/ssr';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { SESSION_COOKIE } from '@/common/session-cookie';
-import { ensureBrowser } from '@/scripts/tools/browser.mjs';
-import { buildPages } from '@/scripts/tools/page-build.mjs';
 import { root } from '@/scripts/tools/run.mjs';
 import { type RunningCloud, startCloud } from '@/stand-ins/cloud';
 import { signUp, type TestAccount } from '@/stand-ins/cloud/test-account';
@@ -33,7 +31,10 @@ const ownersPath = () =>
     .split(delimiter)
     .filter((folder) => !folder.endsWith(join('node_modules', '.bin')));
 
-/** Starts the built app in a home folder of its own. Whoever starts it ends it with `quit` or `stop`. */
+/**
+ * Starts the app in a home folder of its own, as `scripts/tools/app-build` built it. Whoever starts it ends it with
+ * `quit` or `stop`.
+ */
 export async function startApp(options: LaunchOptions = {}, isSecondTry = false): Promise<App> {
   const home = options.home ?? mkdtempSync(join(tmpdir(), 'brimlet-test-'));
   // Apps install their packages without the environment of this one.
@@ -54,8 +55,6 @@ export async function startApp(options: LaunchOptions = {}, isSecondTry = false)
       BRIMLET_ENV: 'local',
       BRIMLET_CORE_API_SERVICE_BASE_URL: cloud.url,
       BRIMLET_WORKFLOW_SERVICE_BASE_URL: cloud.url,
-      BRIMLET_PAGES: await buildPages(),
-      DESKTOP_BROWSER: await ensureBrowser(),
       DESKTOP_HEADLESS: '1',
       DESKTOP_DEBUG: '1',
       // What it would fetch in the background takes the time of the journey, and comes only where there is a network.

@@ -15,18 +15,17 @@ export function findWindow(windows: readonly DesktopWindow[], text: string): Des
 
 /**
  * An expression can take years for a title that was made for it. Titles come from web pages, expressions from agents.
- * The clock runs on while a busy computer does something else, so the limit is far above what an honest one needs, and
- * is reached once at most.
+ * The clock runs on while a busy computer does something else, so the limit is far above what an honest one needs, until
+ * it has been reached once.
  */
 function expression(text: string): (title: string) => boolean {
   if (!/[\\^$.*+?()[\]{}|]/.test(text)) return () => false;
-  let isUseless = false;
+  let timeout = 1_000;
   return (title) => {
-    if (isUseless) return false;
     try {
-      return runInNewContext('new RegExp(text, "i").test(title)', { text, title }, { timeout: 1_000 });
+      return runInNewContext('new RegExp(text, "i").test(title)', { text, title }, { timeout });
     } catch {
-      isUseless = true; // It is none, or it took too long.
+      timeout = 50; // It is none, or it took too long.
       return false;
     }
   };

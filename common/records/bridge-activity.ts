@@ -22,7 +22,7 @@ export const BridgeActivityEntry = record({
   params: withDefault(AnyRow, {}),
   result: wordOf('error', 'success', 'denied'),
   error: optionalText(),
-  executionTimeMs: count(),
+  executionTimeMs: optional(count()),
   /** Only when the user was asked. */
   approvalAction: optional(wordOf('denied', 'allowed_once', 'allowed_always')),
 });

@@ -20,7 +20,7 @@ export const WorkspaceSubAgent = record({
   name: textOr(''),
   domain: textOr(''),
   description: textOr(''),
-  enabled: flag(),
+  enabled: flag(true),
   icon: textOr(''),
   color: textOr(''),
   category: wordOf('general', 'computer'),

@@ -4,7 +4,6 @@ import { useMemo } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { ProjectTask, type TaskRunner } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
 import { renewReads } from '@/src/quarn-client/reads';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -39,11 +38,8 @@ export function useTaskActions() {
       if (!reply.ok) toast.error(failure, { description: reply.error.message });
     };
     return {
-      createTask: async (task: NewTask): Promise<ApiFetchResult<ProjectTask>> => {
-        const reply = await call({ path: '/project-tasks', method: 'POST', body: task });
-        if (!reply.ok) return reply;
-        return { ...reply, data: readAs(ProjectTask, reply.data)! };
-      },
+      createTask: (task: NewTask): Promise<ApiFetchResult<ProjectTask>> =>
+        call({ reads: ProjectTask, path: '/project-tasks', method: 'POST', body: task }),
       decideTask: (id: string, decision: 'approved' | 'declined') =>
         act(id, '/approval', 'POST', { decision }),
       moveTask: (id: string, status: string) => act(id, '/move', 'POST', { status }),

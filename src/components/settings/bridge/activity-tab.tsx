@@ -100,7 +100,7 @@ function Entry({ entry }: { entry: BridgeActivityEntry }) {
       </div>
       <p className="shrink-0 text-right text-faint text-xs tabular-nums">
         {new Date(timestamp).toLocaleTimeString()}
-        <span className="block">{executionTimeMs}ms</span>
+        {executionTimeMs === undefined ? null : <span className="block">{executionTimeMs}ms</span>}
       </p>
     </li>
   );
