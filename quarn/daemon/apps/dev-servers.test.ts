@@ -193,9 +193,11 @@ test('an app runs as it was changed while it started, and lives on while its ser
   writeFileSync(join(cwd, 'package.json'), dev('node server.js'));
   writeFileSync(join(cwd, 'server.js'), restarts);
   expect(await starting).toMatchObject({ ok: true });
-  await fetch(`http://localhost:${expectedAppPort('anew')}`).catch(() => {});
+  const address = `http://localhost:${expectedAppPort('anew')}`;
+  await fetch(address).catch(() => {});
+  await vi.waitUntil(async () => !(await urlLive(address)));
   expect(await getLiveDevServer('anew')).toBeTruthy();
-  const again = await fetch(`http://localhost:${expectedAppPort('anew')}`);
+  const again = await fetch(address);
   expect(again.status).toBe(200);
   await stopDevServer('anew');
 });
