@@ -1,8 +1,10 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { ensureBrowser } from './tools/browser.mjs';
 import { ensurePackages } from './tools/packages.mjs';
-import { main, root } from './tools/run.mjs';
+import { buildPages } from './tools/page-build.mjs';
+import { main, Obstacle, root, run } from './tools/run.mjs';
 
 /**
  * `npm run bench` prints what the app costs: medians, each beside the most it may be.
@@ -12,7 +14,11 @@ import { main, root } from './tools/run.mjs';
  */
 await main(async () => {
   await ensurePackages();
-  await (await import('./tools/app-build.mjs')).default();
+  // In a process of its own: the memory that a build takes isn't measured with the rest.
+  const { code } = await run(process.execPath, ['scripts/build.mjs']);
+  if (code !== 0) throw new Obstacle('The app could not be built. The lines above say why.');
+  process.env.DESKTOP_BROWSER = await ensureBrowser();
+  process.env.BRIMLET_PAGES = await buildPages();
   const { build } = await import('esbuild');
   const wanted = process.argv.slice(2);
   const files = readdirSync(join(root, 'scripts/bench')).filter(
