@@ -20,7 +20,7 @@ export async function setupWorkspaceIPC(ports: Omit<SchedulePorts, 'emitToRender
   const handle: typeof answer = (channel, act) =>
     answer(channel, (page, ...args) => {
       const done = act(page, ...args);
-      const tell = () => announceChange({ kind: 'workspace', projectId: String(args[0]) });
+      const tell = () => announceChange({ kind: 'workspace', of: { projectId: String(args[0]) } });
       if (WRITES.test(channel)) void Promise.resolve(done).then(tell, () => {});
       return done;
     });
