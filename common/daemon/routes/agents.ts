@@ -1,3 +1,4 @@
+import type { ToolListing } from '@/common/bridge/bridge-types';
 import { changes, looks, shows } from './line';
 
 export const agentsLines = {
@@ -35,7 +36,7 @@ export const agentsLines = {
   'GET /simulators/expo-go/:jobId': looks(),
 
   // tool
-  'GET /tool/list': looks(),
+  'GET /tool/list': looks().gives<ToolListing[]>(),
   'POST /tool/:name': looks(),
   'POST /tool/list': looks(),
 };

@@ -44,6 +44,14 @@ export type DaemonLine = keyof Lines & string;
 export type TypesOf<L> = L extends DaemonLine ? Lines[L]['types'] : never;
 
 export type DaemonPath = DaemonLine extends infer L ? (L extends `${string} ${infer P}` ? P : never) : never;
+/** The paths that answer a method. */
+export type PathOf<M extends string> = DaemonPath extends infer P
+  ? P extends DaemonPath
+    ? `${M} ${P}` extends DaemonLine
+      ? P
+      : never
+    : never
+  : never;
 /** The methods that a path answers. */
 export type MethodOf<P extends string> = DaemonLine extends infer L
   ? L extends `${infer M} ${P}`
@@ -72,6 +80,8 @@ export type Takes<L> = TypesOf<L>['takes'] extends infer B
 
 export type Query<L> = Partial<Record<TypesOf<L>['asked'], string | number | boolean | null>>;
 
+/** The data of an answer as it comes. */
+export type AnswerOf<L> = TypesOf<L>['gives'];
 /** What the cloud answers through a line: to be read by its schema. */
 export type RelayedBy<L> = TypesOf<L>['gives'] extends Relayed<infer T> ? T : never;
 /** What the daemon itself answers. What only passes through isn't known until it is read. */

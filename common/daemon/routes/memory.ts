@@ -1,5 +1,14 @@
 import { changes, shows } from './line';
 
+/** What a step of a plan tells the others. */
+export interface TeamNote {
+  role: string;
+  agent?: string;
+  text: string;
+  /** Milliseconds since the epoch. */
+  at: number;
+}
+
 export const memoryLines = {
   // documents
   'GET /projects/:projectId/documents': shows('documents'),
@@ -30,8 +39,10 @@ export const memoryLines = {
   'DELETE /projects/:projectId/architecture-decisions/:decisionId': changes('decisions'),
 
   // team_notes
-  'GET /team-notes': shows('notes'),
-  'POST /team-notes': changes('notes'),
+  'GET /team-notes': shows('notes').asks<'cwd' | 'taskId'>().gives<{ notes: TeamNote[] }>(),
+  'POST /team-notes': changes('notes')
+    .takes<{ cwd?: string; taskId?: string; text: string; role?: string; agent?: string }>()
+    .gives<{ notes: TeamNote[] }>(),
 
   // work_items
   'GET /projects/:projectId/work-items': shows('cards'),
