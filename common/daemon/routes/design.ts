@@ -5,7 +5,7 @@ export const designLines = {
   'GET /design-files': shows('app-files'),
 
   // design_import
-  'POST /projects/:projectId/design/import': changes('design'),
+  'POST /projects/:projectId/design/import': changes('design').takes<{ filePath: string }>(),
 
   // design_options
   'GET /apps/:appId/design-options': shows('app-files'),

@@ -52,5 +52,5 @@ export const memoryLines = {
   'DELETE /projects/:projectId/work-items/:cardId': changes('cards'),
   'GET /projects/:projectId/work-items/:cardId/attachments': shows('cards'),
   'POST /projects/:projectId/work-items/:cardId/attachments': changes('cards'),
-  'POST /projects/:projectId/work-items/:cardId/dispatch': changes('cards'),
+  'POST /projects/:projectId/work-items/:cardId/dispatch': changes('cards').takes<{ autonomy?: string }>(),
 };

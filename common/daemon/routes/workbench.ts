@@ -5,7 +5,7 @@ export const workbenchLines = {
   'POST /apps/:appId/verify': changes('tasks'),
 
   // verify
-  'POST /verify': looks(),
+  'POST /verify': looks().takes<{ cwd?: string; only?: string }>(),
 
   // agent_chat
   'GET /agent-chat/health': looks(),

@@ -16,3 +16,6 @@ export interface Asked<out T> extends IncomingMessage {
 
 /** What may be sent as an answer: what the cloud says is read by whoever gets it. */
 export type Sendable<T> = T extends Relayed<unknown> ? unknown : T;
+
+/** The fields of a body by the names of its line. A function for many routes may ask for any. */
+export type Fields<T> = { [Name in T extends T ? keyof T & string : never]?: unknown };
