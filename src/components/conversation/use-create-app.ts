@@ -1,20 +1,11 @@
 'use client';
 
 import { useCallback, useState } from 'react';
-import { AppRecord } from '@/common/records/app';
+import { AppRecord, type AppWish } from '@/common/records/app';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { NewApp } from './thread/types';
-
-/** An app that is to be made. */
-export interface AppWish {
-  type: string;
-  name: string;
-  framework?: string;
-  manifestId?: string;
-  manifestVariant?: string;
-}
 
 export interface CreateAppInput extends AppWish {
   projectId: string;
