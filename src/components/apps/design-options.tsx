@@ -24,7 +24,9 @@ export function DesignOptions({ appId }: { appId: string }) {
   const path = `/apps/${encodeURIComponent(appId)}/design-options`;
   const call = useQuarnAction();
   const { data, error, loading, reload } = useQuarnFetch<DesignOptionsAnswer>(path);
-  const photographs = usePhotographs<DesignOptionShots>(path);
+  const photographs = usePhotographs(() =>
+    call<DesignOptionShots>({ path: `${path}/capture`, method: 'POST', body: {} }),
+  );
   const [picking, during] = useBusyWith();
   const [refusal, setRefusal] = useState<string | null>(null);
   const failure = panelFailure(error);

@@ -108,7 +108,7 @@ export function WorkItemDialog({
     };
     const saved = await (item ? change(item, written) : call({ path, method: 'POST', body: written }));
     // Who opened nothing but the board has no folder for the agent to work in yet.
-    if (saved.ok && item && handsOver) await getOrCreateProjectWorkspacePath(call, item.projectId);
+    if (saved.ok && item && handsOver) await getOrCreateProjectWorkspacePath(item.projectId);
     // The agent reads the card as it is written here.
     const reply = saved.ok && handsOver ? await call({ path: `${own}/dispatch`, method: 'POST' }) : saved;
     if (saved.ok) onSaved();

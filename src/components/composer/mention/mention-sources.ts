@@ -13,7 +13,7 @@ import { VideoWorkspaces } from '@/common/records/video-workspace';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
 import { isWorkflowsEnabled } from '@/src/constants/features';
-import { readDaemon } from '@/src/quarn-client/ask-daemon';
+import { askDaemon, dataOf, readDaemon } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, reads } from '@/src/quarn-client/reads';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
@@ -134,8 +134,8 @@ async function readWorkflows(projectId: string | undefined): Promise<MentionItem
 async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
   const query = projectId ? { project: projectId } : undefined;
   const [apps, folders] = await Promise.all([
-    readDaemon(listOf(AppRecord), '/apps', query),
-    readDaemon(listOf(AppFolder), '/app-folders', query).catch(() => null),
+    dataOf(askDaemon({ reads: listOf(AppRecord), path: '/apps', query })),
+    dataOf(askDaemon({ reads: listOf(AppFolder), path: '/app-folders', query })).catch(() => null),
   ]);
   return apps.map(({ id, name, type, framework = '', status }): MentionItem => {
     const folder = folders?.find((row) => row.web_app_id === id && row.local_path)?.local_path ?? '';
