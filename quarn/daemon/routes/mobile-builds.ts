@@ -1,5 +1,6 @@
 import { BUILD_PROFILE, type StartedJob, type UpdateReadiness } from '@/common/apps/builds';
 import { firstText, recordOf, textOf } from '@/common/daemon/json.pure';
+import type { Change } from '@/common/daemon/kinds';
 import { AppVariableValue } from '@/common/records/app-variable';
 import { type BuildEvent, BuildEvents } from '@/common/records/build-event';
 import { projectOfApp, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -200,8 +201,9 @@ const eventsPath = (appId: string, projectId: string | undefined) =>
 /** For the app's history on other devices. No build depends on it. */
 function mirrorFor({ daemon, appId }: Call<'appId'>, projectId: string | undefined) {
   const path = eventsPath(appId, projectId);
+  const changes: Change[] = [{ kind: 'builds', of: { appId } }];
   return (event: BuildEvent): void => {
-    if (path) write(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event });
+    if (path) write(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event, changes });
   };
 }
 
