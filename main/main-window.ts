@@ -1,7 +1,8 @@
+import type { MainWindowRequests } from '@/common/channels/shell';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { clearQuarnPreviewUrls, installQuarnPreviewHeaderBridge } from '@/quarn/host/preview-headers';
 import { installExternalHttpForwarder } from '@/quarn/host/preview-http-forward';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages } from '@/system/page-channels';
 import { createAppWindow } from './app-window';
 import { applicationMenu } from './application-menu';
 import { push } from './channels/register';
@@ -34,9 +35,10 @@ export function closeMainWindow(): void {
 
 /** Registered once: the window can be created again, a channel can't. */
 export function registerMainWindowChannels(): void {
-  const { handle } = pageChannels();
-  handle('window:is-full-screen', () => mainWindow?.isFullScreen() ?? false);
-  handle('window:page-key', () => pageKey);
+  answerPages<MainWindowRequests>({
+    'window:is-full-screen': () => mainWindow?.isFullScreen() ?? false,
+    'window:page-key': () => pageKey,
+  });
   registerUnsavedChannels(getMainWindow);
 }
 

@@ -1,6 +1,7 @@
 import { getBridgeClient } from '@/bridge/bridge-ipc';
 import type { BridgeState } from '@/common/bridge/bridge-types';
-import { pageChannels } from '@/system/page-channels';
+import type { ChatWindowRequests } from '@/common/channels/shell';
+import { answerPages } from '@/system/page-channels';
 import { downloadUpdate, getUpdateState, onUpdateStateChange, quitAndInstall } from './auto-updater';
 import {
   changeChatWindow,
@@ -41,7 +42,6 @@ export function createTray(localhostUrl: string): Tray {
   tray = created;
   created.setToolTip('Brimlet');
 
-  const { handle } = pageChannels();
   const bridge = getBridgeClient();
   const onState = (state: BridgeState) => {
     created.setToolTip(`Brimlet - Bridge: ${state}`);
@@ -50,8 +50,10 @@ export function createTray(localhostUrl: string): Tray {
   bridge?.on('stateChange', onState);
   release = [
     () => bridge?.off('stateChange', onState),
-    handle('minimize-chat-window', ({ pageId }) => changeChatWindow(pageId, { hidden: true })),
-    handle('set-chat-title', ({ pageId }, title) => changeChatWindow(pageId, { title: String(title) })),
+    answerPages<ChatWindowRequests>({
+      'minimize-chat-window': ({ pageId }) => changeChatWindow(pageId, { hidden: true }),
+      'set-chat-title': ({ pageId }, title) => changeChatWindow(pageId, { title: String(title) }),
+    }),
   ];
   // On Linux no click is told before the menu opens, so it has to be right at any time.
   onChatWindowsChanged(rebuildTrayMenu);

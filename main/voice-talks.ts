@@ -1,5 +1,6 @@
+import type { TalkRequests } from '@/common/channels/shell';
 import type { AppDaemon } from '@/quarn/host/app-daemon';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages } from '@/system/page-channels';
 import { BrowserWindow } from './desktop';
 
 /** The talks with the voice agent, each with the page that holds it: one that is gone can't say that its talk is over. */
@@ -8,10 +9,12 @@ export class HeldTalks {
   private readonly followed = new Set<number>();
 
   constructor(private readonly ask: AppDaemon['ask']) {
-    pageChannels().handle('voice:hold-talk', ({ pageId }, talk, holds) => {
-      if (!holds) return void this.held.delete(talk);
-      this.held.set(talk, pageId);
-      this.follow(pageId);
+    answerPages<TalkRequests>({
+      'voice:hold-talk': ({ pageId }, talk, holds) => {
+        if (!holds) return void this.held.delete(talk);
+        this.held.set(talk, pageId);
+        this.follow(pageId);
+      },
     });
   }
 
