@@ -3,7 +3,7 @@ import { basename, extname, join, resolve } from 'node:path';
 import type { AttachmentRequests } from '@/common/channels/files';
 import type { AttachmentDescription } from '@/common/channels/shell';
 import { recordOf } from '@/common/daemon/json.pure';
-import { app } from '@/main/desktop';
+import { app } from '@/desktop/runtime';
 import { localWork } from '@/quarn/daemon/server/local-work';
 import { answerPages } from '@/system/page-channels';
 import { shortName } from '@/system/safe-path';

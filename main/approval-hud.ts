@@ -1,10 +1,10 @@
 import type { ApprovalSurface, ApprovalSurfaceRequests } from '@/common/channels/shell';
+import type { BrowserWindow } from '@/desktop/runtime';
+import { screen } from '@/desktop/runtime';
 import type { ApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { takeHandsOff } from '@/system/hands-off';
 import { answerPages, pageChannels } from '@/system/page-channels';
 import { configManager } from './config-manager';
-import type { BrowserWindow } from './desktop';
-import { screen } from './desktop';
 import { createFloatingWindow, keepOverEverything } from './floating-window';
 
 const WIDTH = 420;

@@ -1,7 +1,7 @@
 import type { UpdaterRequests, UpdateState } from '@/common/channels/shell';
 import { messageOf } from '@/common/text/error-message.pure';
+import { app } from '@/desktop/runtime';
 import { answerPages, pageChannels } from '@/system/page-channels';
-import { app } from './desktop';
 import { quitAndLeaveTo } from './quit';
 
 const FIRST_CHECK_MS = 10_000;

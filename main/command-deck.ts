@@ -6,6 +6,8 @@ import type {
   DeckSettings,
   DeckSnapshot,
 } from '@/common/channels/shell';
+import type { BrowserWindow, Rectangle } from '@/desktop/runtime';
+import { screen } from '@/desktop/runtime';
 import type { PageCaller } from '@/system/page-channels';
 import { answerPages } from '@/system/page-channels';
 import { push } from './channels/register';
@@ -20,8 +22,6 @@ import {
   OPEN_HEIGHT,
 } from './command-deck-layout.pure';
 import { configManager } from './config-manager';
-import type { BrowserWindow, Rectangle } from './desktop';
-import { screen } from './desktop';
 import { createFloatingWindow, keepOverEverything } from './floating-window';
 import { openInMainWindow } from './main-window';
 import { playFloatingNotificationTick } from './notification-window';

@@ -6,9 +6,9 @@ import { grantFileForRead } from '@/collab/read-grants';
 import type { ClassifiedPath, DialogRequests, PickedImage, PickedPath } from '@/common/channels/shell';
 import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import type { OpenDialogOptions } from '@/desktop/runtime';
+import { BrowserWindow, dialog } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
-import type { OpenDialogOptions } from './desktop';
-import { BrowserWindow, dialog } from './desktop';
 import { getMainWindow, showMainWindow } from './main-window';
 
 const cancelled: PickedPath = { path: null, name: '' };

@@ -4,9 +4,10 @@ import { fileURLToPath } from 'node:url';
 import { done } from '@/collab/done';
 import type { MediaType, NativeServiceRequests } from '@/common/channels/shell';
 import { messageOf } from '@/common/text/error-message.pure';
+import { app, nativeTheme, shell, systemPreferences } from '@/desktop/runtime';
+import { windowOf } from '@/desktop/windows';
 import { answerPages } from '@/system/page-channels';
 import { runProcess } from '@/system/run-process';
-import { app, BrowserWindow, nativeTheme, shell, systemPreferences } from './desktop';
 import { createNotificationWindow, playFloatingNotificationTick } from './notification-window';
 import { isExternalAddress } from './window-open.pure';
 
@@ -37,7 +38,7 @@ export function registerNativeServiceChannels(localhostUrl: string): void {
       }
     },
     'notification:play-sound': ({ pageId }) => {
-      const window = BrowserWindow.getAllWindows().find(({ webContents }) => webContents.id === pageId);
+      const window = windowOf(pageId);
       if (window) playFloatingNotificationTick(window);
     },
     'request-media-access': (_page, type) => requestMediaAccess(type),

@@ -1,10 +1,10 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { StartRequests } from '@/common/channels/shell';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
+import { app, BrowserWindow } from '@/desktop/runtime';
 import { answerPages, setPageChannels } from '@/system/page-channels';
 import { onWindowPutAway, servePagesFrom } from './app-window';
 import { createPageChannels } from './channels/register';
-import { app, BrowserWindow } from './desktop';
 import { enforceExternalPageServer } from './external-page-server';
 import {
   createMainWindow,

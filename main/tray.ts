@@ -1,6 +1,8 @@
 import { getBridgeClient } from '@/bridge/bridge-ipc';
 import type { BridgeState } from '@/common/bridge/bridge-types';
 import type { ChatWindowRequests } from '@/common/channels/shell';
+import type { BrowserWindow } from '@/desktop/runtime';
+import { Menu, nativeImage, Tray } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
 import { downloadUpdate, getUpdateState, onUpdateStateChange, quitAndInstall } from './auto-updater';
 import {
@@ -18,8 +20,6 @@ import {
   openCommandDeck,
   QUICK_PANEL_ENABLED,
 } from './command-deck';
-import type { BrowserWindow } from './desktop';
-import { Menu, nativeImage, Tray } from './desktop';
 import { openInMainWindow, showMainWindow } from './main-window';
 import { publicFile } from './public-files';
 import { type TrayActions, trayMenu } from './tray-menu.pure';

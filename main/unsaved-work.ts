@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Unsaved, UnsavedRequests } from '@/common/channels/shell';
+import { type BrowserWindow, dialog } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
 import { push } from './channels/register';
-import { type BrowserWindow, dialog } from './desktop';
 import { leaveQuestion } from './leave-question.pure';
 import { isQuitting } from './quit';
 

@@ -1,10 +1,10 @@
 import type { PagePushes } from '@/common/channels';
 import type { VoiceConnectionState, VoiceHudRequests, VoiceTranscriptUpdate } from '@/common/channels/shell';
 import type { VoiceHudContent } from '@/common/records/voice-hud-content';
+import type { BrowserWindow } from '@/desktop/runtime';
+import { screen } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
 import { push } from './channels/register';
-import type { BrowserWindow } from './desktop';
-import { screen } from './desktop';
 import { createFloatingWindow, keepOverEverything } from './floating-window';
 import { getMainWindow } from './main-window';
 

@@ -6,7 +6,7 @@ import { listChromiumProfiles } from '@/bridge/capabilities/browser/profiles';
 import { done } from '@/collab/done';
 import type { BrowserRequests } from '@/common/channels/desktop';
 import { messageOf } from '@/common/text/error-message.pure';
-import { app, shell } from '@/main/desktop';
+import { app, shell } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
 
 /** The browsers of this computer, as pages ask about them. */

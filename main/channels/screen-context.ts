@@ -4,7 +4,7 @@ import { listInstalledPrograms } from '@/bridge/capabilities/installed-programs'
 import { windowSystem } from '@/bridge/capabilities/platform/desktop-automation';
 import { displayThumbnail, primaryDisplayPicture, screenContext } from '@/bridge/capabilities/screen-context';
 import type { ScreenContextRequests } from '@/common/channels/desktop';
-import { screen } from '@/main/desktop';
+import { screen } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
 
 /** What pages learn of the screen, so that the user can point an agent to it. */

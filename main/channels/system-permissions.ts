@@ -7,7 +7,7 @@ import {
 } from '@/bridge/capabilities/platform/system-permissions';
 import type { PermissionRequests } from '@/common/channels/desktop';
 import { messageOf } from '@/common/text/error-message.pure';
-import { desktopCapturer } from '@/main/desktop';
+import { desktopCapturer } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
 
 const PREVIEW = { width: 1280, height: 720 };

@@ -9,7 +9,7 @@ import type { VoiceDesktopRequests, VoiceSystemInfo } from '@/common/channels/de
 import { isRecord } from '@/common/daemon/json.pure';
 import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import { messageOf } from '@/common/text/error-message.pure';
-import { clipboard } from '@/main/desktop';
+import { clipboard } from '@/desktop/runtime';
 import { answerPages } from '@/system/page-channels';
 
 /** What the voice assistant does on this computer, and who lets it. */

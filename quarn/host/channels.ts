@@ -1,7 +1,7 @@
 import type { ConnectResult } from '@/common/agents/detection';
 import type { CaptureRect, CaptureReply, DaemonDiagnostics, QuarnRequests } from '@/common/channels/quarn';
 import { messageOf } from '@/common/text/error-message.pure';
-import { BrowserWindow } from '@/main/desktop';
+import { windowOf } from '@/desktop/windows';
 import { detectAgent, detectAgentsAnew } from '@/quarn/cli/agent-detector';
 import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
 import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
@@ -154,11 +154,6 @@ function forgetWhenClosed(feed: ConsoleFeed, pageId: number): void {
     feed.unsubscribeConsoleFeed(pageId);
   });
 }
-
-const windowOf = (pageId: number) =>
-  BrowserWindow.getAllWindows().find(
-    (candidate) => !candidate.isDestroyed() && candidate.webContents.id === pageId,
-  );
 
 /** A picture of a part of the calling window: only the process can draw what a page shows. */
 async function captureRect(pageId: number, rect: CaptureRect): Promise<CaptureReply> {
