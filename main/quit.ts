@@ -1,7 +1,7 @@
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { app } from '@/desktop/runtime';
 import { stopAllChildren } from '@/system/child-registry';
-import { app } from './desktop';
 
 /** Longer than a step should need; the app must not hang on a server that doesn't answer. */
 const STEP_LIMIT_MS = 3_000;
