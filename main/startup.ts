@@ -123,17 +123,10 @@ export async function startServices(localhostUrl: string): Promise<void> {
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
   await step('Terminal channels', () => setupTerminalIPC(outbox));
-  let daemonIsUp = () => {};
-  const daemonUp = new Promise<void>((done) => {
-    daemonIsUp = done;
-  });
   void step('Workspace channels', () =>
     setupWorkspaceIPC({
       signIn: async () => (await configManager.getConfig()).bridge,
-      daemon: async (request) => {
-        await daemonUp;
-        return own.ask(request);
-      },
+      daemon: own.ask,
     }),
   );
   void step('Scheduled workflows', () =>
@@ -144,7 +137,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
         return authToken && userId;
       },
       start: async (due) => {
-        await daemonUp;
+        await own.whenKnown();
         await startOnSchedule(outbox, due);
       },
     }),
@@ -157,7 +150,6 @@ export async function startServices(localhostUrl: string): Promise<void> {
   });
   if (isQuitting()) return;
   void step('Daemon', () => own.startQuarn()).then(() => {
-    daemonIsUp();
     // It only tells the log what agents can use here.
     void step('Capabilities', initializeCapabilities);
   });
