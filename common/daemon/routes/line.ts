@@ -23,7 +23,7 @@ export class Line<
   declare readonly types: { shown: Shown; changed: Changed; takes: Takes; asked: Asked; gives: Gives };
 
   constructor(
-    readonly shows: Kind | undefined,
+    readonly shows: Shown | undefined,
     readonly changes: readonly Kind[],
   ) {}
 
@@ -45,4 +45,4 @@ export const changes = <K extends Kind>(...kinds: K[]): Line<never, K> =>
   new Line<never, K>(undefined, kinds);
 
 /** It changes nothing that is shown, and nobody tells when its answer would be another one. */
-export const looks = (): Line => new Line(undefined, []);
+export const looks = (): Line => new Line<never>(undefined, []);

@@ -3,7 +3,7 @@
 import { type UseQueryResult, useQueries } from '@tanstack/react-query';
 import { useEffect, useMemo, useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
-import { isOldAfter, type Kind } from '@/common/daemon/kinds';
+import { isOldAfter } from '@/common/daemon/kinds';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { AppRecord } from '@/common/records/app';
@@ -18,6 +18,7 @@ import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, reads } from '@/src/quarn-client/reads';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
+import type { ToldKind } from '@/src/quarn-client/told-kinds';
 import { MentionItem, type MentionSources, NO_SOURCES } from './mention-filter.pure';
 
 /**
@@ -171,7 +172,7 @@ export type MentionSource = keyof MentionSources;
 type Read = (projectId: string | undefined) => Promise<MentionItem[]>;
 
 /** Each with the kinds of change that make its list old. */
-const READS: Readonly<Record<MentionSource, [read: Read, kinds: readonly Kind[]]>> = {
+const READS: Readonly<Record<MentionSource, [read: Read, kinds: readonly ToldKind[]]>> = {
   connections: [readConnections, ['connections']],
   skills: [
     async (projectId) =>
@@ -295,7 +296,7 @@ export function useFolderFiles(folders: readonly string[], isOpen: boolean) {
   const wanted = [...new Set(folders)];
   const read = useSharedRead<FolderListing[]>(
     isOpen && wanted.length > 0 ? `mentioned-files ${wanted.join('\n')}` : null,
-    async () => ({ ok: true, data: await Promise.all(wanted.map(listFolder)) }),
+    () => Promise.all(wanted.map(listFolder)),
     { about: { kind: 'app-files' } },
   );
   const files = useMemo(
