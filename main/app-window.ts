@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import type { BrowserWindowConstructorOptions, Session } from './desktop';
-import { app, BrowserWindow, shell } from './desktop';
+import type { BrowserWindowConstructorOptions, Session } from '@/desktop/runtime';
+import { app, BrowserWindow, shell } from '@/desktop/runtime';
 import type { PageServer } from './page-server';
 import { areDeveloperToolsEnabled, isWebAddress } from './window-open.pure';
 

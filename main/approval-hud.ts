@@ -1,10 +1,10 @@
-import type { ApprovalSurface } from '@/common/channels/shell';
+import type { ApprovalSurface, ApprovalSurfaceRequests } from '@/common/channels/shell';
+import type { BrowserWindow } from '@/desktop/runtime';
+import { screen } from '@/desktop/runtime';
 import type { ApprovalPresenter } from '@/quarn/daemon/server/approvals';
 import { takeHandsOff } from '@/system/hands-off';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages, pageChannels } from '@/system/page-channels';
 import { configManager } from './config-manager';
-import type { BrowserWindow } from './desktop';
-import { screen } from './desktop';
 import { createFloatingWindow, keepOverEverything } from './floating-window';
 
 const WIDTH = 420;
@@ -35,21 +35,22 @@ export function approvalPresenter(localhostUrl: string): ApprovalPresenter {
 }
 
 export function registerApprovalHudChannels(): void {
-  const { handle } = pageChannels();
-  handle('approval:getSurface', approvalSurface);
-  handle('approval:setSurface', async (_page, wish) => {
-    if (!isSurface(wish)) return approvalSurface();
-    surface = wish;
-    // The pages first, which draw it while this is saved: an open question is never out of sight.
-    pageChannels().broadcast('approval:surfaceChanged', surface);
-    try {
-      await configManager.updateConfig({ approvalSurface: surface });
-    } finally {
-      if (surface === 'in-app') hideApprovalHud();
-    }
-    return surface;
+  answerPages<ApprovalSurfaceRequests>({
+    'approval:getSurface': approvalSurface,
+    'approval:setSurface': async (_page, wish) => {
+      if (!isSurface(wish)) return approvalSurface();
+      surface = wish;
+      // The pages first, which draw it while this is saved: an open question is never out of sight.
+      pageChannels().broadcast('approval:surfaceChanged', surface);
+      try {
+        await configManager.updateConfig({ approvalSurface: surface });
+      } finally {
+        if (surface === 'in-app') hideApprovalHud();
+      }
+      return surface;
+    },
+    'approval:resize': (_page, height) => resizeApprovalHud(height),
   });
-  handle('approval:resize', (_page, height) => resizeApprovalHud(height));
 }
 
 export function getApprovalHudWindow(): BrowserWindow | null {

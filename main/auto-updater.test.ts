@@ -9,7 +9,7 @@ import {
   type UpdateFacility,
 } from './auto-updater';
 
-vi.mock('./desktop', () => ({ app: { isPackaged: false, on: () => {} } }));
+vi.mock('@/desktop/runtime', () => ({ app: { isPackaged: false, on: () => {} } }));
 
 const answered = new Map<string, () => unknown>();
 const pushed: unknown[] = [];

@@ -1,7 +1,7 @@
-import type { UpdateState } from '@/common/channels/shell';
+import type { UpdaterRequests, UpdateState } from '@/common/channels/shell';
 import { messageOf } from '@/common/text/error-message.pure';
-import { pageChannels } from '@/system/page-channels';
-import { app } from './desktop';
+import { app } from '@/desktop/runtime';
+import { answerPages, pageChannels } from '@/system/page-channels';
 import { quitAndLeaveTo } from './quit';
 
 const FIRST_CHECK_MS = 10_000;
@@ -22,7 +22,7 @@ export type UpdateFacility = Pick<
 let state: UpdateState = { status: 'idle' };
 let facility: UpdateFacility | undefined;
 let timers: NodeJS.Timeout[] = [];
-let stopAnswering: (() => void)[] = [];
+let stopAnswering = () => {};
 let whenChanged = () => {};
 
 export function getUpdateState(): UpdateState {
@@ -35,13 +35,12 @@ export function onUpdateStateChange(callback: () => void): void {
 
 /** Looks for releases by itself and downloads none unasked. Whatever changes, every window hears it. */
 export async function initAutoUpdater(load = loadFacility): Promise<void> {
-  const { handle } = pageChannels();
-  stopAnswering = [
-    handle('updater:getState', getUpdateState),
-    handle('updater:checkForUpdates', checkForUpdates),
-    handle('updater:downloadUpdate', downloadUpdate),
-    handle('updater:quitAndInstall', quitAndInstall),
-  ];
+  stopAnswering = answerPages<UpdaterRequests>({
+    'updater:getState': getUpdateState,
+    'updater:checkForUpdates': checkForUpdates,
+    'updater:downloadUpdate': downloadUpdate,
+    'updater:quitAndInstall': quitAndInstall,
+  });
   facility = await load();
   if (!facility) return;
 
@@ -63,9 +62,8 @@ export async function initAutoUpdater(load = loadFacility): Promise<void> {
 
 export function cleanupAutoUpdater(): void {
   timers.forEach(clearTimeout);
-  for (const stop of stopAnswering) stop();
+  stopAnswering();
   timers = [];
-  stopAnswering = [];
 }
 
 export async function downloadUpdate(): Promise<{ success: true } | { success: false; error: string }> {

@@ -49,7 +49,7 @@ vi.mock('./config-manager', () => ({
     updateConfig: async (updates: object) => Object.assign(config, updates),
   },
 }));
-vi.mock('./desktop', () => ({
+vi.mock('@/desktop/runtime', () => ({
   BrowserWindow: {},
   ipcMain: {},
   screen: {

@@ -1,6 +1,15 @@
-import type { DeckLayout, DeckMode, DeckReveal, DeckSettings, DeckSnapshot } from '@/common/channels/shell';
+import type {
+  DeckLayout,
+  DeckMode,
+  DeckRequests,
+  DeckReveal,
+  DeckSettings,
+  DeckSnapshot,
+} from '@/common/channels/shell';
+import type { BrowserWindow, Rectangle } from '@/desktop/runtime';
+import { screen } from '@/desktop/runtime';
 import type { PageCaller } from '@/system/page-channels';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages } from '@/system/page-channels';
 import { push } from './channels/register';
 import { isChatPage } from './chat-windows';
 import {
@@ -13,8 +22,6 @@ import {
   OPEN_HEIGHT,
 } from './command-deck-layout.pure';
 import { configManager } from './config-manager';
-import type { BrowserWindow, Rectangle } from './desktop';
-import { screen } from './desktop';
 import { createFloatingWindow, keepOverEverything } from './floating-window';
 import { openInMainWindow } from './main-window';
 import { playFloatingNotificationTick } from './notification-window';
@@ -60,7 +67,7 @@ let focusOnShow = false;
 let notificationMs = NOTIFICATION_MS;
 let notificationSoundPending = false;
 let autoHide: NodeJS.Timeout | undefined;
-let stopAnswering: (() => void)[] = [];
+let stopAnswering = () => {};
 let whenSeenOrHidden = () => {};
 
 export function onCommandDeckSeenOrHidden(callback: () => void): void {
@@ -68,21 +75,20 @@ export function onCommandDeckSeenOrHidden(callback: () => void): void {
 }
 
 export function setupCommandDeckIPC(localhostUrl: string): void {
-  const { handle } = pageChannels();
   const refused = { ok: false as const };
   const accepted = { ok: true as const };
-  stopAnswering = [
-    handle('deck:ready', (page) => {
+  stopAnswering = answerPages<DeckRequests>({
+    'deck:ready': (page) => {
       if (!isDeckPage(page)) return { mode: 'hidden' as const, reveal: null };
       rendererReady = true;
       return snapshot();
-    }),
-    handle('deck:resize', (page, measurement) => {
+    },
+    'deck:resize': (page, measurement) => {
       if (!isDeckPage(page) || !requested || measurement?.mode !== deckMode) return refused;
       takeMeasurement(measurement.height);
       return accepted;
-    }),
-    handle('deck:setMode', (page, mode) => {
+    },
+    'deck:setMode': (page, mode) => {
       if (!QUICK_PANEL_ENABLED || !isDeckPage(page) || !requested) return refused;
       if (mode !== 'deck' && mode !== 'peek') return refused;
       clearTimeout(autoHide);
@@ -91,54 +97,53 @@ export function setupCommandDeckIPC(localhostUrl: string): void {
       focusOnShow = true;
       publishState();
       return accepted;
-    }),
-    handle('deck:hide', (page) => {
+    },
+    'deck:hide': (page) => {
       if (!isDeckPage(page)) return refused;
       hideCommandDeck();
       return accepted;
-    }),
-    handle('deck:engaged', (page, hovering = true) => {
+    },
+    'deck:engaged': (page, hovering = true) => {
       if (!isDeckPage(page)) return refused;
       if (hovering) clearTimeout(autoHide);
       else armAutoHide();
       return accepted;
-    }),
-    handle('deck:toggle', async () => {
+    },
+    'deck:toggle': async () => {
       await toggleCommandDeck(localhostUrl);
       return accepted;
-    }),
-    handle('deck:getConfig', async () => ({
+    },
+    'deck:getConfig': async () => ({
       enabled: await isCommandDeckEnabled(),
       hoverToExpand: false,
       launchAtStart: false,
       hideWhenIdle: true,
       ...layout,
-    })),
-    handle('deck:setLayout', async (page, wanted) => {
+    }),
+    'deck:setLayout': async (page, wanted) => {
       if (!isDeckPage(page)) return refused;
       takeLayout(wanted);
       applyBounds();
       await saveLayout();
       return { ...accepted, ...layout };
-    }),
-    handle('deck:setConfig', async (_page, settings) => {
+    },
+    'deck:setConfig': async (_page, settings) => {
       const merged = await saveSettings(settings);
       takeLayout(merged);
       if (settings?.enabled === false) closeCommandDeck();
       return merged;
-    }),
+    },
     // Small windows lead there too: they have no room for the pages of the frame.
-    handle('deck:navigate', (page, path) => {
+    'deck:navigate': (page, path) => {
       if (!(isDeckPage(page) || isChatPage(page.pageId)) || !isAppRoute(path)) return refused;
       openInMainWindow(localhostUrl, path);
       return accepted;
-    }),
-  ];
+    },
+  });
 }
 
 export function teardownCommandDeckIPC(): void {
-  for (const stop of stopAnswering) stop();
-  stopAnswering = [];
+  stopAnswering();
 }
 
 /** An explicit open: shown and focused at once, whatever the page is doing. */

@@ -1,7 +1,12 @@
-import type { DesktopAuthPoll, DesktopAuthTokens, DesktopAuthTransaction } from '@/common/channels/shell';
+import type {
+  DesktopAuthPoll,
+  DesktopAuthRequests,
+  DesktopAuthTokens,
+  DesktopAuthTransaction,
+} from '@/common/channels/shell';
 import { anyText, recordOf } from '@/common/daemon/json.pure';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages } from '@/system/page-channels';
 
 /**
  * A sign-in runs in the system browser, so the app never sees a password. Each transaction has a
@@ -10,11 +15,12 @@ import { pageChannels } from '@/system/page-channels';
 const desktopAuthSecrets = new Map<string, string>();
 
 export function registerDesktopAuthChannels(): void {
-  const { handle } = pageChannels();
-  handle('desktop-auth:start', start);
-  handle('desktop-auth:poll', (_page, id) => poll(id));
-  handle('desktop-auth:consume', (_page, id, consumeToken) => consume(id, consumeToken));
-  handle('desktop-auth:cancel', (_page, id) => cancel(id));
+  answerPages<DesktopAuthRequests>({
+    'desktop-auth:start': start,
+    'desktop-auth:poll': (_page, id) => poll(id),
+    'desktop-auth:consume': (_page, id, consumeToken) => consume(id, consumeToken),
+    'desktop-auth:cancel': (_page, id) => cancel(id),
+  });
 }
 
 async function start(): Promise<DesktopAuthTransaction> {

@@ -1,5 +1,5 @@
+import type { BrowserWindow, BrowserWindowConstructorOptions } from '@/desktop/runtime';
 import { createAppWindow } from './app-window';
-import type { BrowserWindow, BrowserWindowConstructorOptions } from './desktop';
 import { closeWhateverItHolds } from './unsaved-work';
 
 const TYPES: NodeJS.Dict<string> = {

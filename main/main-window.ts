@@ -1,12 +1,13 @@
+import type { MainWindowRequests } from '@/common/channels/shell';
 import { SESSION_COOKIE } from '@/common/session-cookie';
+import type { BrowserWindow, Session } from '@/desktop/runtime';
+import { app, Menu, shell } from '@/desktop/runtime';
 import { clearQuarnPreviewUrls, installQuarnPreviewHeaderBridge } from '@/quarn/host/preview-headers';
 import { installExternalHttpForwarder } from '@/quarn/host/preview-http-forward';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages } from '@/system/page-channels';
 import { createAppWindow } from './app-window';
 import { applicationMenu } from './application-menu';
 import { push } from './channels/register';
-import type { BrowserWindow, Session } from './desktop';
-import { app, Menu, shell } from './desktop';
 import { pageKey } from './page-interceptor';
 import { publicFile } from './public-files';
 import { askBeforeLosing, closeWhateverItHolds, mayLeave, registerUnsavedChannels } from './unsaved-work';
@@ -34,9 +35,10 @@ export function closeMainWindow(): void {
 
 /** Registered once: the window can be created again, a channel can't. */
 export function registerMainWindowChannels(): void {
-  const { handle } = pageChannels();
-  handle('window:is-full-screen', () => mainWindow?.isFullScreen() ?? false);
-  handle('window:page-key', () => pageKey);
+  answerPages<MainWindowRequests>({
+    'window:is-full-screen': () => mainWindow?.isFullScreen() ?? false,
+    'window:page-key': () => pageKey,
+  });
   registerUnsavedChannels(getMainWindow);
 }
 

@@ -3,12 +3,12 @@ import { basename } from 'node:path';
 import { rememberChosenFolder } from '@/collab/access-roots';
 import { describeAttachment } from '@/collab/attachments';
 import { grantFileForRead } from '@/collab/read-grants';
-import type { ClassifiedPath, PickedImage, PickedPath } from '@/common/channels/shell';
+import type { ClassifiedPath, DialogRequests, PickedImage, PickedPath } from '@/common/channels/shell';
 import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { pageChannels } from '@/system/page-channels';
-import type { OpenDialogOptions } from './desktop';
-import { BrowserWindow, dialog } from './desktop';
+import type { OpenDialogOptions } from '@/desktop/runtime';
+import { BrowserWindow, dialog } from '@/desktop/runtime';
+import { answerPages } from '@/system/page-channels';
 import { getMainWindow, showMainWindow } from './main-window';
 
 const cancelled: PickedPath = { path: null, name: '' };
@@ -16,13 +16,14 @@ const picked = (path: string): PickedPath => ({ path, name: basename(path) });
 
 /** The system's pickers. Choosing a file there is the user's leave to read it again later. */
 export function registerDialogChannels(): void {
-  const { handle } = pageChannels();
-  handle('dialog:select-file', selectFile);
-  handle('dialog:select-image', selectImage);
-  handle('dialog:select-images', selectAttachments);
-  handle('dialog:select-folder', selectFolder);
-  handle('fs:classifyPaths', (_page, paths) => Promise.all(paths.map(classifyPath)));
-  handle('show-ai-request-dialog', (_page, title, message) => askAboutRequest(title, message));
+  answerPages<DialogRequests>({
+    'dialog:select-file': selectFile,
+    'dialog:select-image': selectImage,
+    'dialog:select-images': selectAttachments,
+    'dialog:select-folder': selectFolder,
+    'fs:classifyPaths': (_page, paths) => Promise.all(paths.map(classifyPath)),
+    'show-ai-request-dialog': (_page, title, message) => askAboutRequest(title, message),
+  });
 }
 
 async function selectFile(): Promise<PickedPath> {

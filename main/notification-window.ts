@@ -1,5 +1,5 @@
-import type { BrowserWindow } from './desktop';
-import { screen } from './desktop';
+import type { BrowserWindow } from '@/desktop/runtime';
+import { screen } from '@/desktop/runtime';
 import { createFloatingWindow } from './floating-window';
 
 const WIDTH = 380;

@@ -1,4 +1,4 @@
-import { app, BrowserWindow } from './desktop';
+import { app, BrowserWindow } from '@/desktop/runtime';
 import { closeWhateverItHolds } from './unsaved-work';
 import { areDeveloperToolsEnabled } from './window-open.pure';
 

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
+import { BrowserWindow, type NativeImage, session, type WebContents } from '@/desktop/runtime';
 import type { OpenPageWindow } from '@/quarn/daemon/server/types';
-import { BrowserWindow, type NativeImage, session, type WebContents } from './desktop';
 import { closeWhateverItHolds } from './unsaved-work';
 
 /** A page that has loaded draws itself within moments, if it ever does. */

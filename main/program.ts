@@ -1,9 +1,10 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import type { StartRequests } from '@/common/channels/shell';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
-import { pageChannels, setPageChannels } from '@/system/page-channels';
+import { app, BrowserWindow } from '@/desktop/runtime';
+import { answerPages, setPageChannels } from '@/system/page-channels';
 import { onWindowPutAway, servePagesFrom } from './app-window';
 import { createPageChannels } from './channels/register';
-import { app, BrowserWindow } from './desktop';
 import { enforceExternalPageServer } from './external-page-server';
 import {
   createMainWindow,
@@ -95,5 +96,7 @@ function start(): void {
     services = loaded;
     await services.startServices(pages.localhostUrl);
   });
-  pageChannels().handle('shell:is-up', () => up);
+  answerPages<StartRequests>({
+    'shell:is-up': () => up,
+  });
 }

@@ -17,7 +17,7 @@ const app = Object.assign(new EventEmitter(), {
     if (!prevented) happened.push('quit');
   },
 });
-vi.mock('./desktop', () => ({ app }));
+vi.mock('@/desktop/runtime', () => ({ app }));
 const steps = () => [{ name: 'Agents', run: () => happened.push('agents end') }];
 
 let quit: typeof import('./quit');

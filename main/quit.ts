@@ -1,7 +1,7 @@
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { app } from '@/desktop/runtime';
 import { stopAllChildren } from '@/system/child-registry';
-import { app } from './desktop';
 
 /** Longer than a step should need; the app must not hang on a server that doesn't answer. */
 const STEP_LIMIT_MS = 3_000;
@@ -86,8 +86,11 @@ export function quitWithStarter(lifeline = process.env.BRIMLET_LIFELINE): void {
   if (!lifeline) return;
   // What the app starts has nothing to do with it.
   delete process.env.BRIMLET_LIFELINE;
-  const held = connect(lifeline, () => held.once('close', leave));
-  held.on('error', () => {}).unref();
+  // It may have gone before it could be reached.
+  connect(lifeline)
+    .on('error', () => {})
+    .once('close', leave)
+    .unref();
 }
 
 /** There may be nobody left to answer what the app asks before it quits. */

@@ -12,7 +12,7 @@ vi.mock('./app-window', () => ({
 }));
 vi.mock('./main-window', () => ({ getMainWindow: () => undefined }));
 vi.mock('./config-manager', () => ({ configManager: {} }));
-vi.mock('./desktop', () => ({
+vi.mock('@/desktop/runtime', () => ({
   BrowserWindow: {},
   ipcMain: {},
   screen: {

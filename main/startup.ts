@@ -5,13 +5,14 @@ import { initializeCapabilities } from '@/bridge/capabilities/availability';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
 import { forgetRestartConsent } from '@/bridge/capabilities/browser/relaunch';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
-import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
+import { capabilities } from '@/bridge/capabilities/capability-table';
 import { keepFocus } from '@/bridge/capabilities/platform/kept-focus';
 import { registerConfigurationChannels } from '@/bridge/configuration-ipc';
 import { ConfigurationStore } from '@/bridge/configuration-store';
 import { registerAttachmentIpc } from '@/collab/attachments';
 import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
+import { app, BrowserWindow, globalShortcut } from '@/desktop/runtime';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
 import { AppDaemon } from '@/quarn/host/app-daemon';
@@ -35,15 +36,15 @@ import {
   toggleCommandDeck,
 } from './command-deck';
 import { configManager } from './config-manager';
-import { app, BrowserWindow, globalShortcut } from './desktop';
 import { registerDesktopAuthChannels } from './desktop-auth';
 import { onMainWindowOpened } from './main-window';
 import { registerDialogChannels } from './native-dialogs';
 import { registerNativeServiceChannels } from './native-services';
 import { createNotificationWindow } from './notification-window';
+import { openPageWindow } from './page-windows';
 import { isQuitting, type QuitStep } from './quit';
 import { createTray, destroyTray } from './tray';
-import { registerVoiceHudChannels } from './voice-hud';
+import { registerVoiceHudChannels, updateVoiceHudContent } from './voice-hud';
 import { HeldTalks } from './voice-talks';
 
 const DECK_SHORTCUT = 'CommandOrControl+Shift+W';
@@ -77,14 +78,17 @@ let talks: HeldTalks | undefined;
  * is logged, and the app still comes up.
  */
 export async function startServices(localhostUrl: string): Promise<void> {
-  const own = new AppDaemon({
-    approvals: approvalPresenter(localhostUrl),
-    announce({ kind, title = NEWS[kind], body, href }) {
-      // It shows over whatever application has the focus.
-      if (!isQuitting()) void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
+  const own = new AppDaemon(
+    {
+      approvals: approvalPresenter(localhostUrl),
+      announce({ kind, title = NEWS[kind], body, href }) {
+        // It shows over whatever application has the focus.
+        if (!isQuitting()) void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
+      },
+      refused: (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason),
     },
-    refused: (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason),
-  });
+    { signIn: () => configManager.cached?.bridge, openPageWindow },
+  );
   daemon = own;
   const { outbox, openProject } = own.parts;
   const approvals = new BridgeApprovals(own.parts.approvals);
@@ -102,7 +106,9 @@ export async function startServices(localhostUrl: string): Promise<void> {
       configurations,
       configManager,
       logPath: join(app.getPath('userData'), activityLogName()),
-      capabilities: new CapabilityRouter(CAPABILITIES),
+      capabilities: new CapabilityRouter(
+        capabilities((content) => updateVoiceHudContent(localhostUrl, content)),
+      ),
       approvals,
       keepFocus,
       endWorkOfOwner() {
@@ -123,17 +129,10 @@ export async function startServices(localhostUrl: string): Promise<void> {
   await step('Attachment channels', registerAttachmentIpc);
   await step('File channels', setupCollabIPC);
   await step('Terminal channels', () => setupTerminalIPC(outbox));
-  let daemonIsUp = () => {};
-  const daemonUp = new Promise<void>((done) => {
-    daemonIsUp = done;
-  });
   void step('Workspace channels', () =>
     setupWorkspaceIPC({
       signIn: async () => (await configManager.getConfig()).bridge,
-      daemon: async (request) => {
-        await daemonUp;
-        return own.ask(request);
-      },
+      daemon: own.ask,
     }),
   );
   void step('Scheduled workflows', () =>
@@ -144,7 +143,7 @@ export async function startServices(localhostUrl: string): Promise<void> {
         return authToken && userId;
       },
       start: async (due) => {
-        await daemonUp;
+        await own.whenKnown();
         await startOnSchedule(outbox, due);
       },
     }),
@@ -157,7 +156,6 @@ export async function startServices(localhostUrl: string): Promise<void> {
   });
   if (isQuitting()) return;
   void step('Daemon', () => own.startQuarn()).then(() => {
-    daemonIsUp();
     // It only tells the log what agents can use here.
     void step('Capabilities', initializeCapabilities);
   });

@@ -1,6 +1,9 @@
 import { getBridgeClient } from '@/bridge/bridge-ipc';
 import type { BridgeState } from '@/common/bridge/bridge-types';
-import { pageChannels } from '@/system/page-channels';
+import type { ChatWindowRequests } from '@/common/channels/shell';
+import type { BrowserWindow } from '@/desktop/runtime';
+import { Menu, nativeImage, Tray } from '@/desktop/runtime';
+import { answerPages } from '@/system/page-channels';
 import { downloadUpdate, getUpdateState, onUpdateStateChange, quitAndInstall } from './auto-updater';
 import {
   changeChatWindow,
@@ -17,8 +20,6 @@ import {
   openCommandDeck,
   QUICK_PANEL_ENABLED,
 } from './command-deck';
-import type { BrowserWindow } from './desktop';
-import { Menu, nativeImage, Tray } from './desktop';
 import { openInMainWindow, showMainWindow } from './main-window';
 import { publicFile } from './public-files';
 import { type TrayActions, trayMenu } from './tray-menu.pure';
@@ -41,7 +42,6 @@ export function createTray(localhostUrl: string): Tray {
   tray = created;
   created.setToolTip('Brimlet');
 
-  const { handle } = pageChannels();
   const bridge = getBridgeClient();
   const onState = (state: BridgeState) => {
     created.setToolTip(`Brimlet - Bridge: ${state}`);
@@ -50,8 +50,10 @@ export function createTray(localhostUrl: string): Tray {
   bridge?.on('stateChange', onState);
   release = [
     () => bridge?.off('stateChange', onState),
-    handle('minimize-chat-window', ({ pageId }) => changeChatWindow(pageId, { hidden: true })),
-    handle('set-chat-title', ({ pageId }, title) => changeChatWindow(pageId, { title: String(title) })),
+    answerPages<ChatWindowRequests>({
+      'minimize-chat-window': ({ pageId }) => changeChatWindow(pageId, { hidden: true }),
+      'set-chat-title': ({ pageId }, title) => changeChatWindow(pageId, { title: String(title) }),
+    }),
   ];
   // On Linux no click is told before the menu opens, so it has to be right at any time.
   onChatWindowsChanged(rebuildTrayMenu);

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Unsaved } from '@/common/channels/shell';
-import { pageChannels } from '@/system/page-channels';
+import type { Unsaved, UnsavedRequests } from '@/common/channels/shell';
+import { type BrowserWindow, dialog } from '@/desktop/runtime';
+import { answerPages } from '@/system/page-channels';
 import { push } from './channels/register';
-import { type BrowserWindow, dialog } from './desktop';
 import { leaveQuestion } from './leave-question.pure';
 import { isQuitting } from './quit';
 
@@ -15,15 +15,16 @@ let onReady = () => {};
 
 /** Registered once: the window can be created again, a channel can't. */
 export function registerUnsavedChannels(mainWindow: () => BrowserWindow | undefined): void {
-  const { handle } = pageChannels();
   const isMain = (pageId: number) => pageId === mainWindow()?.webContents.id;
-  handle('window:set-unsaved', ({ pageId }, now) => {
-    if (isMain(pageId)) unsaved = now;
-  });
-  handle('window:ready-to-leave', ({ pageId }, left) => {
-    if (!isMain(pageId)) return;
-    unsaved = left;
-    onReady();
+  answerPages<UnsavedRequests>({
+    'window:set-unsaved': ({ pageId }, now) => {
+      if (isMain(pageId)) unsaved = now;
+    },
+    'window:ready-to-leave': ({ pageId }, left) => {
+      if (!isMain(pageId)) return;
+      unsaved = left;
+      onReady();
+    },
   });
 }
 

@@ -1,10 +1,10 @@
 import type { PagePushes } from '@/common/channels';
-import type { VoiceConnectionState, VoiceTranscriptUpdate } from '@/common/channels/shell';
+import type { VoiceConnectionState, VoiceHudRequests, VoiceTranscriptUpdate } from '@/common/channels/shell';
 import type { VoiceHudContent } from '@/common/records/voice-hud-content';
-import { pageChannels } from '@/system/page-channels';
+import type { BrowserWindow } from '@/desktop/runtime';
+import { screen } from '@/desktop/runtime';
+import { answerPages } from '@/system/page-channels';
 import { push } from './channels/register';
-import type { BrowserWindow } from './desktop';
-import { screen } from './desktop';
 import { createFloatingWindow, keepOverEverything } from './floating-window';
 import { getMainWindow } from './main-window';
 
@@ -35,15 +35,16 @@ let untold: PagePushes['voice-hud:content'][] | undefined = [];
 const MOST_UNTOLD = 20;
 
 export function registerVoiceHudChannels(localhostUrl: string): void {
-  const { handle } = pageChannels();
-  handle('voice-hud:ready', beginVoiceHud);
-  handle('voice-hud:open', () => showVoiceHud(localhostUrl, true));
-  handle('voice-hud:set-content', (_page, content) => updateVoiceHudContent(localhostUrl, content));
-  handle('voice-hud:set-transcript', (_page, update) => updateVoiceHud(localhostUrl, update));
-  handle('voice-hud:set-state', (_page, state) => updateVoiceHudState(state));
-  handle('voice-hud:resize', (_page, height) => resizeVoiceHud(height));
-  handle('voice-hud:collapse', collapseVoiceHud);
-  handle('voice-hud:dismiss', hideVoiceHud);
+  answerPages<VoiceHudRequests>({
+    'voice-hud:ready': beginVoiceHud,
+    'voice-hud:open': () => showVoiceHud(localhostUrl, true),
+    'voice-hud:set-content': (_page, content) => updateVoiceHudContent(localhostUrl, content),
+    'voice-hud:set-transcript': (_page, update) => updateVoiceHud(localhostUrl, update),
+    'voice-hud:set-state': (_page, state) => updateVoiceHudState(state),
+    'voice-hud:resize': (_page, height) => resizeVoiceHud(height),
+    'voice-hud:collapse': collapseVoiceHud,
+    'voice-hud:dismiss': hideVoiceHud,
+  });
 }
 
 /** The window's page listens from now on. */

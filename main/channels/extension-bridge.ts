@@ -4,11 +4,11 @@ import { leaveOwnersBrowser, setExtensionProxy } from '@/bridge/capabilities/bro
 import { ExtensionBrowserProxy } from '@/bridge/extension-browser-proxy';
 import { ExtensionBridgeServer } from '@/bridge/extension-server';
 import { createTokenEndpoint } from '@/bridge/extension-token-origin';
-import type { ExtensionStatus } from '@/common/channels/desktop';
+import type { ExtensionRequests, ExtensionStatus } from '@/common/channels/desktop';
 import { recordOf } from '@/common/daemon/json.pure';
 import { PORT_CONFIG } from '@/main/ports';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages, pageChannels } from '@/system/page-channels';
 
 let server: ExtensionBridgeServer | undefined;
 let endpoint: Server | undefined;
@@ -34,7 +34,7 @@ export async function startExtensionBridge(file: string): Promise<void> {
     await keepDecisions();
   };
 
-  const { handle, broadcast } = pageChannels();
+  const { broadcast } = pageChannels();
   const tellPages = () => broadcast('browser-extension:changed', statusOf(bridge));
   const askAboutNewcomer = async () => {
     const { waiting } = bridge.getStatus();
@@ -59,19 +59,21 @@ export async function startExtensionBridge(file: string): Promise<void> {
     void askAboutNewcomer();
   });
 
-  handle('browser-extension:getStatus', () => statusOf(bridge));
-  // The one that the owner saw: another may have taken its place meanwhile.
-  handle('browser-extension:connect', async (_page, id) => {
-    await decide(id, true);
-    bridge.letIn();
-    return statusOf(bridge);
-  });
-  handle('browser-extension:disconnect', async () => {
-    const { client } = bridge.getStatus();
-    if (client) await decide(client.id, false);
-    await leaveOwnersBrowser();
-    bridge.disconnect();
-    return statusOf(bridge);
+  answerPages<ExtensionRequests>({
+    'browser-extension:getStatus': () => statusOf(bridge),
+    // The one that the owner saw: another may have taken its place meanwhile.
+    'browser-extension:connect': async (_page, id) => {
+      await decide(id, true);
+      bridge.letIn();
+      return statusOf(bridge);
+    },
+    'browser-extension:disconnect': async () => {
+      const { client } = bridge.getStatus();
+      if (client) await decide(client.id, false);
+      await leaveOwnersBrowser();
+      bridge.disconnect();
+      return statusOf(bridge);
+    },
   });
 
   server = bridge;
