@@ -87,3 +87,5 @@ export type SentDeployment = Read<typeof SentDeployment>;
 export type BuildLogLine = Read<typeof BuildLogLine>;
 export type Deployment = Read<typeof Deployment>;
 export type DeploymentList = Read<typeof DeploymentList>;
+export type AppAddresses = Read<typeof AppAddresses>;
+export type GivenAddress = Read<typeof GivenAddress>;

@@ -4,6 +4,7 @@ import { type UseQueryResult, useQueries } from '@tanstack/react-query';
 import { useEffect, useMemo, useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isOldAfter } from '@/common/daemon/kinds';
+import { to } from '@/common/daemon/routes';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { AppRecord } from '@/common/records/app';
@@ -155,8 +156,8 @@ async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
 
 async function readWorkspaces(projectId: string | undefined): Promise<MentionItem[]> {
   if (!projectId) return [];
-  const path = `/projects/${encodeURIComponent(projectId)}/creative/workspaces`;
-  const { workspaces } = await readDaemon(VideoWorkspaces, path);
+  const path = to('/projects/:projectId/creative/workspaces', { projectId });
+  const { workspaces } = await dataOf(askDaemon({ path, reads: VideoWorkspaces }));
   return workspaces
     .filter(({ id, name, onThisComputer }) => id && name && onThisComputer)
     .map(({ id, name, local_path: value }) => ({
