@@ -50,12 +50,12 @@ export function connect(session: SessionHandshake | undefined, place: Place): Da
     return readAnswer<T>(answer);
   };
   return {
-    get: (path, query = {}) => call('GET', path + queryText(query)),
-    post: (path, body = {}) => call('POST', path, body),
-    put: (path, body) => call('PUT', path, body),
-    patch: (path, body) => call('PATCH', path, body),
-    remove: (path) => call('DELETE', path),
-  };
+    get: (path: string, query: Query = {}) => call('GET', path + queryText(query)),
+    post: (path: string, body: object = {}) => call('POST', path, body),
+    put: (path: string, body: object) => call('PUT', path, body),
+    patch: (path: string, body: object) => call('PATCH', path, body),
+    remove: (path: string) => call('DELETE', path),
+  } as Daemon;
 }
 
 /** Joins ids and names to a path. */

@@ -1,10 +1,35 @@
+import type { Address, AnswerOf, Query as LineQuery, PathOf, Takes } from '@/common/daemon/routes';
 import { readAs, type Schema } from '@/common/records/schema';
 import type { Place } from './place';
 
 export type Query = Record<string, string | undefined>;
 
-/** The daemon's API, each call giving the data of its answer or failing with a `Refusal`. */
-export interface Daemon {
+/** What is sent along, left out where the line takes nothing. */
+type Body<L> = Takes<L> extends { body: infer B } ? [body: B] : [body?: Takes<L>['body']];
+
+/**
+ * The daemon's API, each call giving the data of its answer or failing with a `Refusal`. What comes from the cloud is read
+ * by its schema, with `reads` of the command or `understood`.
+ */
+interface TypedDaemon {
+  get<P extends PathOf<'GET'>>(
+    path: Address<P>,
+    query?: { [Name in keyof LineQuery<`GET ${P}`>]?: string },
+  ): Promise<AnswerOf<`GET ${P}`>>;
+  post<P extends PathOf<'POST'>>(
+    path: Address<P>,
+    ...body: Body<`POST ${P}`>
+  ): Promise<AnswerOf<`POST ${P}`>>;
+  put<P extends PathOf<'PUT'>>(path: Address<P>, ...body: Body<`PUT ${P}`>): Promise<AnswerOf<`PUT ${P}`>>;
+  patch<P extends PathOf<'PATCH'>>(
+    path: Address<P>,
+    ...body: Body<`PATCH ${P}`>
+  ): Promise<AnswerOf<`PATCH ${P}`>>;
+  remove<P extends PathOf<'DELETE'>>(path: Address<P>): Promise<AnswerOf<`DELETE ${P}`>>;
+}
+
+/** Calls that aren't typed yet. */
+interface LooseDaemon {
   get<T>(path: string, query?: Query): Promise<T>;
   post<T>(path: string, body?: object): Promise<T>;
   put<T>(path: string, body: object): Promise<T>;
@@ -12,10 +37,10 @@ export interface Daemon {
   remove<T>(path: string): Promise<T>;
 }
 
+export type Daemon = TypedDaemon & LooseDaemon;
+
 /** What a command works with: the daemon, and where and for whom the tool was started. */
-export interface Desk extends Daemon {
-  place: Place;
-}
+export type Desk = Daemon & { place: Place };
 
 /** What was given to a command, by the names in its usage and options. */
 export class Input {

@@ -62,8 +62,11 @@ export class Quit {
     if (!lifeline) return;
     // What the app starts has nothing to do with it.
     delete process.env.BRIMLET_LIFELINE;
-    const held = connect(lifeline, () => held.once('close', () => this.leave()));
-    held.on('error', () => {}).unref();
+    // It may have gone before it could be reached.
+    connect(lifeline)
+      .on('error', () => {})
+      .once('close', () => this.leave())
+      .unref();
   }
 
   private askToQuit(): void {

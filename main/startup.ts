@@ -88,17 +88,10 @@ export class Services {
     await step('Attachment channels', registerAttachmentIpc);
     await step('File channels', setupCollabIPC);
     await step('Terminal channels', () => setupTerminalIPC(outbox));
-    let daemonIsUp = () => {};
-    const daemonUp = new Promise<void>((done) => {
-      daemonIsUp = done;
-    });
     void step('Workspace channels', () =>
       setupWorkspaceIPC({
         signIn: async () => (await config.getConfig()).bridge,
-        daemon: async (request) => {
-          await daemonUp;
-          return daemon.ask(request);
-        },
+        daemon: daemon.ask,
       }),
     );
     void step('Scheduled workflows', () =>
@@ -109,7 +102,7 @@ export class Services {
           return authToken && userId;
         },
         start: async (due) => {
-          await daemonUp;
+          await daemon.whenKnown();
           await startOnSchedule(outbox, due);
         },
       }),
@@ -122,7 +115,6 @@ export class Services {
     });
     if (quit.isQuitting()) return;
     void step('Daemon', () => daemon.startQuarn()).then(() => {
-      daemonIsUp();
       // It only tells the log what agents can use here.
       void step('Capabilities', initializeCapabilities);
     });

@@ -18,7 +18,7 @@ await main(async () => {
   const { buildPages } = await import('./tools/page-build.mjs');
   const { findElectron, hasDisplay } = await import('./tools/electron.mjs');
   const { ensureBrowser } = await import('./tools/browser.mjs');
-  const { localCloudAddress, startLocalCloud } = await import('./tools/cloud.mjs');
+  const { ensureLocalCloud, localCloudAddress } = await import('./tools/cloud.mjs');
   const { openLifeline } = await import('./tools/lifeline.mjs');
 
   const env = { ...process.env, NODE_ENV: development ? 'development' : 'production' };
@@ -40,7 +40,11 @@ await main(async () => {
     );
   }
   const address = localCloudAddress(env);
-  const cloud = address && (await startLocalCloud(address, env));
+  if (address) {
+    const { BRIMLET_CLOUD_WORKFLOW_PORT: workflows } = env;
+    if (workflows) env.BRIMLET_WORKFLOW_SERVICE_BASE_URL ||= `http://localhost:${workflows}`;
+    await ensureLocalCloud(address, env);
+  }
   const lifeline = await openLifeline();
   env.BRIMLET_LIFELINE = lifeline.address;
   // Under Wayland no app can place its small windows or keep them on top.
@@ -65,5 +69,4 @@ await main(async () => {
     app.once('exit', (code) => done(code ?? 1));
   });
   lifeline.cut();
-  cloud?.kill('SIGTERM');
 });

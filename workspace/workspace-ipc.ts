@@ -126,7 +126,7 @@ function tellingOfWrites(answers: Answers): Answers {
     channel,
     (page: PageCaller, ...args: unknown[]) => {
       const done = answer(page, ...(args as never));
-      const tell = () => announceChange({ kind: 'workspace', projectId: String(args[0]) });
+      const tell = () => announceChange({ kind: 'workspace', of: { projectId: String(args[0]) } });
       if (WRITES.test(channel)) void Promise.resolve(done).then(tell, () => {});
       return done;
     },

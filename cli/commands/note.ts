@@ -1,13 +1,10 @@
 import { command, type Group, understood } from '@/cli/command';
 import { lines } from '@/cli/print';
+import type { TeamNote } from '@/common/daemon/routes/memory';
 import { ProjectTask } from '@/common/records/project-task';
 import { planOf, taskOf } from './task';
 
-interface Notes {
-  notes: { role: string; text: string }[];
-}
-
-const showNotes = ({ notes }: Notes) =>
+const showNotes = ({ notes }: { notes: TeamNote[] }) =>
   notes.length > 0
     ? lines(...notes.map(({ role, text }) => `- ${text}  (${role})`))
     : 'Nobody has left a note yet.';
@@ -18,7 +15,7 @@ export const note: Group = {
   guide: `Every step of a plan is told the notes of the others when it starts. Leave what they will need and can't guess: an
 address, a key you added, where you put something, a decision you had to make.`,
   commands: [
-    command<Notes>({
+    command({
       usage: 'note [fact...]',
       about: 'Leave a fact for the rest of the plan, or read what the others left',
       options: { '--task <id>': "another task than this run's own" },

@@ -6,9 +6,9 @@ import type {
 } from '@/common/agents/detection';
 import type { Environment } from '@/common/apps/ship-status';
 import type { ActiveRunSummary } from '@/common/daemon/active-run';
-import type { Change } from '@/common/daemon/change.pure';
 import type { ConsolePayload } from '@/common/daemon/console';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import type { Change } from '@/common/daemon/kinds';
 import type { ActiveScope, DaemonStatus, SessionHandshake } from '@/common/daemon/session';
 import type { BuildLogLine } from '@/common/records/deployment';
 

@@ -38,28 +38,29 @@ export function registerQuarnIpc(daemon: AppDaemon): void {
 
   answerPages<QuarnRequests>({
     'quarn:apiFetch': (_, request) => daemon.ask(request),
-    'quarn:getStatus': () => {
-      const { server } = daemon;
+    'quarn:getStatus': async () => {
+      const server = await daemon.whenKnown();
       return server
         ? { running: true, endpoint: server.getEndpoint(), port: server.getPort() }
         : { running: false };
     },
-    'quarn:getDiagnostics': () => diagnostics(daemon.server),
-    'quarn:getSession': () => {
-      const { token: _kept, ...session } = daemon.server?.getSession() ?? {};
-      return daemon.server && session;
+    'quarn:getDiagnostics': async () => diagnostics(await daemon.whenKnown()),
+    'quarn:getSession': async () => {
+      const server = await daemon.whenKnown();
+      const { token: _kept, ...session } = server?.getSession() ?? {};
+      return server && session;
     },
 
     'quarn:getActiveScope': () => activeScope(openProject),
     'quarn:setActiveProject': (_, input) => setActiveProject(daemon, input ?? {}),
 
     'quarn:detectAgents': detectAgentsAnew,
-    'quarn:connectAgent': (_, input) => connect(daemon.server, input),
+    'quarn:connectAgent': (_, input) => connect(daemon, input),
     'quarn:agentInstallStatus': agentInstallStatus,
     'quarn:ensureCli': (_, input) => ensureCliInstalled({ force: input?.force === true }),
     'quarn:injectRoles': async (_, input) => {
       try {
-        return await injectRolesIntoMainAgent(daemon.server, { projectDir: input?.projectDir });
+        return await injectRolesIntoMainAgent(await daemon.whenKnown(), { projectDir: input?.projectDir });
       } catch (error) {
         return { ok: false, reason: messageOf(error) };
       }
@@ -95,11 +96,12 @@ export function registerQuarnIpc(daemon: AppDaemon): void {
 
 /** Gives an agent the `brimlet` tool, its teaching, the way to the daemon, and the team it leads. */
 async function connect(
-  daemon: QuarnDaemon | undefined,
+  app: AppDaemon,
   input: { agent: string; projectDir?: string },
 ): Promise<ConnectResult> {
   const { agent, projectDir } = input ?? {};
   if (!agent) return { ok: false, error: { code: 'bad_request', message: 'Missing agent.' } };
+  const daemon = await app.whenKnown();
   if (!daemon) {
     const message = 'Brimlet Code daemon not running; cannot write session.';
     return { ok: false, error: { code: 'not_connected', message } };

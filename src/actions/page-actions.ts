@@ -1,3 +1,4 @@
+import type { Kind } from '@/common/daemon/kinds';
 import { failureInWords } from '@/common/text/error-message.pure';
 import { renewRefusedSession } from '@/src/auth/browser-session';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
@@ -25,6 +26,25 @@ export function pageActions<M>(family: string): ActionsOf<M> {
   });
 }
 
+// Families that don't say yet what they change.
+const KINDS: Readonly<Record<string, Kind>> = {
+  agents: 'team',
+  'ai-agent-tasks': 'ai-tasks',
+  'ai-requests': 'ai-requests',
+  composio: 'connections',
+  genui: 'ai-requests',
+  memory: 'notes',
+  organizations: 'account',
+  'project-channels': 'channels',
+  projects: 'projects',
+  storage: 'storage',
+  voice: 'voice',
+  'workflow-service': 'workflows',
+  automations: 'automations',
+  'bridge-devices': 'bridge',
+};
+const kindOf = (family: string): Kind => KINDS[family] ?? 'account';
+
 /** What the names of actions that only ask begin with. Every other one is taken to have changed something. */
 const ASKS = /^(?:check|describe|get|list|load|read|search)/;
 
@@ -44,6 +64,6 @@ async function call(name: string, args: unknown[], renewed = false): Promise<unk
   if (error?.status === 401 && !renewed && (await renewRefusedSession())) return call(name, args, true);
   if (error) throw new CloudError(failureInWords(error.message), error.status ?? null, error.code);
   const [kind = '', action = ''] = name.split('.');
-  if (!ASKS.test(action)) void quarnApi()?.announceChange({ kind });
+  if (!ASKS.test(action)) void quarnApi()?.announceChange({ kind: kindOf(kind) });
   return reply.result;
 }

@@ -1,5 +1,6 @@
-import { changeBy } from '@/common/daemon/change.pure';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import type { Address, DaemonPath, GivenBy, MethodOf, Query, RelayedBy, Takes } from '@/common/daemon/routes';
+import { changedBy } from '@/common/daemon/routes/news';
 import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
 import { failureInWords, messageOf } from '@/common/text/error-message.pure';
 import { CloudError } from '@/src/actions/cloud-error';
@@ -13,43 +14,62 @@ const NOT_CONNECTED: ApiFetchResult<never> = {
   error: { code: 'not_connected', message: 'Brimlet Code daemon not running.' },
 };
 
+/** A question to the daemon, or with a method a change, as its line has it. */
+export type RequestTo<P extends DaemonPath, M extends string = 'GET'> = {
+  path: Address<P>;
+  method?: M;
+  query?: Query<`${M} ${P}`>;
+} & Takes<`${M} ${P}`>;
+
+/** What the cloud answers is read by its schema; without one, nobody looks at it. */
+export interface ReadBy<T> {
+  reads: Schema<T>;
+}
+
+/** A request that isn't typed yet. */
 export interface DaemonRequest<T = unknown> extends ApiFetchRequest {
-  /** What the answer is. */
   reads?: Schema<T>;
 }
 
 /** One request to the local daemon. A failure comes in words for the person who reads them, whatever shows it. */
-export async function askDaemon<T>({ reads, ...request }: DaemonRequest<T>): Promise<ApiFetchResult<T>> {
+export function askDaemon<P extends DaemonPath, M extends MethodOf<P> = 'GET' & MethodOf<P>>(
+  request: RequestTo<P, M> & ReadBy<RelayedBy<`${M} ${P}`>>,
+): Promise<ApiFetchResult<RelayedBy<`${M} ${P}`>>>;
+export function askDaemon<P extends DaemonPath, M extends MethodOf<P> = 'GET' & MethodOf<P>>(
+  request: RequestTo<P, M> & { reads?: undefined },
+): Promise<ApiFetchResult<GivenBy<`${M} ${P}`>>>;
+// Calls that aren't typed yet.
+export function askDaemon<T>(request: DaemonRequest<T>): Promise<ApiFetchResult<T>>;
+export async function askDaemon({ reads, ...request }: DaemonRequest): Promise<ApiFetchResult> {
   if (shouldUseLocalWorkItems(request.path)) {
     const answer = localWorkItemRequest(request);
-    const change = changeBy(request.method ?? 'GET', request.path);
-    if (change) renewReads(change);
+    for (const change of changedBy(request.method ?? 'GET', request.path)) renewReads(change);
     return readAnswer(answer, reads);
   }
   const answer = (await quarnApi()?.fetch(request).catch(lost)) ?? NOT_CONNECTED;
   if (answer.ok) return readAnswer(answer, reads);
   const { code = 'internal', message = 'Request failed', ...more } = answer.error ?? {};
-  return { ...answer, error: { ...more, code, message: failureInWords(message) } } as ApiFetchResult<T>;
+  return { ...answer, error: { ...more, code, message: failureInWords(message) } };
 }
 
-function readAnswer<T>(answer: ApiFetchResult, reads: Schema<T> | undefined): ApiFetchResult<T> {
-  if (!answer.ok || !reads) return answer as ApiFetchResult<T>;
+function readAnswer(answer: ApiFetchResult, reads: Schema<unknown> | undefined): ApiFetchResult {
+  if (!answer.ok || !reads) return answer;
   const data = readAs(reads, answer.data);
   return data === undefined
     ? { ok: false, status: 502, error: { code: 'upstream_error', message: UNREADABLE } }
     : { ...answer, data };
 }
 
-/** Reads from the local daemon, or fails with the reason. */
-export async function readDaemon<T>(
-  reads: Schema<T>,
-  path: string,
-  query?: Record<string, unknown>,
-): Promise<T> {
-  const { ok, status, data, error } = await askDaemon({ reads, path, query });
+/** The data of an answer, or its failure as an exception, for whoever reads several things at once. */
+export async function dataOf<T>(asked: Promise<ApiFetchResult<T>>): Promise<T> {
+  const { ok, status, data, error } = await asked;
   if (!ok) throw new CloudError(error.message, status);
   return data;
 }
+
+/** Reads from the local daemon, or fails with the reason. */
+export const readDaemon = <T>(reads: Schema<T>, path: string, query?: Record<string, unknown>): Promise<T> =>
+  dataOf(askDaemon<T>({ reads, path, query } as DaemonRequest<T>));
 
 const lost = (error: unknown): ApiFetchResult => ({
   ok: false,

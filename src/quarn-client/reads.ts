@@ -1,5 +1,5 @@
 import { focusManager, notifyManager, type Query, QueryClient } from '@tanstack/react-query';
-import type { Change } from '@/common/daemon/change.pure';
+import type { Change } from '@/common/daemon/kinds';
 import { quarnApi } from './desktop-api';
 
 /** For whoever comes back to a page: they see something at once. */
@@ -65,7 +65,7 @@ function hearOfChanges(): void {
   api?.onChanged(renewReads);
   api?.onTasksChanged(({ taskId, parentTaskId, projectId }) => {
     for (const id of new Set([taskId, parentTaskId])) {
-      if (id) renewReads({ kind: 'project-tasks', id, projectId });
+      if (id) renewReads({ kind: 'tasks', of: { taskId: id, projectId } });
     }
   });
   let latest = '';
@@ -73,7 +73,7 @@ function hearOfChanges(): void {
     // It also tells how far a build has come, which changes nothing else.
     if (latest === `${deployId} ${status}`) return;
     latest = `${deployId} ${status}`;
-    renewReads({ kind: 'deployments', projectId });
+    renewReads({ kind: 'deployments', of: { projectId } });
   });
 }
 

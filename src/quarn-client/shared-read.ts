@@ -2,7 +2,7 @@
 
 import { useQuery } from '@tanstack/react-query';
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
-import { type Change, isOldAfter, subjectOf } from '@/common/daemon/change.pure';
+import { isOldAfter, type Kind, type Subject } from '@/common/daemon/kinds';
 import { isUnanswered } from '@/src/actions/cloud-error';
 import { type ReadMeta, readAgain, readOf, reads } from './reads';
 
@@ -26,8 +26,8 @@ export type RefreshMs<T> = number | ((data: T | null) => number | undefined);
 export type ReadOutcome<T, E> = { ok: true; data: T | null } | { ok: false; error: E };
 
 export interface ReadOptions<T> {
-  /** What the answer tells of; a change of that reads again. The key says it when left out. */
-  about?: Change;
+  /** What the answer tells of; a change of that reads again. */
+  about?: Subject;
   /** Only for what nobody announces: others change it, or things that change by themselves. */
   refreshMs?: RefreshMs<T>;
   /** Goes on while nobody sees the window. */
@@ -75,6 +75,32 @@ export function useRetry(failed: boolean, retry: () => void): void {
   }, [failed]);
 }
 
+// Reads that don't say yet what they show.
+const KINDS: Readonly<Record<string, Kind>> = {
+  'workflow-service': 'workflows',
+  'ai-agent-tasks': 'ai-tasks',
+  'project-channels': 'channels',
+  'skills-registry': 'skills',
+  automations: 'automations',
+  composio: 'connections',
+  conversations: 'talk',
+  voice: 'voice',
+  'ai-requests': 'ai-requests',
+  usage: 'usage',
+  projects: 'projects',
+  organizations: 'account',
+  configuration: 'configuration',
+  bridge: 'bridge',
+  workspace: 'workspace',
+  'local-agents': 'agent-tools',
+};
+function byKey(key: string): Subject | undefined {
+  const [path = '', search] = key.split('?', 2);
+  const kind = KINDS[path.split(/[/ ]/)[0] ?? ''];
+  const projectId = new URLSearchParams(search).get('project') ?? undefined;
+  return kind && { kind: /messages|steps/.test(path) ? 'talk' : kind, of: { projectId } };
+}
+
 /**
  * Reads something and keeps it fresh. `key` names what is read, like an address, with everything the answer depends on;
  * null means: nothing to read now.
@@ -85,8 +111,8 @@ export function useSharedRead<T, E = Error>(
   { about, refreshMs, alsoHidden, keepsLast, isGrown }: ReadOptions<T> = {},
 ): Reading<T, E> {
   const queryKey = [key];
-  const subject = about ?? subjectOf(key ?? '');
-  const meta: ReadMeta = { isOldAfter: (change) => isOldAfter(change, subject) };
+  const subject = about ?? byKey(key ?? '');
+  const meta: ReadMeta = { isOldAfter: (change) => subject !== undefined && isOldAfter(change, subject) };
   const { data: kept, isFetching } = useQuery<Kept<T, E>>(
     {
       queryKey,

@@ -123,10 +123,10 @@ test('an answer that was overtaken is dropped', async () => {
 test('a change is read by whoever shows it, once for a group of them, and after the read that was under way', async () => {
   const answers: ((data: string) => void)[] = [];
   fetch.mockImplementation(() => new Promise((done) => answers.push((data) => done(ok(data)))));
-  const { result } = renderHook(() => useQuarnFetch('/projects/p1/decisions'));
+  const { result } = renderHook(() => useQuarnFetch('/projects/p1/architecture-decisions'));
   renewReads({ kind: 'documents' });
-  renewReads({ kind: 'decisions', projectId: 'p1' });
-  renewReads({ kind: 'decisions', id: 'd1' });
+  renewReads({ kind: 'decisions', of: { projectId: 'p1' } });
+  renewReads({ kind: 'decisions', of: { decisionId: 'd1' } });
   await settle(100);
   expect(answers).toHaveLength(1);
   answers[0]!('before');

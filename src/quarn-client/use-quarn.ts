@@ -1,18 +1,22 @@
 'use client';
 
-import { useCallback, useSyncExternalStore } from 'react';
-import { subjectOf } from '@/common/daemon/change.pure';
-import { type ApiFetchResult, isAwaitingApproval, type QuarnError } from '@/common/daemon/envelope';
+import { useSyncExternalStore } from 'react';
+import { isAwaitingApproval, type QuarnError } from '@/common/daemon/envelope';
+import type { Address, DaemonPath, GivenBy, Query, RelayedBy } from '@/common/daemon/routes';
+import { shownBy } from '@/common/daemon/routes/news';
 import type { Schema } from '@/common/records/schema';
-import { askDaemon, type DaemonRequest } from './ask-daemon';
+import { askDaemon, type ReadBy } from './ask-daemon';
 import { quarnApi } from './desktop-api';
 import { shouldUseLocalWorkItems } from './local-board';
 import { type ReadOptions, useSharedRead } from './shared-read';
 
-export interface QuarnFetchOptions<T = unknown> extends Pick<ReadOptions<T>, 'refreshMs' | 'keepsLast'> {
+export interface FetchOptions<T> extends Pick<ReadOptions<T>, 'refreshMs' | 'keepsLast'> {
   /** False: read nothing now. */
   enabled?: boolean;
-  /** What the answer is: a schema that stands outside of the component. */
+}
+
+/** Options of a read that isn't typed yet. */
+export interface QuarnFetchOptions<T = unknown> extends FetchOptions<T> {
   reads?: Schema<T>;
   method?: string;
   body?: unknown;
@@ -32,21 +36,39 @@ export interface QuarnFetchState<T> {
   change(how: (known: T) => T): void;
 }
 
+/** An address, or nothing to read now. */
+type Read<P extends DaemonPath> = Address<P> | null | undefined | '' | false;
+
+type Options<L, T> = FetchOptions<T> & { query?: Query<L> };
+
 /** Reads a route of the local daemon. Every component that reads the same shares one request and one clock. */
+export function useQuarnFetch<P extends DaemonPath>(
+  path: Read<P>,
+  options: Options<`GET ${P}`, RelayedBy<`GET ${P}`>> & ReadBy<RelayedBy<`GET ${P}`>>,
+): QuarnFetchState<RelayedBy<`GET ${P}`>>;
+export function useQuarnFetch<P extends DaemonPath>(
+  path: Read<P>,
+  options?: Options<`GET ${P}`, GivenBy<`GET ${P}`>> & { reads?: undefined },
+): QuarnFetchState<GivenBy<`GET ${P}`>>;
+// Reads that aren't typed yet.
 export function useQuarnFetch<T = unknown>(
   path: string | null,
-  options: QuarnFetchOptions<T> = {},
-): QuarnFetchState<T> {
+  options?: QuarnFetchOptions<T>,
+): QuarnFetchState<T>;
+export function useQuarnFetch(
+  path: string | null | undefined | false,
+  options: QuarnFetchOptions = {},
+): QuarnFetchState<unknown> {
   const { enabled = true, refreshMs, keepsLast, reads, ...request } = options;
   const available = useQuarnAvailable();
   const isRead = path && enabled && (available || shouldUseLocalWorkItems(path));
-  const { error, ...state } = useSharedRead<T, QuarnError & { status?: number }>(
+  const { error, ...state } = useSharedRead<unknown, QuarnError & { status?: number }>(
     isRead ? `quarn ${JSON.stringify([path, request])}${reads ? ` as ${nameOf(reads)}` : ''}` : null,
     async () => {
-      const { ok, status, data, error: failure } = await askDaemon<T>({ path: path!, reads, ...request });
+      const { ok, status, data, error: failure } = await askDaemon({ path: path || '', reads, ...request });
       return ok ? { ok, data: data ?? null } : { ok, error: { ...failure, status } };
     },
-    { about: subjectOf(path ?? '', request.query), refreshMs, keepsLast },
+    { about: path ? shownBy(path, request) : undefined, refreshMs, keepsLast },
   );
   const awaitingApproval = error ? isAwaitingApproval({ status: error.status, error }) : false;
   return { ...state, error, awaitingApproval };
@@ -63,9 +85,7 @@ function nameOf(schema: object): number {
 }
 
 /** For everything that changes something: one call, one answer, never an exception for a refusal. */
-export function useQuarnAction(): <T = unknown>(request: DaemonRequest<T>) => Promise<ApiFetchResult<T>> {
-  return useCallback(askDaemon, []);
-}
+export const useQuarnAction = () => askDaemon;
 
 const NEVER = () => () => {};
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { SESSION_COOKIE } from '@/common/session-cookie';
+import { fakeAgents, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
 test('a new person meets the sign-in page, signs up, and is still there after a restart', async () => {
@@ -22,6 +23,25 @@ test('a new person meets the sign-in page, signs up, and is still there after a 
   const again = await launchApp({ home: app.home });
   await again.page.waitForURL('**/home');
   await again.quit();
+});
+
+test('an app that was started again takes work in its first second', async () => {
+  const agents = fakeAgents({ only: ['claude'] });
+  agents.turn('claude', [say('All renamed.')], { when: 'Rename my photos' });
+  const first = await launchApp({ path: [agents.bin] });
+  await first.signUp();
+  await first.page.getByRole('button', { name: 'Skip for now' }).click();
+  await first.page.getByRole('dialog').waitFor({ state: 'detached' });
+  await first.quit();
+
+  const app = await launchApp({ home: first.home, path: [agents.bin] });
+  const { page } = app;
+  await page.getByRole('textbox', { name: 'Message' }).focus();
+  await page.keyboard.type('Rename my photos');
+  await page.keyboard.press('Enter');
+  await page.waitForURL(/\/dashboard\?taskId=/);
+  await page.getByText('All renamed.').first().waitFor();
+  await app.quit();
 });
 
 /** Long ago, as after a night with the lid closed, unless another time is given in seconds since 1970. */

@@ -233,7 +233,7 @@ function takeOff(entry: DevServerEntry): void {
 
 function tellOf({ webAppId }: DevServerEntry): void {
   refreshConsoleFeed();
-  announceChange({ kind: 'dev-server', id: webAppId });
+  announceChange({ kind: 'dev-servers', of: { appId: webAppId } });
 }
 
 function track(webAppId: string, work: Promise<unknown>): void {

@@ -1,7 +1,8 @@
 import { Agent, type Dispatcher, errors } from 'undici';
-import { changeBy } from '@/common/daemon/change.pure';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { jsonOrText } from '@/common/daemon/json.pure';
+import type { Change } from '@/common/daemon/kinds';
+import { changedBy } from '@/common/daemon/routes/news';
 import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
 import { announceChange } from '@/system/changes';
@@ -33,6 +34,8 @@ export interface UpstreamRequest<T = unknown> {
   contentType?: string;
   /** What the answer is. Without it, the answer stays as it came: for whoever only hands it on. */
   reads?: Schema<T>;
+  /** What it changes, for whoever shows that. */
+  changes?: readonly Change[];
   /** Gives the call up; it then ends like one that reached nobody. */
   signal?: AbortSignal;
 }
@@ -144,7 +147,7 @@ export class UpstreamClient {
     const payload = jsonOrText(text);
     const status = response.statusCode;
     if (status >= 200 && status <= 299) {
-      announceChange(changeBy(method, fullPath));
+      announceChange(...(request.changes ?? changedBy(method, fullPath.replace('/quarn/', '/'))));
       return understood({ ok: true, status, data: payload }, request.reads);
     }
     const retryAfterMs = pauseIn(response.headers['retry-after']);

@@ -1,23 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@/common/daemon/json.pure';
+import type { TeamNote } from '@/common/daemon/routes/memory';
 import type { ProjectTask } from '@/common/records/project-task';
 import { isFinished } from '@/common/tasks/task-status.pure';
 import { clamp } from '@/common/text/text-clamp.pure';
 import { updateJsonFile } from '@/system/json-file';
-
-/**
- * What the steps of one plan know of each other. Each runs as a process of its own, often on another tool, and shares no
- * context. So every step is told what the others finished and own, from the rows of the plan, and the short facts they
- * left for the rest, from a file in the project's folder.
- */
-export interface TeamNote {
-  role: string;
-  agent?: string;
-  text: string;
-  /** Milliseconds since the epoch. */
-  at: number;
-}
 
 const MAX_NOTES = 24;
 const MAX_NOTE_CHARS = 400;

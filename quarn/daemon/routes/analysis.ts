@@ -43,7 +43,7 @@ function inFolder<Name extends string>(
     const folder = await resolveAppFolder(call, call.appId);
     // A link outlives a folder that was deleted by hand.
     if (!folder || !existsSync(folder)) throw new Refusal(NOT_HERE, 404);
-    sendData(call.response, await make(folder, fields, call));
+    sendData<unknown>(call.response, await make(folder, fields, call));
   };
 }
 

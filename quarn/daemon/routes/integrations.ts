@@ -47,7 +47,7 @@ function told<Name extends string>(
     } catch (error) {
       console.error('[Brimlet Code] An action in a connected app was not recorded:', error);
     }
-    relayUpstream(response, result);
+    relayUpstream<unknown>(response, result);
   };
 }
 

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { toAgentAsk } from '@/common/cards/ai-request';
-import { type Change, isOldAfter, subjectOf } from '@/common/daemon/change.pure';
+import { type Change, isOldAfter } from '@/common/daemon/kinds';
 import { setPageChannels } from '@/system/page-channels';
 import {
   answerAsk,
@@ -61,8 +61,8 @@ describe('a question', () => {
     setPageChannels({ handle: () => () => {}, sendTo: () => {}, broadcast });
     const { ask } = createAsk({ ...question, runKey: 'r', projectId: 'p' });
     cancelAsk(ask.id);
-    const tasks = subjectOf('/project-tasks?parent=null&project=p');
-    expect(changes.map((change) => isOldAfter(change as Change, tasks))).toEqual([true, true]);
+    const tasks = { kind: 'tasks', of: { projectId: 'p' } } as const;
+    expect(changes.filter((change) => isOldAfter(change as Change, tasks))).toHaveLength(2);
   });
 
   it('never waits for a timeline that fails', async () => {

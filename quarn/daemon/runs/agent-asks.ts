@@ -82,7 +82,7 @@ export function createAsk({ recorder, ...input }: AskInput): {
 
 function tellWindows({ projectId }: PendingAsk): void {
   refreshConsoleFeed();
-  announceChange({ kind: 'asks', projectId });
+  announceChange({ kind: 'asks', of: { projectId } }, { kind: 'tasks', of: { projectId } });
 }
 
 async function recordQuestion(recorder: NonNullable<AskInput['recorder']>, ask: PendingAsk) {

@@ -201,7 +201,8 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   if (controls.get(key) === control) controls.delete(key);
   cancelAsksForRun(key);
   tellWork(run);
-  announceChange({ kind: 'project-files', projectId: run.projectId || undefined });
+  const of = { projectId: run.projectId || undefined };
+  announceChange({ kind: 'app-files', of }, { kind: 'app-folders', of }, { kind: 'versions', of });
   try {
     await opts.onFinished?.(end);
   } catch (fault) {

@@ -1,7 +1,9 @@
 import { recordOf } from '@/common/daemon/json.pure';
+import type { Relayed } from '@/common/daemon/routes/line';
 import { bodyProblem, readJsonBody } from './read-body';
 import { Refusal, relayUpstream } from './respond';
-import type { Answer, Call } from './types';
+import type { Asked, Fields, Reply } from './terms';
+import type { Call } from './types';
 
 export interface RelayOptions {
   /** Where the cloud answers it, from `upstreamPath`. The request's own path when left out. */
@@ -38,10 +40,13 @@ export async function relay(call: Call, options: RelayOptions = {}): Promise<voi
   relayUpstream(call.response, await call.upstream.call({ path, method, query, body, absolute, base }));
 }
 
+/** A call whose line says that the cloud answers it. */
+type Relaying = Omit<Call, 'response'> & { response: Reply<Relayed<never>> };
+
 /** A route that the cloud answers by itself. The named parameters of the query go along, with "*" all of them. */
 export const relayed =
-  (...names: string[]): Answer =>
-  (call) => {
+  (...names: string[]) =>
+  (call: Relaying): Promise<void> => {
     const query =
       names.length > 0 ? pickQuery(call.query, ...names.filter((name) => name !== '*')) : undefined;
     return relay(call, { query });
@@ -58,8 +63,12 @@ export async function sentBody({ request }: Pick<Call, 'request'>): Promise<unkn
   );
 }
 
-/** `sentBody` for the usual case: the body's fields, none when it is a list or a bare value. */
-export const sentFields = async (call: Pick<Call, 'request'>) => recordOf(await sentBody(call));
+/**
+ * `sentBody` for the usual case: the body's fields, none when it is a list or a bare value. Their names are those of the line;
+ * what they hold is for the route to find out.
+ */
+export const sentFields = async <T>(call: { request: Asked<T> }): Promise<Fields<T>> =>
+  recordOf(await sentBody(call)) as Fields<T>;
 
 /** Joins ids and names to a path, each encoded again, so that no id can name another place. */
 export function upstreamPath(...parts: string[]): string {

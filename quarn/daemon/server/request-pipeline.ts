@@ -1,6 +1,6 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { changeBy } from '@/common/daemon/change.pure';
+import { changedBy } from '@/common/daemon/routes/news';
 import { router } from '@/common/router.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { CloudRefusal } from '@/quarn/daemon/cloud/upstream';
@@ -89,7 +89,7 @@ export function requestPipeline(parts: PipelineParts) {
     }
     await answer(found.route, { ...found.params, ...call });
     // Much of what routes write stays on this computer, where nobody else could tell of it.
-    if (response.statusCode < 400) announceChange(changeBy(method, target.path));
+    if (response.statusCode < 400) announceChange(...changedBy(method, request.url ?? ''));
   }
 
   return (request: IncomingMessage, response: ServerResponse, viaSocket: boolean): void => {

@@ -1,11 +1,12 @@
 import type { ServerResponse } from 'node:http';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
+import type { Reply, Sendable } from './terms';
 
 /** What `relayUpstream` needs of a cloud answer; every `UpstreamResult` fits. */
-export interface RelayableResult {
+export interface RelayableResult<T = unknown> {
   ok: boolean;
   status?: number;
-  data?: unknown;
+  data?: T;
   errorCode?: QuarnErrorCode;
   errorMessage?: string;
 }
@@ -20,7 +21,7 @@ export function sendJson(response: ServerResponse, status: number, body: unknown
 }
 
 /** The one form of success. */
-export function sendData(response: ServerResponse, data: unknown, status = 200): void {
+export function sendData<T>(response: Reply<T>, data: NoInfer<Sendable<T>>, status = 200): void {
   sendJson(response, status, { data: data ?? null });
 }
 
@@ -68,9 +69,9 @@ export function untilGone(response: ServerResponse): AbortSignal {
 }
 
 /** Hands an answer of the cloud on in the daemon's envelope. */
-export function relayUpstream(response: ServerResponse, result: RelayableResult): void {
+export function relayUpstream<T>(response: Reply<T>, result: NoInfer<RelayableResult<Sendable<T>>>): void {
   if (result.ok) {
-    sendData(response, result.data, result.status === 201 ? 201 : 200);
+    sendData(response, result.data as Sendable<T>, result.status === 201 ? 201 : 200);
   } else {
     sendError(
       response,

@@ -1,8 +1,12 @@
+import type { DaemonLine } from '@/common/daemon/routes';
 import type { NamesIn } from '@/common/router.pure';
 import type { Answer, Guard, Route, Routes } from './types';
 
+/** What a line's answer gets: all that the line says, or for one that isn't among them the names in its path. */
+type Of<Line extends string> = Line extends DaemonLine ? Line : NamesIn<Line>;
+
 /** Most routes only say how they answer. */
-type Entry<Name extends string> = Answer<Name> | Route<Name>;
+type Entry<Line extends string> = Answer<Of<Line>> | Route<Of<Line>>;
 
 /**
  * An id leads anywhere, so whoever names one needs a guard. The request pipeline itself guards the project that a path
@@ -11,8 +15,8 @@ type Entry<Name extends string> = Answer<Name> | Route<Name>;
 type GuardedEntry<Line extends string> = [
   Line extends `${string} /projects/:projectId${string}` ? never : NamesIn<Line>,
 ] extends [never]
-  ? Entry<NamesIn<Line>>
-  : Route<NamesIn<Line>> & ({ guard: Guard<NamesIn<Line>> } | { ownerOnly: string });
+  ? Entry<Line>
+  : Route<Of<Line>> & ({ guard: Guard<NamesIn<Line>> } | { ownerOnly: string });
 
 /**
  * What one family answers, a line for each kind of request. Every answer gets the parts that its own line names:
@@ -28,7 +32,7 @@ export const routes = <Line extends string>(table: { [Key in Line]: GuardedEntry
 /** The same for lines that share a guard, such as those of one app. */
 export const guarded = <Line extends string, Name extends string>(
   guard: Guard<Name>,
-  table: { [Key in Line]: [Name] extends [NamesIn<Key>] ? Entry<NamesIn<Key>> : never },
+  table: { [Key in Line]: [Name] extends [NamesIn<Key>] ? Entry<Key> : never },
 ): Routes => wholeRoutes(table, { guard });
 
 /** For what belongs to no project, and for answers that find out by themselves whose it is. */

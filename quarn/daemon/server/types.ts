@@ -1,12 +1,13 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { CapabilityParams, ToolDefinition, ToolResolution } from '@/common/bridge/bridge-types';
-import type { RouteTable } from '@/common/router.pure';
+import type { DaemonLine, TypesOf } from '@/common/daemon/routes';
+import type { NamesIn, RouteTable } from '@/common/router.pure';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { CloudAccess, Upstream } from '@/quarn/daemon/cloud/upstream';
 import type { Autonomy } from './approval-rules.pure';
 import type { Approvals } from './approvals';
 import type { OpenProject } from './project-scope';
 import type { OrgLookup, RequestScope } from './project-scope.pure';
+import type { Asked, Reply } from './terms';
 
 /** What the shell hands the daemon. Read live on every use, so that signing in or out counts at once. */
 export interface QuarnHostContext extends CloudAccess {
@@ -53,13 +54,18 @@ export interface DaemonParts {
 /** Both ways to the cloud backend. */
 export type CloudParts = Pick<DaemonParts, 'upstream' | 'outbox'>;
 
+// biome-ignore lint/suspicious/noExplicitAny: a function for many routes knows neither
+type Unsaid = { takes: any; gives: any };
+type TermsOf<Of> = [Of] extends [never] ? Unsaid : [Of] extends [DaemonLine] ? TypesOf<Of> : Unsaid;
+
 /**
- * A request on its way to its answer, with everything a route gets to know about it. The parts that the route's line names,
- * such as `:appId`, are there by their names.
+ * A request on its way to its answer, with everything a route gets to know about it. `Of` is the route's line,
+ * `Call<'GET /apps/:appId'>`, or for what several share the names in their paths, `Call<'appId'>`: they are there by these
+ * names.
  */
-export type Call<Name extends string = never> = {
-  request: IncomingMessage;
-  response: ServerResponse;
+export type Call<Of extends string = never> = {
+  request: Asked<TermsOf<Of>['takes']>;
+  response: Reply<TermsOf<Of>['gives']>;
   daemon: DaemonParts;
   host: DaemonParts['host'];
   upstream: DaemonParts['upstream'];
@@ -73,7 +79,7 @@ export type Call<Name extends string = never> = {
   /** The app's own call, not one of an agent or a shell. */
   internal: boolean;
   orgOf: OrgLookup;
-} & Readonly<Record<Name, string>>;
+} & Readonly<Record<Of extends DaemonLine ? NamesIn<Of> : Of, string>>;
 
 /** Writes the whole answer, also where it refuses. */
 export type Answer<Name extends string = never> = (call: Call<Name>) => unknown;

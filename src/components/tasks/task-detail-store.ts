@@ -83,7 +83,8 @@ export function createTaskDetailStore<T extends Detail>(
   function open(key: string): Entry<T> {
     const queryKey = [nameOf(key)];
     const meta: ReadMeta = {
-      isOldAfter: ({ kind, id }) => kind === 'project-tasks' && (!id || names(key, entry, id)),
+      isOldAfter: ({ kind, of: { taskId } = {} }) =>
+        kind === 'tasks' && (!taskId || names(key, entry, taskId)),
     };
     const observer = new QueryObserver<Read<T>>(reads, {
       queryKey,

@@ -29,7 +29,7 @@ export function useTaskActions() {
       const path = `/project-tasks/${encodeURIComponent(id)}${action}`;
       const reply = await call({ path, method, body });
       // It may have been refused because the task is another one by now than this window shows.
-      if (!reply.ok) renewReads({ kind: 'project-tasks', id });
+      if (!reply.ok) renewReads({ kind: 'tasks', of: { taskId: id } });
       return reply;
     };
     /** For what is done in passing, with no place of its own to say that it failed. */

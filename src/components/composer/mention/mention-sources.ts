@@ -3,7 +3,7 @@
 import { type UseQueryResult, useQueries } from '@tanstack/react-query';
 import { useEffect, useMemo, useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
-import { isOldAfter } from '@/common/daemon/change.pure';
+import { isOldAfter, type Kind } from '@/common/daemon/kinds';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { AppRecord } from '@/common/records/app';
@@ -171,18 +171,18 @@ export type MentionSource = keyof MentionSources;
 type Read = (projectId: string | undefined) => Promise<MentionItem[]>;
 
 /** Each with the kinds of change that make its list old. */
-const READS: Readonly<Record<MentionSource, [read: Read, kinds: string]>> = {
-  connections: [readConnections, 'composio integrations'],
+const READS: Readonly<Record<MentionSource, [read: Read, kinds: readonly Kind[]]>> = {
+  connections: [readConnections, ['connections']],
   skills: [
     async (projectId) =>
       (await readSkills(projectId)).map(({ name, ...skill }) => ({ ...skill, type: 'skill', label: name })),
-    'skills workspace',
+    ['skills', 'workspace'],
   ],
-  browserTabs: [readTabs, ''],
-  apps: [readPrograms, ''],
-  workflows: [readWorkflows, 'workflow'],
-  quarnApps: [readApps, 'apps app-folders'],
-  workspaces: [readWorkspaces, 'creative'],
+  browserTabs: [readTabs, []],
+  apps: [readPrograms, []],
+  workflows: [readWorkflows, ['workflows']],
+  quarnApps: [readApps, ['apps', 'app-folders']],
+  workspaces: [readWorkspaces, ['videos']],
 };
 const SOURCES = Object.keys(READS) as MentionSource[];
 
@@ -214,7 +214,7 @@ function store(projectId: string | undefined, source: MentionSource, list: reado
 const queryOf = (source: MentionSource, projectId: string | undefined) => {
   const [read, kinds] = READS[source];
   const meta: ReadMeta = {
-    isOldAfter: (change) => kinds.split(' ').some((kind) => isOldAfter(change, { kind, projectId })),
+    isOldAfter: (change) => kinds.some((kind) => isOldAfter(change, { kind, of: { projectId } })),
   };
   return {
     queryKey: ['mentions', source, projectId],
@@ -296,7 +296,7 @@ export function useFolderFiles(folders: readonly string[], isOpen: boolean) {
   const read = useSharedRead<FolderListing[]>(
     isOpen && wanted.length > 0 ? `mentioned-files ${wanted.join('\n')}` : null,
     async () => ({ ok: true, data: await Promise.all(wanted.map(listFolder)) }),
-    { about: { kind: 'project-files' } },
+    { about: { kind: 'app-files' } },
   );
   const files = useMemo(
     () =>

@@ -1,0 +1,105 @@
+import { changes, shows } from './line';
+
+export const cloudLines = {
+  // projects
+  'GET /projects': shows('projects'),
+  'GET /projects/:projectId': shows('projects'),
+  'GET /projects/:projectId/versions': shows('versions'),
+  'GET /projects/:projectId/databases': shows('databases'),
+  'POST /projects/:projectId/databases': changes('databases'),
+  'GET /projects/:projectId/web-apps/:appId/web-info': shows('domains'),
+  'GET /projects/:projectId/web-apps/:appId/pages': shows('domains'),
+  'GET /projects/:projectId/auth': shows('end-users'),
+  'PATCH /projects/:projectId/auth': changes('end-users'),
+  'GET /projects/:projectId/auth/mode': shows('end-users'),
+  'GET /projects/:projectId/auth/oauth-providers': shows('end-users'),
+  'POST /projects/:projectId/auth/oauth-providers': changes('end-users'),
+  'DELETE /projects/:projectId/auth/oauth-providers/:provider': changes('end-users'),
+  'GET /projects/:projectId/auth/sessions': shows('end-users'),
+  'DELETE /projects/:projectId/auth/sessions/:sessionId': changes('end-users'),
+  'POST /projects/:projectId/auth/transfer-ownership': changes('end-users'),
+  'GET /projects/:projectId/auth/users': shows('end-users'),
+  'POST /projects/:projectId/auth/users': changes('end-users'),
+  'DELETE /projects/:projectId/auth/users/:userId': changes('end-users'),
+  'POST /projects/:projectId/auth/users/:userId/password': changes('end-users'),
+  'POST /projects/:projectId/auth/users/:userId/revoke-sessions': changes('end-users'),
+  'GET /projects/:projectId/storage': shows('storage'),
+  'POST /projects/:projectId/storage': changes('storage'),
+  'GET /projects/:projectId/storage/hierarchy': shows('storage'),
+  'GET /projects/:projectId/storage/stats': shows('storage'),
+  'POST /projects/:projectId/storage/upload': changes('storage'),
+  'PATCH /projects/:projectId/storage/object': changes('storage'),
+  'DELETE /projects/:projectId/storage/object': changes('storage'),
+  'GET /projects/:projectId/neon-backend/status': shows('functions'),
+  'PATCH /projects/:projectId/neon-backend/toggle': changes('functions'),
+  'GET /projects/:projectId/neon-functions': shows('functions'),
+  'DELETE /projects/:projectId/neon-functions/:name': changes('functions'),
+  'GET /projects/:projectId/neon-storage/buckets': shows('storage'),
+  'DELETE /projects/:projectId/neon-storage/buckets/:name': changes('storage'),
+  'GET /projects/:projectId/neon-storage/buckets/:name/objects': shows('storage'),
+  'DELETE /projects/:projectId/neon-storage/buckets/:name/objects': changes('storage'),
+
+  // database
+  'GET /projects/:projectId/db/tables': shows('databases'),
+  'POST /projects/:projectId/db/tables': changes('databases'),
+  'DELETE /projects/:projectId/db/tables/:table': changes('databases'),
+  'GET /projects/:projectId/db/tables/:table/columns': shows('databases'),
+  'GET /projects/:projectId/db/tables/:table/records': shows('databases'),
+  'POST /projects/:projectId/db/tables/:table/record': changes('databases'),
+  'PATCH /projects/:projectId/db/tables/:table/record/:row': changes('databases'),
+  'DELETE /projects/:projectId/db/tables/:table/record/:row': changes('databases'),
+  'POST /projects/:projectId/db/query': changes('databases'),
+  'POST /projects/:projectId/db/repair-connection': changes('databases'),
+  'POST /projects/:projectId/db/refresh-credential': changes('databases'),
+  'POST /projects/:projectId/db/reset-password': changes('databases'),
+
+  // env
+  'GET /projects/:projectId/env': shows('env'),
+  'POST /projects/:projectId/env': changes('env'),
+  'GET /projects/:projectId/env/:key': shows('env'),
+  'DELETE /projects/:projectId/env/:key': changes('env'),
+  'GET /projects/:projectId/web-apps/:appId/envs': shows('env'),
+  'POST /projects/:projectId/web-apps/:appId/envs': changes('env'),
+  'GET /projects/:projectId/web-apps/:appId/envs/:key': shows('env'),
+  'DELETE /projects/:projectId/web-apps/:appId/envs/:key': changes('env'),
+
+  // domains
+  'GET /projects/:projectId/web-apps/:appId/domains': shows('domains'),
+  'POST /projects/:projectId/web-apps/:appId/domains/:domain/check': changes('domains', 'deployments'),
+  'POST /projects/:projectId/web-apps/:appId/domains': changes('domains', 'deployments'),
+  'POST /projects/:projectId/web-apps/:appId/domains/:domain/primary': changes('domains', 'deployments'),
+  'DELETE /projects/:projectId/web-apps/:appId/domains/:domain': changes('domains', 'deployments'),
+  'POST /projects/:projectId/web-apps/:appId/deployments/publish': changes(
+    'deployments',
+    'domains',
+    'versions',
+  ),
+
+  // integrations
+  'GET /projects/:projectId/integrations': shows('connections'),
+  'GET /projects/:projectId/integrations/apps': shows('connections'),
+  'GET /projects/:projectId/integrations/search': shows('connections'),
+  'GET /projects/:projectId/integrations/:toolkit/tools': shows('connections'),
+  'POST /projects/:projectId/integrations/connect': changes('connections'),
+  'POST /projects/:projectId/integrations/:tool/execute': changes('connections'),
+  'DELETE /projects/:projectId/integrations/:connectionId': changes('connections'),
+
+  // channels
+  'GET /projects/:projectId/channels': shows('chat-apps'),
+  'GET /projects/:projectId/channels/:provider': shows('chat-apps'),
+  'DELETE /projects/:projectId/channels/:provider': changes('chat-apps'),
+  'GET /projects/:projectId/channels/:provider/operations': shows('chat-apps'),
+  'POST /projects/:projectId/channels/:provider/connect': changes('chat-apps'),
+  'POST /projects/:projectId/channels/:provider/verify': changes('chat-apps'),
+  'POST /projects/:projectId/channels/:provider/call': changes('chat-apps'),
+
+  // images
+  'GET /projects/:projectId/images/usage': shows('usage'),
+  'POST /projects/:projectId/images/understand': changes('usage'),
+  'POST /projects/:projectId/images/generate': changes('usage'),
+
+  // media_understanding
+  'GET /projects/:projectId/media-understanding/usage': shows('usage'),
+  'POST /projects/:projectId/video/understand': changes('usage'),
+  'POST /projects/:projectId/audio/understand': changes('usage'),
+};

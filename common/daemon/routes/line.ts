@@ -1,0 +1,48 @@
+import type { Kind } from '@/common/daemon/kinds';
+
+declare const relayed: unique symbol;
+/** What the cloud sent and the daemon only hands on: whoever takes it reads it by its schema. */
+export interface Relayed<out T> {
+  readonly [relayed]?: T;
+}
+
+/**
+ * What one kind of request to the daemon is about, what it takes and what it gives. At run time there are only the kinds of
+ * things; the types are for the compiler, which holds pages, routes and commands to them:
+ *
+ *     'GET /apps': shows('apps').asks<'project'>().relays<AppRecord[]>(),
+ *     'POST /apps/:appId/verify': changes('tasks').takes<{ steps?: string[] }>().gives<CheckedApp>(),
+ */
+export class Line<
+  out Shown extends Kind = never,
+  out Changed extends Kind = never,
+  out Takes = undefined,
+  out Asked extends string = never,
+  out Gives = unknown,
+> {
+  declare readonly types: { shown: Shown; changed: Changed; takes: Takes; asked: Asked; gives: Gives };
+
+  constructor(
+    readonly shows: Kind | undefined,
+    readonly changes: readonly Kind[],
+  ) {}
+
+  /** The body that is sent. */
+  takes = <T extends object>() => this as unknown as Line<Shown, Changed, T, Asked, Gives>;
+  /** The names that its query may hold. */
+  asks = <Name extends string>() => this as unknown as Line<Shown, Changed, Takes, Name, Gives>;
+  /** What the daemon itself answers. */
+  gives = <T>() => this as unknown as Line<Shown, Changed, Takes, Asked, T>;
+  /** What the cloud answers. */
+  relays = <T>() => this as unknown as Line<Shown, Changed, Takes, Asked, Relayed<T>>;
+}
+
+/** Its answer tells of such things, and is read again when one was changed. */
+export const shows = <K extends Kind>(kind: K): Line<K> => new Line<K>(kind, []);
+
+/** It changes such things: whoever shows them reads them again. */
+export const changes = <K extends Kind>(...kinds: K[]): Line<never, K> =>
+  new Line<never, K>(undefined, kinds);
+
+/** It changes nothing that is shown, and nobody tells when its answer would be another one. */
+export const looks = (): Line => new Line(undefined, []);
