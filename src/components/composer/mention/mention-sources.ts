@@ -14,7 +14,7 @@ import { VideoWorkspaces } from '@/common/records/video-workspace';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
 import { isWorkflowsEnabled } from '@/src/constants/features';
-import { askDaemon, dataOf, readDaemon } from '@/src/quarn-client/ask-daemon';
+import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, reads } from '@/src/quarn-client/reads';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
