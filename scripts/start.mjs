@@ -20,6 +20,7 @@ await main(async () => {
   const { ensureBrowser } = await import('./tools/browser.mjs');
   const { ensureLocalCloud, localCloudAddress } = await import('./tools/cloud.mjs');
   const { openLifeline } = await import('./tools/lifeline.mjs');
+  const { claimFolder } = await import('./tools/one-at-a-time.mjs');
 
   const env = { ...process.env, NODE_ENV: development ? 'development' : 'production' };
   // Whatever cloud the terminal names: the one on this computer.
@@ -45,6 +46,7 @@ await main(async () => {
     if (workflows) env.BRIMLET_WORKFLOW_SERVICE_BASE_URL ||= `http://localhost:${workflows}`;
     await ensureLocalCloud(address, env);
   }
+  claimFolder();
   const lifeline = await openLifeline();
   env.BRIMLET_LIFELINE = lifeline.address;
   // Under Wayland no app can place its small windows or keep them on top.

@@ -79,8 +79,13 @@ export async function startExtensionBridge(file: string): Promise<void> {
   await bridge.start();
   if (!bridge.getStatus().serverRunning) return;
   endpoint = createTokenEndpoint(() => bridge.getAuthToken());
-  endpoint.on('error', (error) => console.error('[Extension] Token endpoint error:', error));
-  endpoint.listen(PORT_CONFIG.extensionTokenHttp, '127.0.0.1');
+  const port = PORT_CONFIG.extensionTokenHttp;
+  endpoint.on('error', ({ message }) =>
+    console.error(
+      `[Extension] The Brimlet extension in your browser can't sign in. Close what uses port ${port}, then start Brimlet again. (${message})`,
+    ),
+  );
+  endpoint.listen(port, '127.0.0.1');
 }
 
 const keepDecisions = () => writeJsonFile(decisionsFile, Object.fromEntries(decisions), { mode: 0o600 });
