@@ -46,7 +46,8 @@ export async function ensureLocalCloud(address, env) {
         `Another program uses port ${new URL(address).port}, where Brimlet's local cloud belongs. Stop it, or name another cloud in BRIMLET_CORE_API_SERVICE_BASE_URL.`,
       );
     }
-    if (!waits) console.log('Waiting for the local cloud of another start, which is just starting or ending.');
+    if (!waits)
+      console.log('Waiting for the local cloud of another start, which is just starting or ending.');
     await sleep(200);
   }
 }
