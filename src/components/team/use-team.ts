@@ -9,7 +9,7 @@ import { type Edits, editsOf, withEdits } from '@/src/components/common/use-chan
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { buildTeam, isDirty, type SkillPacks, type TeamMember, toSaved } from './teamSettings.pure';
+import { buildTeam, isDirty, type TeamMember, toSaved } from './teamSettings.pure';
 
 const NOT_SAVED = 'The team couldn’t be saved. Try again.';
 
@@ -18,7 +18,7 @@ export function useTeam(projectId: string) {
   const call = useQuarnAction();
   const request = { path: '/agent-config', query: { projectId } };
   const stored = useQuarnFetch<AgentConfig>(request.path, { query: request.query });
-  const packs = useQuarnFetch<{ roles: SkillPacks }>('/skills/packs');
+  const packs = useQuarnFetch('/skills/packs');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
   const [edits, setEdits] = useUnsavedEdits<Edits<TeamMember[]> | null>('team', `team ${projectId}`, null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the saved team in it
