@@ -17,7 +17,7 @@ interface HandedWork {
 }
 
 /** What came of handing work out. A run that failed is an answer, too. */
-interface WorkResult {
+export interface WorkResult {
   ok: boolean;
   agent: RoleAgent;
   role: string;

@@ -46,7 +46,7 @@ interface TurnStatus {
   activeSubtaskIds: string[];
 }
 
-interface NewTalk {
+export interface NewTalk {
   project_id: string;
   voice_agent_id: string;
   sub_agent_id?: string;
@@ -55,6 +55,8 @@ interface NewTalk {
   is_collab?: boolean;
   directory?: string;
 }
+
+export type SpokenWords = Pick<VoiceMessage, 'role' | 'content'> & { metadata?: object };
 
 /** A part of a talk with the voice agent, once it is written down. */
 export interface KeptTalk {
@@ -145,9 +147,7 @@ export const conversationsLines = {
   // voice_talks
   'POST /voice-talks': changes('voice').takes<NewTalk>().gives<KeptTalk>(),
   'PATCH /voice-talks/:talkId': changes('voice').takes<{ status: 'ended' }>().gives<KeptTalk>(),
-  'POST /voice-talks/:talkId/messages': changes('voice')
-    .takes<Pick<VoiceMessage, 'role' | 'content'> & { metadata?: object }>()
-    .gives<KeptTalk>(),
+  'POST /voice-talks/:talkId/messages': changes('voice').takes<SpokenWords>().gives<KeptTalk>(),
   'POST /voice-talks/:talkId/tasks': changes('voice').takes<{ task_id: string }>().gives<KeptTalk>(),
 
   // asks

@@ -6,7 +6,7 @@ import type { RunArtifactKind } from '@/common/steps/run-records';
 import type { TurnStart } from './conversations';
 import { changes, looks, shows } from './line';
 
-interface TurnOnTask {
+export interface TurnOnTask {
   prompt: string;
   projectId?: string;
   /** Where the agent works. */

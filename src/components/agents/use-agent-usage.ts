@@ -3,6 +3,7 @@
 import { useCallback } from 'react';
 import type { AgentUsage } from '@/common/agents/detection';
 import type { QuarnError } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
 import { texts } from '@/common/records/schema';
 import { useBusy, useBusyWith } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
@@ -31,8 +32,8 @@ function grant(id: string): void {
 
 async function readOne(id: string, isForced: boolean): Promise<AgentUsage | null> {
   const query = { keychain: '1', ...(isForced && { refresh: '1' }) };
-  const path = `/local-agents/${encodeURIComponent(id)}/usage`;
-  const { ok, data } = await askDaemon<AgentUsage>({ path, query });
+  const path = to('/local-agents/:agent/usage', { agent: id });
+  const { ok, data } = await askDaemon({ path, query });
   if (!ok) return null;
   if (data.status === 'ok') grant(id);
   changeKept<Readings>(READ, (known) => ({ ...known, [id]: data }));
@@ -46,7 +47,7 @@ async function readAll(): Promise<ReadOutcome<Readings, QuarnError>> {
   const isForced = isNextForced;
   isNextForced = false;
   const query = isForced ? { refresh: '1' } : undefined;
-  const answer = await askDaemon<{ usage: AgentUsage[] }>({ path: '/local-agents/usage', query });
+  const answer = await askDaemon({ path: '/local-agents/usage', query });
   if (!answer.ok) return answer;
   const { usage: list } = answer.data;
   const allowed = granted();
