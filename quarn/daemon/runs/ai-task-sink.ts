@@ -1,4 +1,5 @@
 import { extname } from 'node:path';
+import type { Change } from '@/common/daemon/kinds';
 import type { RunArtifactKind, RunStepStatus } from '@/common/steps/run-records';
 import { type Handed, idOf, write } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
@@ -13,6 +14,8 @@ export interface AiTaskSinkOptions {
   sessionTaskId?: string;
 }
 
+const TASKS: readonly Change[] = [{ kind: 'ai-tasks' }];
+
 /**
  * Where an agent of this computer reports that works on one of the account's AI tasks. Those have no messages: what an
  * agent says is a finished step. Everything an agent wrote is masked, the words this app chose are not.
@@ -25,7 +28,7 @@ export function makeAiAgentTaskSink(
 
   const send = (method: 'POST' | 'PUT', body: unknown, ...parts: string[]): Handed => {
     const path = `/v1${upstreamPath('ai-agent-tasks', ...parts)}`;
-    return write(outbox, `AI task ${taskId}`, { path, absolute: true, method, body });
+    return write(outbox, `AI task ${taskId}`, { path, absolute: true, method, body, changes: TASKS });
   };
   const addStep = (step: object) => idOf(send('POST', { category: 'local-agent', ...step }, taskId, 'steps'));
 

@@ -41,7 +41,8 @@ export interface ChannelSinkOptions {
 
 export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptions): RunSink {
   const { channelId, messageId, agentId, model, role } = options;
-  const send = (record: Write) => write(outbox, `channel ${channelId}`, record);
+  const changes = [{ kind: 'talk', of: { channelId } }] as const;
+  const send = (record: Write) => write(outbox, `channel ${channelId}`, { ...record, changes });
 
   const sink: RunSink = {
     async createMessage({ content, sender, context }) {

@@ -23,7 +23,7 @@ export function usePlanRequest(projectId: string): (task: ProjectTask) => Promis
       model: model ?? undefined,
       effort: effort ?? undefined,
     };
-    const started = await startConversationTurn(call, {
+    const started = await startConversationTurn({
       to: 'conversation',
       conversationId: task.conversationId ?? '',
       prompt: planningRequest({ ...task, subtasks: [], detailVersion: null }),

@@ -90,7 +90,7 @@ export function useChatSend(options: ChatSendOptions) {
       deviceId: status?.deviceId,
       directory: primaryTask ? primaryTask.directory : folder,
     };
-    onCreated(await requestTask(call, request));
+    onCreated(await requestTask(request));
   };
 
   /** What it rejects stays in the field. */

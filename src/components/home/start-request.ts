@@ -32,7 +32,7 @@ export async function startSoftware(
   onStep('agent');
   const app = wish && made.appId ? { id: made.appId, name: wish.name, type: wish.type } : null;
   const message = messageToTeam(prompt, files, contextTags);
-  return startAppConversation(call, { projectId, app, model, ...message });
+  return startAppConversation({ projectId, app, model, ...message });
 }
 
 const LONGEST_NAME = 60;

@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { to } from '@/common/daemon/routes';
 import { HostedRun, isHostedRunLive } from '@/common/records/hosted-agent';
 import type { ComposedMessage, SendTarget } from '@/src/components/composer/send-target.pure';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -20,7 +21,7 @@ export function useCloudRun(projectId: string, conversationId: string | null, on
   const start = useCallback(
     async (target: Employee, { text, mentions }: ComposedMessage) => {
       const saved = await call({
-        path: `/conversations/${encodeURIComponent(conversationId ?? '')}/messages`,
+        path: to('/conversations/:conversationId/messages', { conversationId: conversationId ?? '' }),
         method: 'POST',
         body: { role: 'user', sender: 'user', content: text, mentions },
       });

@@ -5,7 +5,6 @@ import { toast } from 'sonner';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
-import { OpenAsks } from '@/common/records/ai-request';
 import type { AskReply, ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import type { OpenQuestion } from '@/src/components/composer/composer-notices';
@@ -69,8 +68,7 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
   const onCreateApp = useCreateAskedApp(projectId);
   const { apps } = useProjectApps(projectId);
   const appId = named ?? (apps.length === 1 ? apps[0] : apps.find(({ isPrimary }) => isPrimary))?.id;
-  const { data, reload } = useQuarnFetch(place ? '/asks' : null, {
-    reads: OpenAsks,
+  const { data, reload } = useQuarnFetch(place && '/asks', {
     query: { ...place },
     refreshMs: live ? LIVE_MS : undefined,
   });
@@ -83,12 +81,12 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
 
   const respond = useCallback(
     async (askId: string, text: string) => {
-      const outcome = await respondToRequest(call, askId, text);
+      const outcome = await respondToRequest(askId, text);
       reload();
       if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);
       if (!outcome.ok) toast.info(outcome.message);
     },
-    [call, reload],
+    [reload],
   );
 
   const [only, ...others] = pendingAsks;
@@ -99,7 +97,7 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
           text: questionFromAsk(only).prompt,
           onAnswer: async ({ text, mentions }) => {
             const answer = [text, ...fileMentionLines(mentions)].join('\n');
-            const outcome = await respondToRequest(call, only.id, answer);
+            const outcome = await respondToRequest(only.id, answer);
             reload();
             if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);
             return outcome.ok;
