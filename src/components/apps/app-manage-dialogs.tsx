@@ -3,6 +3,7 @@
 import { useId } from 'react';
 import { toast } from 'sonner';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
@@ -116,7 +117,7 @@ export function DeleteAppDialog({
   const call = useQuarnAction();
   const { id, projectId } = app;
   const { data: domains } = useQuarnFetch(
-    projectId && `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(id)}/domains`,
+    projectId && to('/projects/:projectId/web-apps/:appId/domains', { projectId, appId: id }),
     { reads: listOf(Domain) },
   );
   const sites = [resolveAppIframeUrl(app, 'production'), resolveAppIframeUrl(app)];
