@@ -11,7 +11,7 @@ import { type AppConfig, mergeConfig, validateConfig } from './config-merge.pure
 const WATCH_INTERVAL_MS = 1_000;
 
 /** Owns the configuration file: read once, kept in memory, written whole with every change. */
-class ConfigManager {
+export class ConfigManager {
   private static instance: ConfigManager | undefined;
   private readonly paths = configPaths();
   private readonly oneAtATime = serialQueue();

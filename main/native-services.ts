@@ -8,11 +8,11 @@ import { app, nativeTheme, shell, systemPreferences } from '@/desktop/runtime';
 import { windowOf } from '@/desktop/windows';
 import { answerPages } from '@/system/page-channels';
 import { runProcess } from '@/system/run-process';
-import { createNotificationWindow, playFloatingNotificationTick } from './notification-window';
+import type { Notices } from './notices';
 import { isExternalAddress } from './window-open.pure';
 
 /** What pages get of the desktop beyond its pickers. No expected failure rejects a call. */
-export function registerNativeServiceChannels(localhostUrl: string): void {
+export function registerNativeServiceChannels(notices: Notices): void {
   answerPages<NativeServiceRequests>({
     ping: () => 'pong',
     'dark-mode:toggle': () => {
@@ -31,7 +31,7 @@ export function registerNativeServiceChannels(localhostUrl: string): void {
 
     'send-notification': (_page, title, body) => {
       try {
-        createNotificationWindow(localhostUrl, title, body);
+        notices.createNotificationWindow(title, body);
       } catch (error) {
         console.error('Notification error:', error);
         return { error: messageOf(error) };
@@ -39,7 +39,7 @@ export function registerNativeServiceChannels(localhostUrl: string): void {
     },
     'notification:play-sound': ({ pageId }) => {
       const window = windowOf(pageId);
-      if (window) playFloatingNotificationTick(window);
+      if (window) notices.playFloatingNotificationTick(window);
     },
     'request-media-access': (_page, type) => requestMediaAccess(type),
     'get-media-access-status': (_page, type) => mediaAccessStatus(type),

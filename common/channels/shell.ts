@@ -101,7 +101,7 @@ export type ApprovalSurface = 'hud' | 'in-app';
 export type VoiceConnectionState = 'connected' | 'speaking' | 'idle';
 
 /** What the voice session heard or said last. */
-export interface VoiceTranscriptUpdate {
+interface VoiceTranscriptUpdate {
   source: 'user' | 'agent';
   text: string;
   final?: boolean;

@@ -10,7 +10,7 @@ import { quarnApi } from './desktop-api';
 import { shouldUseLocalWorkItems } from './local-board';
 import { type ReadOptions, useSharedRead } from './shared-read';
 
-export interface FetchOptions<T> extends Pick<ReadOptions<T>, 'refreshMs' | 'keepsLast'> {
+interface FetchOptions<T> extends Pick<ReadOptions<T>, 'refreshMs' | 'keepsLast'> {
   /** False: read nothing now. */
   enabled?: boolean;
 }
@@ -66,9 +66,10 @@ export function useQuarnFetch(
     isRead ? `quarn ${JSON.stringify([path, request])}${reads ? ` as ${nameOf(reads)}` : ''}` : null,
     async () => {
       const { ok, status, data, error: failure } = await askDaemon({ path: path || '', reads, ...request });
-      return ok ? { ok, data: data ?? null } : { ok, error: { ...failure, status } };
+      if (!ok) throw { ...failure, status };
+      return data;
     },
-    { about: path ? shownBy(path, request) : undefined, refreshMs, keepsLast },
+    { about: (path && shownBy(path, request)) || null, refreshMs, keepsLast },
   );
   const awaitingApproval = error ? isAwaitingApproval({ status: error.status, error }) : false;
   return { ...state, error, awaitingApproval };

@@ -26,7 +26,7 @@ export async function idOf(handed: Handed): Promise<string | null> {
 }
 
 /** A record that is made or changed with one request. */
-export interface Write extends Pick<UpstreamRequest, 'path' | 'absolute' | 'query' | 'body'> {
+export interface Write extends Pick<UpstreamRequest, 'path' | 'absolute' | 'query' | 'body' | 'changes'> {
   /** POST makes a new record, at the path of the list in which it will stand. */
   method: 'POST' | 'PUT' | 'PATCH';
   /** Where such records can be read, when that isn't the path itself. */

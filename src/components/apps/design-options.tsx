@@ -4,7 +4,7 @@ import { Camera, Check, Palette } from 'lucide-react';
 import { useState } from 'react';
 import type { RouteShot } from '@/common/apps/walkthrough';
 import { to } from '@/common/daemon/routes';
-import type { DesignOption, DesignOptionShots } from '@/common/design/design-records';
+import type { DesignOption } from '@/common/design/design-records';
 import {
   Button,
   EmptyState,
@@ -22,10 +22,11 @@ import { usePhotographs } from './use-photographs';
 
 /** Variants of an app that its team has built, for the owner to choose from. */
 export function DesignOptions({ appId }: { appId: string }) {
-  const path = `/apps/${encodeURIComponent(appId)}/design-options`;
   const call = useQuarnAction();
   const { data, error, loading, reload } = useQuarnFetch(to('/apps/:appId/design-options', { appId }));
-  const photographs = usePhotographs<DesignOptionShots>(path);
+  const photographs = usePhotographs(() =>
+    call({ path: to('/apps/:appId/design-options/capture', { appId }), method: 'POST' }),
+  );
   const [picking, during] = useBusyWith();
   const [refusal, setRefusal] = useState<string | null>(null);
   const failure = panelFailure(error);

@@ -61,8 +61,9 @@ export function useCheckSteps(conversationId: string | null | undefined, steps: 
           }),
         ),
       );
-      return { ok: true, data: replies.flatMap(({ data: step }) => step ?? []) };
+      return replies.flatMap(({ data: step }) => step ?? []);
     },
+    { about: { kind: 'talk', of: { conversationId } } },
   );
   return { checks: data ?? NONE, loading };
 }

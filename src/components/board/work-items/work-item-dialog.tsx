@@ -111,7 +111,7 @@ export function WorkItemDialog({
       call({ path: to('/projects/:projectId/work-items', { projectId }), method: 'POST', body: written });
     const saved = await (item ? change(item, written) : create());
     // Who opened nothing but the board has no folder for the agent to work in yet.
-    if (saved.ok && item && handsOver) await getOrCreateProjectWorkspacePath(call, item.projectId);
+    if (saved.ok && item && handsOver) await getOrCreateProjectWorkspacePath(item.projectId);
     // The agent reads the card as it is written here.
     const reply =
       saved.ok && names && handsOver

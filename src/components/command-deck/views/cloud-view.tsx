@@ -24,8 +24,7 @@ export function DeckCloudView({
   projectId: string | null;
   navigate: (href: string) => void;
 }) {
-  const base = projectId ? `/projects/${encodeURIComponent(projectId)}` : null;
-  const deployments = useQuarnFetch(base && `${base}/deployments`, {
+  const deployments = useQuarnFetch(projectId && to('/projects/:projectId/deployments', { projectId }), {
     reads: DeploymentList,
     query: { limit: 5 },
     refreshMs: DEPLOYMENTS_MS,
