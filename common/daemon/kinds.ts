@@ -60,11 +60,14 @@ export type Kind =
   | 'configuration'
   | 'workspace';
 
+/** Told by the desktop process itself when they change, by no request to the daemon and no page. */
+export type DesktopKind = 'bridge' | 'configuration' | 'workspace';
+
 /** What something is about: its kind and, as far as known, which one, in whose project. */
-export interface Subject {
-  kind: Kind;
+export interface Subject<out K extends Kind = Kind> {
+  kind: K;
   /** Ids by the names that the daemon's lines have for them, such as `appId`. */
-  of?: Readonly<Record<string, string | undefined>>;
+  of?: Readonly<Record<string, string | null | undefined>>;
 }
 
 /** Something was written. Windows are told no more than that; whoever shows it reads it again. */

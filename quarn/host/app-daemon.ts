@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { BridgeConfig } from '@/common/bridge/bridge-types';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { Outbox } from '@/quarn/daemon/cloud/outbox';
@@ -11,12 +12,11 @@ import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
 import { type ApprovalPresenter, Approvals } from '@/quarn/daemon/server/approvals';
-import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
-import type { DaemonParts } from '@/quarn/daemon/server/types';
+import type { DaemonParts, OpenPageWindow } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
-import { apiFetch } from './api-fetch';
+import { apiFetch, NOT_RUNNING } from './api-fetch';
 import { ensureCliInstalled } from './cli-refresh';
 import { daemonHooks, desktopParts, equipFolder } from './daemon-wiring';
 import { forgetHandshake, publishHandshake } from './handshake';
@@ -38,31 +38,61 @@ export interface OwnerNews {
   refused(reason: string): void;
 }
 
-/** The daemon of this app with all that it works with. Its parts are there before it listens, and pages may ask it by then. */
+/** What it needs of the desktop process that it runs in. */
+export interface Surroundings {
+  /** Who is signed in, and to which cloud. */
+  signIn(): BridgeConfig | undefined;
+  openPageWindow: OpenPageWindow;
+}
+
+/**
+ * The daemon of this app with all that it works with. Its parts are there before it listens. Windows are, too: what they
+ * ask by then waits until it is known whether it runs.
+ */
 export class AppDaemon {
   readonly parts: DaemonParts;
   readonly feed: ConsoleFeed;
-  /** Nothing before it listens, and when it can't run. */
+  /** Nothing before it listens, and when it can't run. Whoever can wait asks `whenKnown` for it. */
   server?: QuarnDaemon;
   /** Resolves when it has come up, and also when it can't run: the app comes up without it. */
   started?: Promise<void>;
+  private tellKnown = () => {};
+  private readonly known = new Promise<void>((done) => {
+    this.tellKnown = done;
+  });
 
-  constructor(owner: OwnerNews) {
-    const host = buildHostContext();
+  constructor(owner: OwnerNews, { signIn, openPageWindow }: Surroundings) {
+    const host = buildHostContext(signIn);
     const upstream = new UpstreamClient(host);
     const outbox = new Outbox(upstream, owner.refused);
     const approvals = new Approvals(owner.approvals);
-    this.parts = daemonParts(host, { upstream, outbox, approvals, ...desktopParts(), equipFolder });
+    this.parts = daemonParts(host, {
+      upstream,
+      outbox,
+      approvals,
+      ...desktopParts(openPageWindow),
+      equipFolder,
+    });
     this.feed = new ConsoleFeed(
       this.parts.openProject,
-      (path) => this.server?.requestSelf({ path }),
+      async (path) => {
+        const server = await this.whenKnown();
+        if (!server) throw new Error(NOT_RUNNING);
+        return server.requestSelf({ path });
+      },
       owner.announce,
     );
   }
 
   startQuarn(): Promise<void> {
-    this.started = this.comeUp();
+    this.started = this.comeUp().finally(this.tellKnown);
     return this.started;
+  }
+
+  /** The daemon as soon as it listens; nothing when it can't run, or no longer does. */
+  async whenKnown(): Promise<QuarnDaemon | undefined> {
+    await this.known;
+    return this.server;
   }
 
   private async comeUp(): Promise<void> {
@@ -70,10 +100,10 @@ export class AppDaemon {
     const server = new QuarnDaemon(this.parts, { ...daemonHooks, sessionChanged: () => publish(server) });
     const port = await guarded('start the daemon', () => server.start());
     if (port !== undefined) {
-      this.server = server;
-      // Windows may have been waiting for it.
-      refreshConsoleFeed();
+      // Agents look for the session file, and the first request that waits can start one.
       await publish(server);
+      this.server = server;
+      this.tellKnown();
       await followUp();
     }
     // Takes as long as it likes, and agents keep their command also when the daemon can't run.
@@ -81,7 +111,7 @@ export class AppDaemon {
   }
 
   /** A request from within this process, answered as the pages' are. */
-  readonly ask = (request: ApiFetchRequest) => apiFetch(this.server, request);
+  readonly ask = async (request: ApiFetchRequest) => apiFetch(await this.whenKnown(), request);
 
   /**
    * Ends it and takes its session file away, so that no program knocks at a door that is gone. Resolves when nothing runs
@@ -93,6 +123,7 @@ export class AppDaemon {
     const session = this.server?.getSession();
     this.server?.stop();
     this.server = undefined;
+    this.tellKnown();
     forgetHandshake(session);
     beginNoMore();
     // Agents that are ended without this would read as failed, and the steps they are on with them.

@@ -5,14 +5,20 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getDefaultBridgeConfig } from '@/bridge/bridge-config';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
+import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
-const bridge = { authToken: '', coreApiUrl: 'http://localhost:1', projectId: 'p1' };
+const bridge = {
+  ...getDefaultBridgeConfig(),
+  authToken: '',
+  coreApiUrl: 'http://localhost:1',
+  projectId: 'p1',
+};
 const window = { isDestroyed: () => false, once: () => {}, webContents: { id: 7, capturePage: vi.fn() } };
-vi.mock('@/main/config-manager', () => ({ configManager: { cached: { bridge } } }));
-vi.mock('@/main/desktop', () => ({
+vi.mock('@/desktop/runtime', () => ({
   app: { isPackaged: false, getPath: () => tmpdir() },
   BrowserWindow: { getAllWindows: () => [window] },
 }));
@@ -49,9 +55,13 @@ beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
   setPageChannels(channels);
-  app = new AppDaemon({ approvals: { show: vi.fn(), hide: vi.fn() }, announce: vi.fn(), refused: vi.fn() });
+  app = new AppDaemon(
+    { approvals: { show: vi.fn(), hide: vi.fn() }, announce: vi.fn(), refused: vi.fn() },
+    { signIn: () => bridge, openPageWindow: vi.fn() },
+  );
   registerQuarnIpc(app);
   pushed.length = 0;
+  sendTo.mockReset();
 });
 afterEach(() => {
   void app.stopQuarn();
@@ -60,30 +70,24 @@ afterEach(() => {
   rmSync(home, { recursive: true, force: true });
 });
 
-test('pages reach the daemon once it runs, without ever holding its credentials', async () => {
-  expect(await fetchAs({ path: 'whoami' })).toEqual({
-    ok: false,
-    status: 0,
-    error: { code: 'not_connected', message: 'Brimlet Code daemon not running.' },
-  });
-  expect([ask('quarn:getStatus'), ask('quarn:getSession')]).toEqual([{ running: false }, undefined]);
-
+test('what pages ask while the daemon comes up waits for it, and never gets its credentials', async () => {
+  const early = [fetchAs({ path: 'whoami' }), ask('quarn:getStatus'), ask('quarn:getSession')];
   await app.startQuarn();
-  expect(app.server).toBeDefined();
   const socketPath = join(home, '.brimlet/quarn.sock');
-  expect(JSON.parse(readFileSync(session(), 'utf8'))).toEqual({
-    workspaceId: 'p1',
-    defaultProjectId: 'p1',
-    socketPath,
-  });
+  const handshake = { workspaceId: 'p1', defaultProjectId: 'p1', socketPath };
+  expect(await Promise.all(early)).toEqual([
+    expect.objectContaining({ status: 401, error: expect.objectContaining({ code: 'unauthorized' }) }),
+    expect.objectContaining({ running: true }),
+    handshake,
+  ]);
+  expect(JSON.parse(readFileSync(session(), 'utf8'))).toEqual(handshake);
   expect(statSync(session()).mode & 0o777).toBe(0o600);
-  expect(ask('quarn:getDiagnostics')).toMatchObject({
+  expect(await ask('quarn:getDiagnostics')).toMatchObject({
     running: true,
     transport: 'socket',
     endpoint: socketPath,
     healthWatch: { running: true },
   });
-  expect(await fetchAs({ path: 'whoami' })).toMatchObject({ status: 401, error: { code: 'unauthorized' } });
   // Signing in counts at the next call.
   bridge.authToken = 'jwt';
   expect(await fetchAs({ path: '/v1/whoami' })).toMatchObject({
@@ -95,7 +99,34 @@ test('pages reach the daemon once it runs, without ever holding its credentials'
   expect(existsSync(join(home, '.brimlet/bin'))).toBe(false);
   void app.stopQuarn();
   expect(existsSync(session())).toBe(false);
-  expect(ask('quarn:getDiagnostics')).toMatchObject({ running: false, healthWatch: { running: false } });
+  expect(await ask('quarn:getDiagnostics')).toMatchObject({
+    running: false,
+    healthWatch: { running: false },
+  });
+});
+
+test('when the daemon can’t start, whoever waits for it hears so at once', async () => {
+  vi.spyOn(QuarnDaemon.prototype, 'start').mockRejectedValue(new Error('no door'));
+  ask('quarn:setActiveProject', { projectId: 'p1' });
+  ask('quarn:console:subscribe');
+  const early = [
+    fetchAs({ path: 'whoami' }),
+    ask('quarn:getStatus'),
+    ask('quarn:connectAgent', { agent: 'codex' }),
+  ];
+  await app.startQuarn();
+  const message = 'Brimlet Code daemon not running.';
+  expect(await Promise.all(early)).toMatchObject([
+    { ok: false, status: 0, error: { code: 'not_connected', message } },
+    { running: false },
+    { ok: false, error: { code: 'not_connected' } },
+  ]);
+  expect(sendTo).toHaveBeenCalledWith(
+    7,
+    'quarn:console:feed',
+    expect.objectContaining({ error: { message } }),
+  );
+  ask('quarn:setActiveProject', {});
 });
 
 test('a window that asked for the command center before the daemon was there gets it at once then', async () => {
@@ -237,8 +268,6 @@ test('captures what there is to capture, and frames previews only where pages sh
 
 test('an agent is asked for before anything is connected', async () => {
   expect(await ask('quarn:connectAgent', {})).toMatchObject({ error: { message: 'Missing agent.' } });
-  expect(await ask('quarn:connectAgent', { agent: 'codex' })).toMatchObject({
-    error: { code: 'not_connected' },
-  });
+  await app.startQuarn();
   expect(await ask('quarn:injectRoles')).toEqual({ ok: false, reason: 'No main agent configured.' });
 });

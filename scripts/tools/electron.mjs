@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline/promises';
-import { onPath } from './browser.mjs';
+import { findBrowser, onPath } from './browser.mjs';
+import { oneAtATime } from './one-at-a-time.mjs';
 import { root, run } from './run.mjs';
 
 const folder = join(root, 'node_modules/electron');
@@ -17,6 +18,8 @@ const distFolder = () => process.env.ELECTRON_OVERRIDE_DIST_PATH || join(folder,
 
 function installed() {
   const names = join(folder, 'path.txt');
+  // Written when the program is there as a whole.
+  if (!existsSync(names) && !process.env.ELECTRON_OVERRIDE_DIST_PATH) return undefined;
   const path = join(distFolder(), existsSync(names) ? readFileSync(names, 'utf8') : 'electron');
   return existsSync(path) ? path : undefined;
 }
@@ -31,15 +34,18 @@ export const hasDisplay = () =>
 export async function findElectron() {
   const wanted = process.env.BRIMLET_RUNTIME;
   if (wanted === 'browser' || !hasDisplay()) return undefined;
-  const program = installed() ?? (await fetchProgram(wanted === 'electron'));
+  const program =
+    installed() ?? (await oneAtATime((lock) => installed() ?? fetchProgram(wanted === 'electron', lock)));
   if (!program) return undefined;
   const why = await whyNotRunning(program);
   if (!why || (await mendSandbox(program, why))) return program;
-  console.log(`Electron doesn't start here: ${why}\nAn installed browser shows the windows instead.`);
+  console.log(`Electron doesn't start here: ${why}${instead()}`);
   return undefined;
 }
 
-async function fetchProgram(insist) {
+const instead = () => (findBrowser() ? '\nAn installed browser shows the windows instead.' : '');
+
+async function fetchProgram(insist, lock) {
   const { version } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
   if (!insist && failedLately(version)) return undefined;
   console.log(`Fetching Electron ${version}, which shows Brimlet's windows. This happens once.`);
@@ -47,6 +53,7 @@ async function fetchProgram(insist) {
     env: withProxy(process.env),
     quiet: true,
     timeoutMs: DOWNLOAD_MS,
+    lock,
   });
   const program = installed();
   if (program) return program;
@@ -56,7 +63,7 @@ async function fetchProgram(insist) {
     ? 'its server can’t be reached. Behind a proxy, name that in HTTPS_PROXY.'
     : (reasonIn(output) ?? 'it took too long.');
   console.log(
-    `Electron could not be fetched: ${reason}\nAn installed browser shows the windows instead. Brimlet tries again tomorrow, or at once with BRIMLET_RUNTIME=electron.`,
+    `Electron could not be fetched: ${reason}${instead()}\nBrimlet tries again tomorrow, or at once with BRIMLET_RUNTIME=electron.`,
   );
   return undefined;
 }

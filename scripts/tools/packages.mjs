@@ -1,22 +1,41 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { Obstacle, root, run } from './run.mjs';
+import { claimFolder, oneAtATime } from './one-at-a-time.mjs';
+import { failureOf, Obstacle, root, run } from './run.mjs';
 
-const readJson = (...path) => JSON.parse(readFileSync(join(root, ...path), 'utf8'));
+const readJson = (name) => JSON.parse(readFileSync(join(root, name), 'utf8'));
 
-/** The packages that package.json names and that aren't there in that version. */
+/**
+ * Names what an installation was made of, and is written when that is complete. An interrupted one looks whole, and npm
+ * itself takes it for that.
+ */
+const MARK = join(root, 'node_modules/.complete');
+
+/** Systems differ in their packages. */
+const fingerprint = () =>
+  createHash('sha256')
+    .update(`${process.platform} ${process.arch}\n`)
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+
+/** The folders of packages that every system has, and that aren't there in the right version. */
 function missingPackages() {
-  const { dependencies, devDependencies } = readJson('package.json');
-  return Object.entries({ ...dependencies, ...devDependencies }).filter(([name, version]) => {
+  const { packages } = readJson('package-lock.json');
+  return Object.keys(packages).filter((folder) => {
+    if (folder === '' || packages[folder].optional) return false;
     try {
-      return readJson('node_modules', name, 'package.json').version !== version;
+      return readJson(`${folder}/package.json`).version !== packages[folder].version;
     } catch {
       return true;
     }
   });
 }
 
-/** Installs the project's packages where some are missing. Needs nothing but Node.js itself. */
+const isComplete = () =>
+  existsSync(MARK) && readFileSync(MARK, 'utf8') === fingerprint() && missingPackages().length === 0;
+
+/** Installs the project's packages unless all of them are there. Needs nothing but Node.js itself. */
 export async function ensurePackages() {
   const { engines } = readJson('package.json');
   const [least = 0, leastMinor = 0] = engines.node.match(/\d+/g).map(Number);
@@ -26,26 +45,58 @@ export async function ensurePackages() {
       `Brimlet needs Node.js ${least}.${leastMinor} or newer; this is ${process.version}. Install it from nodejs.org.`,
     );
   }
-  const missing = missingPackages();
-  if (missing.length === 0) return;
-
-  console.log(`Installing ${missing.length} packages with npm. This happens once.`);
-  const fresh = !existsSync(join(root, 'node_modules'));
-  if (await offline()) throw new Obstacle(NOT_INSTALLED);
-  const { code } = await run('npm', [
-    fresh ? 'ci' : 'install',
-    '--no-audit',
-    '--no-fund',
-    '--loglevel=error',
-  ]);
-  if (code !== 0) throw new Obstacle(NOT_INSTALLED);
+  if (isComplete()) return;
+  await oneAtATime(async (lock) => {
+    // Whoever was waited for may have done it.
+    if (!isComplete()) await install(lock);
+  });
 }
 
-const NOT_INSTALLED =
+/** Whatever npm is set to leave out: the build needs it. */
+const EVERYTHING = ['--include=dev', '--include=optional', '--include=peer'];
+
+async function install(lock) {
+  if (await offline()) {
+    // npm has been run by hand, perhaps for a computer that has no network.
+    if (missingPackages().length === 0) return;
+    throw new Obstacle(NO_NETWORK);
+  }
+  // npm begins by deleting all packages.
+  const claim = claimFolder();
+  if (!claim) {
+    throw new Obstacle(
+      'Brimlet is running from this folder, and other packages have to be installed in it. Close Brimlet, then run the same command again.',
+    );
+  }
+  claim.release();
+  console.log('Installing the packages with npm. This takes a minute or more, and happens once.');
+  rmSync(MARK, { force: true });
+  const quietly = ['--no-audit', '--no-fund', '--loglevel=error'];
+  const { code, output } = await run('npm', ['ci', ...EVERYTHING, '--prefer-offline', ...quietly], {
+    quiet: true,
+    lock,
+  });
+  if (code !== 0) {
+    if (NETWORK_FAULT.test(output)) throw new Obstacle(NO_NETWORK);
+    throw failureOf(output, 'npm could not install the packages.');
+  }
+  const [missing] = missingPackages();
+  if (missing) {
+    throw new Obstacle(
+      `npm has left out ${missing}. Look for the setting that makes it do so with "npm config list", remove it, then run the same command again.`,
+    );
+  }
+  writeFileSync(MARK, fingerprint());
+}
+
+const NO_NETWORK =
   'npm could not install the packages. Check the network connection, then run the same command again.';
+const NETWORK_FAULT =
+  /EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ECONNRESET|ENETUNREACH|EHOSTUNREACH|ETIMEDOUT|ERR_SOCKET_TIMEOUT/;
 
 /** Without a network npm tries each package several times, for minutes. */
 async function offline() {
-  const { code, output } = await run('npm', ['ping', '--fetch-retries=0'], { quiet: true });
-  return code !== 0 && /EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ENETUNREACH|EHOSTUNREACH/.test(output);
+  const ping = ['ping', '--fetch-retries=0', '--fetch-timeout=10000'];
+  const { code, output } = await run('npm', ping, { quiet: true });
+  return code !== 0 && NETWORK_FAULT.test(output);
 }

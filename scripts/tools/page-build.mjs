@@ -1,22 +1,10 @@
 import { createHash } from 'node:crypto';
-import {
-  cpSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
-import { uptime } from 'node:os';
+import { cpSync, existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { compileModulesAhead } from './compile-ahead.mjs';
+import { oneAtATime } from './one-at-a-time.mjs';
 import { releaseSettings } from './release-settings.mjs';
-import { Obstacle, root, run } from './run.mjs';
+import { failureOf, root, run } from './run.mjs';
 
 /** Everything that the pages are made of. */
 const SOURCES = [
@@ -63,12 +51,9 @@ export async function buildPages() {
   if (given) return given;
   const folder = `${BUILDS}/${fingerprint()}`;
   if (!existsSync(join(root, folder))) {
-    const unlock = await lock();
-    try {
-      if (!existsSync(join(root, folder))) await build(join(root, folder));
-    } finally {
-      unlock();
-    }
+    await oneAtATime(async (lock) => {
+      if (!existsSync(join(root, folder))) await build(join(root, folder), lock);
+    });
   }
   const now = new Date();
   utimesSync(join(root, folder), now, now);
@@ -76,7 +61,7 @@ export async function buildPages() {
   return folder;
 }
 
-async function build(target) {
+async function build(target, lock) {
   console.log('Building the pages. This happens after every change to them.');
   // Always in the same place, where the framework finds what it remembers of the last build.
   const { BRIMLET_PAGES_DIST, ...env } = process.env;
@@ -84,10 +69,9 @@ async function build(target) {
   const { code, output } = await run(process.execPath, next, {
     env: { ...env, NODE_ENV: 'production' },
     quiet: true,
+    lock,
   });
-  if (code !== 0) {
-    throw new Obstacle(`${output}\nThe pages could not be built. The lines above say why.`);
-  }
+  if (code !== 0) throw failureOf(output, 'The pages could not be built.');
   // The standalone server brings its code along, but not what browsers fetch from it.
   const built = join(root, '.next');
   const standalone = join(built, 'standalone');
@@ -100,32 +84,6 @@ async function build(target) {
   rmSync(unfinished, { recursive: true, force: true });
   cpSync(standalone, unfinished, { recursive: true, verbatimSymlinks: true });
   renameSync(unfinished, target);
-}
-
-/** One build at a time: each takes all cores. */
-async function lock() {
-  const path = join(root, 'node_modules/.cache/pages.lock');
-  mkdirSync(join(path, '..'), { recursive: true });
-  for (;;) {
-    try {
-      writeFileSync(path, String(process.pid), { flag: 'wx' });
-      return () => rmSync(path, { force: true });
-    } catch {
-      if (!running(path)) rmSync(path, { force: true });
-      else await sleep(200);
-    }
-  }
-}
-
-/** Whether the process that a lock names still runs. After a restart its number belongs to somebody else. */
-function running(path) {
-  try {
-    if (statSync(path).mtimeMs < Date.now() - uptime() * 1000) return false;
-    process.kill(Number(readFileSync(path, 'utf8')), 0);
-    return true;
-  } catch (error) {
-    return error.code === 'EPERM';
-  }
 }
 
 function forgetOldBuilds() {

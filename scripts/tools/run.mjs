@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process';
+import { homedir } from 'node:os';
+import { dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 /** The project's folder. */
@@ -13,13 +15,54 @@ Object.assign(process.env, {
 /** A fault that a person can mend: told as one sentence, without a stack. */
 export class Obstacle extends Error {}
 
-/** Runs a program to its end with this terminal, or ends it after a time. Answers its exit code. */
-export function run(command, args, { env = process.env, quiet = false, timeoutMs } = {}) {
+/** By what Node.js calls them, and other tools. */
+const UNWRITTEN = [
+  {
+    sign: /\b(ENOSPC|EDQUOT)\b|\(os error 28\)/,
+    tell: (folder) => `The disk with ${folder} is full. Make room on it`,
+  },
+  {
+    sign: /\bEROFS\b|\(os error 30\)/,
+    tell: (folder) => `The disk with ${folder} can only be read. Move the project to another one`,
+  },
+  {
+    sign: /\b(EACCES|EPERM)\b|\(os error 13\)/,
+    tell: (folder) =>
+      `Your user may not write everything in ${folder}. Make it yours, such as with sudo chown -R $(id -u) '${folder}'`,
+  },
+];
+
+/** What to do about a file that couldn't be written, if that is what a message tells. */
+function writeObstacle(message) {
+  const found = UNWRITTEN.find(({ sign }) => sign.test(message));
+  return found && new Obstacle(`${found.tell(folderIn(message))}, then run the same command again.`);
+}
+
+/** Why a tool failed: in a sentence, or in its own words. */
+export const failureOf = (output, what) =>
+  writeObstacle(output) ?? new Obstacle(`${output}\n${what} The lines above say why.`);
+
+/** The folder that a person knows: the project, or what lies in their home folder. */
+function folderIn(message) {
+  const path = /'([^']+)'/.exec(message)?.[1] ?? root;
+  if (!relative(root, path).startsWith('..')) return root;
+  const [name, ...below] = relative(homedir(), path).split(sep);
+  return name !== '..' && below.length > 0 ? join(homedir(), name) : dirname(path);
+}
+
+/**
+ * Runs a program to its end with this terminal, or ends it after a time. Answers its exit code. A `lock` stays taken
+ * until the program has ended, too.
+ */
+export function run(command, args, { env = process.env, quiet = false, timeoutMs, lock } = {}) {
   return new Promise((done) => {
     const child = spawn(command, args, {
       cwd: root,
       env,
-      stdio: quiet ? ['ignore', 'pipe', 'pipe'] : 'inherit',
+      stdio: [
+        ...(quiet ? ['ignore', 'pipe', 'pipe'] : ['inherit', 'inherit', 'inherit']),
+        lock?.fd ?? 'ignore',
+      ],
       // npm is a script there, which only a shell starts.
       shell: process.platform === 'win32' && command === 'npm',
     });
@@ -36,9 +79,12 @@ export function run(command, args, { env = process.env, quiet = false, timeoutMs
       done({ code: 1, output });
     };
     const timer = timeoutMs && setTimeout(late, timeoutMs);
+    const leave = () => child.kill();
+    process.once('exit', leave);
     child.once('error', () => done({ code: 127, output }));
     child.once('close', (code) => {
       clearTimeout(timer);
+      process.off('exit', leave);
       done({ code: code ?? 1, output });
     });
   });
@@ -49,7 +95,8 @@ export async function main(work) {
   try {
     await work();
   } catch (error) {
-    console.error(error instanceof Obstacle ? `\n${error.message}` : error);
+    const obstacle = error instanceof Obstacle ? error : writeObstacle(String(error));
+    console.error(obstacle ? `\n${obstacle.message}` : error);
     process.exitCode = 1;
   }
 }

@@ -1,4 +1,7 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/account';
 
-export const { loadAccount, rememberActive, updateUser } = pageActions<typeof server>('account');
+const { looks } = pageActions('account');
+
+export const loadAccount = looks('loadAccount');
+export const rememberActive = looks('rememberActive');
+export const updateUser = looks('updateUser');

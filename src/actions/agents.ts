@@ -1,10 +1,11 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/agents';
 
-export const {
-  sendEmployeeAiAgentMessage,
-  createCoreApiSubAgent,
-  updateCoreApiSubAgent,
-  deleteCoreApiSubAgent,
-  listCoreApiSubAgents,
-} = pageActions<typeof server>('agents');
+const { changes, looks } = pageActions('agents');
+
+export const sendEmployeeAiAgentMessage = changes('sendEmployeeAiAgentMessage', ['ai-tasks']);
+
+// Copies of what lies in the workspace of this computer, where pages read it.
+export const listCoreApiSubAgents = looks('listCoreApiSubAgents');
+export const createCoreApiSubAgent = looks('createCoreApiSubAgent');
+export const updateCoreApiSubAgent = looks('updateCoreApiSubAgent');
+export const deleteCoreApiSubAgent = looks('deleteCoreApiSubAgent');

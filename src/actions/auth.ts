@@ -1,4 +1,7 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/auth';
 
-export const { signIn, signUp, requestPasswordReset } = pageActions<typeof server>('auth');
+const { looks } = pageActions('auth');
+
+export const signIn = looks('signIn');
+export const signUp = looks('signUp');
+export const requestPasswordReset = looks('requestPasswordReset');

@@ -1,15 +1,18 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/automations';
 
-export const {
-  getAiAutomationsByProjectId,
-  createAiAutomation,
-  updateAiAutomation,
-  deleteAiAutomation,
-  getAiAutomationTriggers,
-  createAiAutomationTrigger,
-  updateAiAutomationTrigger,
-  deleteAiAutomationTrigger,
-  getTriggerTasks,
-  getTriggerEvents,
-} = pageActions<typeof server>('automations');
+const { changes, looks } = pageActions('automations');
+
+export const getAiAutomationsByProjectId = looks('getAiAutomationsByProjectId');
+export const getAiAutomationTriggers = looks('getAiAutomationTriggers');
+export const getTriggerTasks = looks('getTriggerTasks');
+export const getTriggerEvents = looks('getTriggerEvents');
+export const createAiAutomation = changes(
+  'createAiAutomation',
+  ['automations'],
+  ({ project_id: projectId }) => ({ projectId }),
+);
+export const updateAiAutomation = changes('updateAiAutomation', ['automations']);
+export const deleteAiAutomation = changes('deleteAiAutomation', ['automations']);
+export const createAiAutomationTrigger = changes('createAiAutomationTrigger', ['automations']);
+export const updateAiAutomationTrigger = changes('updateAiAutomationTrigger', ['automations']);
+export const deleteAiAutomationTrigger = changes('deleteAiAutomationTrigger', ['automations']);

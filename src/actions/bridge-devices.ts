@@ -1,5 +1,7 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/bridge-devices';
 
-export const { getUserBridgeDevice, getDeviceTools, setDeviceTool } =
-  pageActions<typeof server>('bridge-devices');
+const { changes, looks } = pageActions('bridge-devices');
+
+export const getUserBridgeDevice = looks('getUserBridgeDevice');
+export const getDeviceTools = looks('getDeviceTools');
+export const setDeviceTool = changes('setDeviceTool', ['bridge']);

@@ -1,18 +1,19 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/composio';
 
-export const {
-  getAllUserConnections,
-  getConnectedAccount,
-  checkComposioCredentialForToolkit,
-  getAuthConfigByToolkitSlug,
-  getToolkitInitiationFields,
-  authorizeComposioToolkit,
-  reauthorizeComposioToolkit,
-  finishReauthorization,
-  deleteComposioConnectedAccount,
-  getAllComposioToolsForToolkit,
-  getToolkitEvents,
-  getRawToolsByToolSlug,
-  executeComposioTool,
-} = pageActions<typeof server>('composio');
+const { changes, looks } = pageActions('composio');
+
+const ofProject = ({ projectId }: { projectId: string }) => ({ projectId });
+
+export const getAllUserConnections = looks('getAllUserConnections');
+export const getConnectedAccount = looks('getConnectedAccount');
+export const checkComposioCredentialForToolkit = looks('checkComposioCredentialForToolkit');
+export const getAuthConfigByToolkitSlug = looks('getAuthConfigByToolkitSlug');
+export const getToolkitInitiationFields = looks('getToolkitInitiationFields');
+export const getAllComposioToolsForToolkit = looks('getAllComposioToolsForToolkit');
+export const getToolkitEvents = looks('getToolkitEvents');
+export const getRawToolsByToolSlug = looks('getRawToolsByToolSlug');
+export const executeComposioTool = looks('executeComposioTool');
+export const authorizeComposioToolkit = changes('authorizeComposioToolkit', ['connections'], ofProject);
+export const reauthorizeComposioToolkit = changes('reauthorizeComposioToolkit', ['connections'], ofProject);
+export const finishReauthorization = changes('finishReauthorization', ['connections']);
+export const deleteComposioConnectedAccount = changes('deleteComposioConnectedAccount', ['connections']);

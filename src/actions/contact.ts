@@ -1,4 +1,5 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/contact';
 
-export const { contactSales } = pageActions<typeof server>('contact');
+const { looks } = pageActions('contact');
+
+export const contactSales = looks('contactSales');

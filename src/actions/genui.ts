@@ -1,4 +1,6 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/genui';
 
-export const { submitGenUIAction, completeWaitpoint } = pageActions<typeof server>('genui');
+const { changes } = pageActions('genui');
+
+export const submitGenUIAction = changes('submitGenUIAction', ['ai-tasks']);
+export const completeWaitpoint = changes('completeWaitpoint', ['ai-tasks']);

@@ -1,4 +1,7 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/memory';
 
-export const { addMemory, searchMemories, searchDocuments } = pageActions<typeof server>('memory');
+const { changes, looks } = pageActions('memory');
+
+export const searchMemories = looks('searchMemories');
+export const searchDocuments = looks('searchDocuments');
+export const addMemory = changes('addMemory', ['notes']);

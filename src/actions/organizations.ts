@@ -1,12 +1,11 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/organizations';
 
-export const {
-  getAllUserOrganizations,
-  createOrganization,
-  updateOrganization,
-  deleteOrganization,
-  getQuestionnaire,
-  saveQuestionnaire,
-  skipQuestionnaire,
-} = pageActions<typeof server>('organizations');
+const { changes, looks } = pageActions('organizations');
+
+export const getAllUserOrganizations = looks('getAllUserOrganizations');
+export const getQuestionnaire = looks('getQuestionnaire');
+export const saveQuestionnaire = looks('saveQuestionnaire');
+export const skipQuestionnaire = looks('skipQuestionnaire');
+export const createOrganization = changes('createOrganization', ['account']);
+export const updateOrganization = changes('updateOrganization', ['account']);
+export const deleteOrganization = changes('deleteOrganization', ['account', 'projects']);

@@ -8,15 +8,15 @@ test('a request that is refused for its old session is made once more with a new
   const refused = { error: { message: 'Unauthorized', status: 401 } };
   const replies: object[] = [refused, { result: 'Shop' }, refused, refused];
   vi.stubGlobal('fetch', async () => Response.json(replies.shift()));
-  const { getName } = pageActions<{ getName: () => Promise<string> }>('projects');
-  expect(await getName()).toBe('Shop');
-  await expect(getName()).rejects.toMatchObject({ message: 'Unauthorized', status: 401 });
+  const getProject = pageActions('projects').looks('getProject');
+  expect(await getProject('p1')).toBe('Shop');
+  await expect(getProject('p1')).rejects.toMatchObject({ message: 'Unauthorized', status: 401 });
   expect(replies).toEqual([]);
 });
 
 test('a failure is told to a person, whatever shows it', async () => {
   const error = { message: "Couldn't reach the service (ECONNREFUSED).", status: null };
   vi.stubGlobal('fetch', async () => Response.json({ error }));
-  const { getName } = pageActions<{ getName: () => Promise<string> }>('projects');
-  await expect(getName()).rejects.toThrow(/^Brimlet’s cloud can’t be reached/);
+  const getProject = pageActions('projects').looks('getProject');
+  await expect(getProject('p1')).rejects.toThrow(/^Brimlet’s cloud can’t be reached/);
 });

@@ -1,15 +1,20 @@
-import type { Kind } from '@/common/daemon/kinds';
+import type { Kind, Subject } from '@/common/daemon/kinds';
 import { failureInWords } from '@/common/text/error-message.pure';
 import { renewRefusedSession } from '@/src/auth/browser-session';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { CloudError } from './cloud-error';
 import { askPageServer } from './page-server';
+import type { ACTIONS } from './server/registry';
 
-// biome-ignore lint/suspicious/noExplicitAny: any action fits, whatever it takes
-type ActionModule = Record<string, (...args: any[]) => Promise<any>>;
+type Families = typeof ACTIONS;
 
-/** The functions of a module, without what else it exports. */
-type ActionsOf<M> = { [K in keyof M as M[K] extends ActionModule[string] ? K : never]: M[K] };
+declare const changes: unique symbol;
+/** Says of an action which kinds it changes. */
+export interface Changing<out K extends Kind> {
+  readonly [changes]: K;
+}
+
+type ArgsOf<A> = A extends (...args: infer Args) => unknown ? Args : never;
 
 /**
  * The page's side of one family in `server/`: functions of the same names and types that run there.
@@ -17,36 +22,27 @@ type ActionsOf<M> = { [K in keyof M as M[K] extends ActionModule[string] ? K : n
  * They travel over a route and not as server actions of the framework: those run one after another, and
  * every read of a page would wait behind its slowest write.
  */
-export function pageActions<M>(family: string): ActionsOf<M> {
-  return new Proxy({} as ActionsOf<M>, {
-    get:
-      (_, name) =>
-      (...args: unknown[]) =>
-        call(`${family}.${String(name)}`, args),
-  });
+export function pageActions<F extends keyof Families>(family: F) {
+  type Actions = Families[F];
+  type Name = keyof Actions & string;
+  const send = (name: string, args: unknown[]) => call(`${family}.${name}`, args);
+  return {
+    /** One that changes nothing that is shown. */
+    looks: <N extends Name>(name: N) => ((...args: unknown[]) => send(name, args)) as Actions[N],
+
+    /** One after which whoever shows things of these kinds reads them again; with `ids`, only who may show the same. */
+    changes: <N extends Name, K extends Kind>(
+      name: N,
+      kinds: readonly K[],
+      ids?: (...args: ArgsOf<Actions[N]>) => Subject['of'],
+    ) =>
+      (async (...args: ArgsOf<Actions[N]>) => {
+        const result = await send(name, args);
+        for (const kind of kinds) void quarnApi()?.announceChange({ kind, of: ids?.(...args) });
+        return result;
+      }) as Actions[N] & Changing<K>,
+  };
 }
-
-// Families that don't say yet what they change.
-const KINDS: Readonly<Record<string, Kind>> = {
-  agents: 'team',
-  'ai-agent-tasks': 'ai-tasks',
-  'ai-requests': 'ai-requests',
-  composio: 'connections',
-  genui: 'ai-requests',
-  memory: 'notes',
-  organizations: 'account',
-  'project-channels': 'channels',
-  projects: 'projects',
-  storage: 'storage',
-  voice: 'voice',
-  'workflow-service': 'workflows',
-  automations: 'automations',
-  'bridge-devices': 'bridge',
-};
-const kindOf = (family: string): Kind => KINDS[family] ?? 'account';
-
-/** What the names of actions that only ask begin with. Every other one is taken to have changed something. */
-const ASKS = /^(?:check|describe|get|list|load|read|search)/;
 
 async function call(name: string, args: unknown[], renewed = false): Promise<unknown> {
   let reply: { result?: unknown; error?: { message: string; status?: number | null; code?: string } };
@@ -63,7 +59,5 @@ async function call(name: string, args: unknown[], renewed = false): Promise<unk
   const { error } = reply;
   if (error?.status === 401 && !renewed && (await renewRefusedSession())) return call(name, args, true);
   if (error) throw new CloudError(failureInWords(error.message), error.status ?? null, error.code);
-  const [kind = '', action = ''] = name.split('.');
-  if (!ASKS.test(action)) void quarnApi()?.announceChange({ kind: kindOf(kind) });
   return reply.result;
 }

@@ -1,16 +1,18 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/project-channels';
 
-export const {
-  listProjectChannels,
-  createProjectChannelResult,
-  renameProjectChannel,
-  deleteProjectChannel,
-  loadChannelMessages,
-  loadChannelUpdates,
-  postChannelMessage,
-  searchChannel,
-  setChannelMessagePinned,
-  getChannelMessageSteps,
-  getChannelMessageStepDetail,
-} = pageActions<typeof server>('project-channels');
+const { changes, looks } = pageActions('project-channels');
+
+const ofProject = (projectId: string) => ({ projectId });
+const ofChannel = (projectId: string, channelId: string) => ({ projectId, channelId });
+
+export const listProjectChannels = looks('listProjectChannels');
+export const loadChannelMessages = looks('loadChannelMessages');
+export const loadChannelUpdates = looks('loadChannelUpdates');
+export const searchChannel = looks('searchChannel');
+export const getChannelMessageSteps = looks('getChannelMessageSteps');
+export const getChannelMessageStepDetail = looks('getChannelMessageStepDetail');
+export const createProjectChannelResult = changes('createProjectChannelResult', ['channels'], ofProject);
+export const renameProjectChannel = changes('renameProjectChannel', ['channels'], ofProject);
+export const deleteProjectChannel = changes('deleteProjectChannel', ['channels'], ofProject);
+export const postChannelMessage = changes('postChannelMessage', ['talk'], ofChannel);
+export const setChannelMessagePinned = changes('setChannelMessagePinned', ['talk'], ofChannel);

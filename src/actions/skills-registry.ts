@@ -1,4 +1,6 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/skills-registry';
 
-export const { searchRegistrySkills, getRegistryCategories } = pageActions<typeof server>('skills-registry');
+const { looks } = pageActions('skills-registry');
+
+export const searchRegistrySkills = looks('searchRegistrySkills');
+export const getRegistryCategories = looks('getRegistryCategories');

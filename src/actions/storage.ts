@@ -1,5 +1,8 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/storage';
 
-export const { uploadImage, uploadFileMultipart, uploadFile, readStoredFile } =
-  pageActions<typeof server>('storage');
+const { looks } = pageActions('storage');
+
+export const uploadImage = looks('uploadImage');
+export const uploadFileMultipart = looks('uploadFileMultipart');
+export const uploadFile = looks('uploadFile');
+export const readStoredFile = looks('readStoredFile');

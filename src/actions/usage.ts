@@ -1,11 +1,10 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/usage';
 
-export const {
-  getOrganizationCredit,
-  getCreditUsageHistory,
-  getCreditUsageDetail,
-  getAiUsageSummary,
-  getAiUsageExplore,
-  getAiUsageLogs,
-} = pageActions<typeof server>('usage');
+const { looks } = pageActions('usage');
+
+export const getOrganizationCredit = looks('getOrganizationCredit');
+export const getCreditUsageHistory = looks('getCreditUsageHistory');
+export const getCreditUsageDetail = looks('getCreditUsageDetail');
+export const getAiUsageSummary = looks('getAiUsageSummary');
+export const getAiUsageExplore = looks('getAiUsageExplore');
+export const getAiUsageLogs = looks('getAiUsageLogs');

@@ -1,5 +1,7 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/voice';
 
-export const { checkTalking, getVoiceConversation, getVoiceConversations } =
-  pageActions<typeof server>('voice');
+const { looks } = pageActions('voice');
+
+export const checkTalking = looks('checkTalking');
+export const getVoiceConversation = looks('getVoiceConversation');
+export const getVoiceConversations = looks('getVoiceConversations');

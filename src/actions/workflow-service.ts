@@ -1,13 +1,14 @@
 import { pageActions } from './page-actions';
-import type * as server from './server/workflow-service';
 
-export const {
-  getWorkflowsByProjectId,
-  getWorkflow,
-  getWorkflowExecution,
-  getWorkflowNodeRuns,
-  getWorkflowNodes,
-  getNodeType,
-  getWebhookBaseUrl,
-  updateWorkflowCanvas,
-} = pageActions<typeof server>('workflow-service');
+const { changes, looks } = pageActions('workflow-service');
+
+export const getWorkflowsByProjectId = looks('getWorkflowsByProjectId');
+export const getWorkflow = looks('getWorkflow');
+export const getWorkflowExecution = looks('getWorkflowExecution');
+export const getWorkflowNodeRuns = looks('getWorkflowNodeRuns');
+export const getWorkflowNodes = looks('getWorkflowNodes');
+export const getNodeType = looks('getNodeType');
+export const getWebhookBaseUrl = looks('getWebhookBaseUrl');
+export const updateWorkflowCanvas = changes('updateWorkflowCanvas', ['workflows'], ({ workflowId }) => ({
+  workflowId,
+}));

@@ -11,8 +11,8 @@ export function useBridgeStatus(refreshMs = 10_000) {
   const available = useQuarnAvailable();
   const { data, reload } = useSharedRead<BridgeStatus>(
     available ? 'bridge status' : null,
-    async () => ({ ok: true, data: (await desktopApi()?.bridgeGetStatus()) ?? null }),
-    { refreshMs },
+    async () => (await desktopApi()?.bridgeGetStatus()) ?? null,
+    { about: { kind: 'bridge' }, refreshMs },
   );
   useEffect(() => desktopApi()?.onBridgeStateChange(reload), [reload]);
   return { status: data, reload };

@@ -3,6 +3,7 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import type { ConsolePayload } from '@/common/daemon/console';
+import { failureInWords } from '@/common/text/error-message.pure';
 import { quarnApi } from './desktop-api';
 
 /**
@@ -26,7 +27,8 @@ export function onConsoleFeed(listener: () => void): () => void {
   unsubscribe ??= quarnApi()?.console.subscribe((event) => {
     // What was read before stays while it can't be read again.
     const before = event.error && latest?.projectId === event.projectId ? latest.data : null;
-    latest = { ...event, data: event.data ?? before };
+    const error = event.error && { ...event.error, message: failureInWords(event.error.message) };
+    latest = { ...event, data: event.data ?? before, error };
     refreshing = false;
     tell();
   });

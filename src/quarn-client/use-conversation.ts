@@ -15,6 +15,7 @@ export function useConversation(conversationId: string | null | undefined) {
   const { data, error, loading, reload, loadEarlier } = useLog(
     conversationId ? `conversations/${conversationId}/messages` : null,
     log,
+    { about: { kind: 'talk', of: { conversationId } } },
   );
   const loadStep = useCallback(
     (step: Pick<ConversationStep, 'id'>) =>

@@ -9,13 +9,13 @@ type Desktop = NonNullable<ReturnType<typeof desktopApi>>;
 export function useDesktopRead<T>(
   key: string | null,
   read: (desktop: Desktop) => Promise<T>,
-  options?: ReadOptions<T>,
+  options: ReadOptions<T>,
 ) {
   return useSharedRead<T>(
     key,
     async () => {
       const desktop = desktopApi();
-      return { ok: true, data: desktop ? await read(desktop) : null };
+      return desktop ? read(desktop) : null;
     },
     options,
   );
@@ -23,4 +23,4 @@ export function useDesktopRead<T>(
 
 /** What the owner lets agents do on this computer, in every project. */
 export const useSecurityPolicy = () =>
-  useDesktopRead('bridge/security', (desktop) => desktop.bridgeGetSecurity());
+  useDesktopRead('bridge/security', (desktop) => desktop.bridgeGetSecurity(), { about: { kind: 'bridge' } });

@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback } from 'react';
-import { changeKept, keptData, type RefreshMs, useReload, useSharedRead } from './shared-read';
+import { changeKept, keptData, type ReadOptions, useReload, useSharedRead } from './shared-read';
 
 /** A talk, which is read from its end and then only added to. */
 export interface Log<T> {
@@ -25,11 +25,12 @@ async function readOn<T extends object>(key: string, log: Log<T>): Promise<T> {
 }
 
 /** A log that this window shows, `key` being the address of its messages. Null: none is open. */
-export function useLog<T extends object>(key: string | null, log: Log<T> | null, refreshMs?: RefreshMs<T>) {
-  const read = useSharedRead<T>(key, async () => ({ ok: true, data: await readOn(key!, log!) }), {
-    isGrown: true,
-    refreshMs,
-  });
+export function useLog<T extends object>(
+  key: string | null,
+  log: Log<T> | null,
+  options: Pick<ReadOptions<T>, 'about' | 'refreshMs'>,
+) {
+  const read = useSharedRead<T>(key, () => readOn(key!, log!), { ...options, isGrown: true });
   /** Answers whether there were older records. */
   const loadEarlier = useCallback(async () => {
     const known = key && keptData<T>(key);

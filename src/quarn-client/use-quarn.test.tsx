@@ -39,10 +39,12 @@ test('readers of one route share its requests, and an equal answer stays the sam
 
 test('a hidden window rests, but for what is followed from elsewhere', async () => {
   fetch.mockImplementation(async () => ok(1));
-  const followed = vi.fn(async () => ({ ok: true, data: 1 }) as const);
+  const followed = vi.fn(async () => 1);
   const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
   renderHook(() => useQuarnFetch('/hidden', { refreshMs: 1000 }));
-  renderHook(() => useSharedRead('followed', followed, { refreshMs: 1000, alsoHidden: true }));
+  renderHook(() =>
+    useSharedRead('followed', followed, { about: null, refreshMs: 1000, refetchIntervalInBackground: true }),
+  );
   await settle(5000);
   expect(fetch).toHaveBeenCalledOnce();
   expect(followed).toHaveBeenCalledTimes(6);

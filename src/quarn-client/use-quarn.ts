@@ -10,7 +10,7 @@ import { quarnApi } from './desktop-api';
 import { shouldUseLocalWorkItems } from './local-board';
 import { type ReadOptions, useSharedRead } from './shared-read';
 
-export interface FetchOptions<T> extends Pick<ReadOptions<T>, 'refreshMs' | 'keepsLast'> {
+interface FetchOptions<T> extends Pick<ReadOptions<T>, 'refreshMs' | 'keepsLast'> {
   /** False: read nothing now. */
   enabled?: boolean;
 }
@@ -42,10 +42,10 @@ type Read<P extends DaemonPath> = Address<P> | null | undefined | '' | false;
 type Options<L, T> = FetchOptions<T> & { query?: Query<L> };
 
 /** Reads a route of the local daemon. Every component that reads the same shares one request and one clock. */
-export function useQuarnFetch<P extends DaemonPath>(
+export function useQuarnFetch<T extends RelayedBy<`GET ${P}`>, P extends DaemonPath>(
   path: Read<P>,
-  options: Options<`GET ${P}`, RelayedBy<`GET ${P}`>> & ReadBy<RelayedBy<`GET ${P}`>>,
-): QuarnFetchState<RelayedBy<`GET ${P}`>>;
+  options: Options<`GET ${P}`, T> & ReadBy<T>,
+): QuarnFetchState<T>;
 export function useQuarnFetch<P extends DaemonPath>(
   path: Read<P>,
   options?: Options<`GET ${P}`, GivenBy<`GET ${P}`>> & { reads?: undefined },
@@ -66,9 +66,10 @@ export function useQuarnFetch(
     isRead ? `quarn ${JSON.stringify([path, request])}${reads ? ` as ${nameOf(reads)}` : ''}` : null,
     async () => {
       const { ok, status, data, error: failure } = await askDaemon({ path: path || '', reads, ...request });
-      return ok ? { ok, data: data ?? null } : { ok, error: { ...failure, status } };
+      if (!ok) throw { ...failure, status };
+      return data;
     },
-    { about: path ? shownBy(path, request) : undefined, refreshMs, keepsLast },
+    { about: (path && shownBy(path, request)) || null, refreshMs, keepsLast },
   );
   const awaitingApproval = error ? isAwaitingApproval({ status: error.status, error }) : false;
   return { ...state, error, awaitingApproval };

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -123,13 +125,30 @@ test('a version is published for trying out, then for everybody, and keeps its a
     { deployed: true },
   ]);
 
-  const { production_url } = await computer(`GET /quarn/apps/${web.id}`);
-  await cloud.close();
-  cloud = await startCloud({ port: 0, dataFolder: join(folder, 'data'), testing: true, env: {} });
-  computer = sender(cloud.url, account.bridgeToken);
-  account = { ...account, computer, page: sender(cloud.url, account.accessToken) };
+  const restart = async (meanwhile = async () => {}) => {
+    await cloud.close();
+    await meanwhile();
+    cloud = await startCloud({ port: 0, dataFolder: join(folder, 'data'), testing: true, env: {} });
+    computer = sender(cloud.url, account.bridgeToken);
+    account = { ...account, computer, page: sender(cloud.url, account.accessToken) };
+    return computer(`GET /quarn/apps/${web.id}`);
+  };
+  const before = await computer(`GET /quarn/apps/${web.id}`);
+  const { production_url } = before;
+  expect(await restart()).toEqual(before);
   expect(await (await fetch(production_url)).text()).toBe('<h1>Hello</h1>');
   expect((await fetch(`${production_url}/%2e%2e/%2e%2e/cloud.db`)).status).toBe(404);
+
+  // Another program has the first of its ports by now. The others stay with whom they lead to.
+  const { preview_deployment_url: taken, ...kept } = before;
+  const other = createServer();
+  const moved = await restart(async () => {
+    await once(other.listen(Number(new URL(taken).port), '127.0.0.1'), 'listening');
+  });
+  other.close();
+  expect(moved).toMatchObject({ ...kept, updated_at: moved.updated_at });
+  expect(moved.preview_deployment_url).not.toBe(taken);
+  expect(await (await fetch(moved.preview_deployment_url)).text()).toBe('<h1>Hello</h1>');
 });
 
 test('a project keeps tables that its apps and its panel share', { timeout: 90_000 }, async () => {

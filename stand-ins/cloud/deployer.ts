@@ -18,6 +18,15 @@ type Trigger = Deployment['trigger_type'];
 /** Kinds of apps that are published without an address. */
 const WITHOUT_ADDRESS = ['mobile', 'worker', 'desktop', 'python-script-flow'];
 const LOG_LINES = 5000;
+/** Where an app names its addresses. */
+const URLS = [
+  'preview_url',
+  'preview_deployment_url',
+  'production_url',
+  'production_deployment_url',
+] as const;
+
+const urlOf = (port: number) => `http://localhost:${port}`;
 
 interface Build {
   abort: AbortController;
@@ -234,8 +243,8 @@ export class Deployer {
   ): Promise<Deployment> {
     const { id, web_app_id, environment } = deployment;
     const port = await this.openDeployment(deployment);
-    const stable = `http://localhost:${await this.openAddress(web_app_id, environment)}`;
-    const url = `http://localhost:${port}`;
+    const stable = urlOf(await this.openAddress(web_app_id, environment));
+    const url = urlOf(port);
     return this.markLive(
       this.store.change('deployment', id, { ...ready, url, port }),
       environment === 'preview'
@@ -289,14 +298,29 @@ export class Deployer {
     return domain ? { app: this.store.place(domain.id)!.parent, environment: 'production' } : null;
   }
 
-  /** After a restart, every address answers again. */
+  /** After a restart, every address answers again, or gives way to a new one where another program has its port by now. */
   async resume(): Promise<void> {
-    for (const deployment of this.store.list('deployment', {
-      where: { status: 'ready', port: { above: 0 } },
-    }))
-      await this.openDeployment(deployment);
-    for (const { id, environment } of this.store.list('address'))
-      await this.openAddress(this.store.place(id)!.parent, environment);
+    const deployments = this.store.list('deployment', { where: { status: 'ready', port: { above: 0 } } });
+    const addresses = this.store.list('address');
+    this.hosting.promise([...deployments, ...addresses].map(({ port }) => Number(port)));
+    for (const deployment of deployments) {
+      const port = await this.openDeployment(deployment);
+      if (port === deployment.port) continue;
+      const url = urlOf(port);
+      this.store.change('deployment', deployment.id, { url, port });
+      this.move(deployment.web_app_id, deployment.url, url);
+    }
+    for (const { id, environment, port } of addresses) {
+      const app = this.store.place(id)!.parent;
+      this.move(app, urlOf(port), urlOf(await this.openAddress(app, environment)));
+    }
+  }
+
+  /** Has the app name its new address wherever it names the old one. */
+  private move(app: string, from: string | null, to: string): void {
+    const known = this.store.get('app', app);
+    const moved = URLS.filter((field) => known?.[field] === from).map((field) => [field, to]);
+    if (from !== to && moved.length > 0) this.store.change('app', app, Object.fromEntries(moved));
   }
 
   /** Takes an app offline and deletes what was built of it. */

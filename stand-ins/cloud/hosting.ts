@@ -16,6 +16,7 @@ import type { Deployment, Site } from './rows';
  */
 
 const FIRST_PORT = 8100;
+const LAST_PORT = 65_535;
 const IDLE_MS = 10 * 60_000;
 const START_MS = 60_000;
 
@@ -57,14 +58,34 @@ async function untilOpen(port: number, child: ChildProcess): Promise<void> {
   throw new Error('The app did not start to listen on its port.');
 }
 
+/** Another program has the port, or Windows keeps it for itself. */
+const TAKEN = ['EADDRINUSE', 'EACCES'];
+
+/** Whether the server has the port now. */
+async function takes(front: Server, port: number): Promise<boolean> {
+  try {
+    await listenOn(front, '127.0.0.1', port);
+    return true;
+  } catch (error) {
+    if (TAKEN.includes((error as NodeJS.ErrnoException).code ?? '')) return false;
+    throw error;
+  }
+}
+
 export class Hosting {
   private readonly fronts = new Map<string, Server>();
   private readonly programs = new Map<string, Running>();
+  private readonly promised = new Set<number>();
 
   constructor(
     private readonly variables: (deployment: Deployment) => Record<string, string>,
     private readonly log: (deployment: Deployment, level: 'stdout' | 'stderr', message: string) => void,
   ) {}
+
+  /** Leaves these to the names that have them: an address that leads to another app is worse than a new one. */
+  promise(ports: readonly number[]): void {
+    for (const port of ports) this.promised.add(port);
+  }
 
   /** Opens a port for the name, the known one when it is still free. */
   async open(name: string, answer: Answer, known: number | null): Promise<number> {
@@ -73,15 +94,17 @@ export class Hosting {
         say(response, 502, 'This app does not answer', error.message),
       );
     });
-    for (let port = known ?? FIRST_PORT; ; port = port === known ? FIRST_PORT : port + 1) {
-      try {
-        await listenOn(front, '127.0.0.1', port);
-        this.fronts.set(name, front);
-        return port;
-      } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
-      }
-    }
+    const port = known !== null && (await takes(front, known)) ? known : await this.newPort(front);
+    this.fronts.set(name, front);
+    return port;
+  }
+
+  private async newPort(front: Server): Promise<number> {
+    for (let port = FIRST_PORT; port <= LAST_PORT; port++)
+      if (!this.promised.has(port) && (await takes(front, port))) return port;
+    throw new Error(
+      `No port from ${FIRST_PORT} up is free for this app. End programs that listen on them, then publish it again.`,
+    );
   }
 
   isOpen(name: string): boolean {

@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { CdpConnection, type CdpSession } from './cdp';
+import { prepareProfile } from './profile';
 
 /** A page target with the conversation that drives it. It waits, not yet loading, until `run`. */
 export interface PageTarget {
@@ -92,22 +92,7 @@ const UNDER_TEST = [
   '--use-fake-ui-for-media-stream',
 ];
 
-/** Where the browser writes down, inside its folder, how a debugger finds it. */
-export const DEBUGGER_PORT = 'DevToolsActivePort';
-
-/** An app's window offers to keep no passwords and to fill no forms. The browser adds to the file what else it notes. */
-function prepareProfile(folder: string): void {
-  // Left by the last run, whose port is closed.
-  rmSync(join(folder, DEBUGGER_PORT), { force: true });
-  const notes = join(folder, 'Default');
-  mkdirSync(notes, { recursive: true, mode: 0o700 });
-  const preferences = join(notes, 'Preferences');
-  if (existsSync(preferences)) return;
-  const autofill = { profile_enabled: false, credit_card_enabled: false };
-  writeFileSync(preferences, JSON.stringify({ credentials_enable_service: false, autofill }), {
-    mode: 0o600,
-  });
-}
+const OWN_GROUP = process.platform !== 'win32';
 
 /** What a new window shows until it is told its first page. */
 export const APP_WINDOW = 'data:text/html;charset=utf-8,%20#window-';
@@ -139,7 +124,7 @@ export class Browser {
 
     this.#process = spawn(options.program, args, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      detached: process.platform !== 'win32',
+      detached: OWN_GROUP,
     });
     let complaint = '';
     this.#process.stderr?.setEncoding('utf8').on('data', (text: string) => {
@@ -206,11 +191,15 @@ export class Browser {
    * Opens a window without the browser's own bars around the page. Only the program itself can do
    * that: started again, it hands the order to the browser that runs.
    */
-  openAppWindow(): Promise<PageTarget> {
+  async openAppWindow(): Promise<PageTarget> {
+    // One that starts before the browser holds the profile takes it, and the browser ends in its place.
+    await this.cdp.send('Browser.getVersion');
     const url = `${APP_WINDOW}${++this.#lastWindow}`;
     const { program } = this.#options;
     const args = [`--user-data-dir=${this.#profile}`, `--app=${url}`, ...AS_ROOT];
-    spawn(program, args, { stdio: 'ignore' }).once('error', () => {});
+    const order = spawn(program, args, { stdio: 'ignore', detached: OWN_GROUP }).once('error', () => {});
+    // With nobody left to take the order, it would become a browser of its own.
+    void this.#ended.then(() => endGroup(order));
     return new Promise((done) => this.#created.set(url, done));
   }
 
@@ -246,12 +235,16 @@ export class Browser {
 
   kill(): void {
     this.#closing = true;
-    const { pid } = this.#process;
-    if (pid === undefined || this.#process.exitCode !== null) return;
-    try {
-      process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
-    } catch {
-      // Already gone.
-    }
+    endGroup(this.#process);
+  }
+}
+
+/** The program may be a script that starts another one. */
+function endGroup({ pid, exitCode, signalCode }: ChildProcess): void {
+  if (pid === undefined || exitCode !== null || signalCode !== null) return;
+  try {
+    process.kill(OWN_GROUP ? -pid : pid, 'SIGKILL');
+  } catch {
+    // Already gone.
   }
 }

@@ -1,7 +1,7 @@
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
-import { uptime } from 'node:os';
 import { join } from 'node:path';
+import { takeLock } from '@/stand-ins/process-lock.mjs';
 
 interface Launch {
   argv: string[];
@@ -10,13 +10,14 @@ interface Launch {
 
 /** Lets one process at a time use a data folder, and tells it when another tried. */
 export class InstanceLock {
-  readonly #file: string;
+  readonly #folder: string;
   readonly #address: string;
-  #held = false;
+  #lock: ReturnType<typeof takeLock>;
 
   constructor(folder: string) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    this.#file = join(folder, 'instance.lock');
+    accessSync(folder, constants.W_OK);
+    this.#folder = realpathSync(folder);
     this.#address =
       process.platform === 'win32'
         ? `\\\\.\\pipe\\${folder.replace(/\W/g, '-')}`
@@ -24,32 +25,19 @@ export class InstanceLock {
   }
 
   get held(): boolean {
-    return this.#held;
+    return this.#lock !== undefined;
   }
 
   take(): boolean {
-    if (this.#held) return true;
-    for (let attempt = 0; attempt < 2 && !this.#held; attempt++) {
-      try {
-        writeFileSync(this.#file, String(process.pid), { flag: 'wx', mode: 0o600 });
-        this.#held = true;
-      } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-        // After a restart of the computer, its owner's number belongs to somebody else.
-        const startedAt = Date.now() - uptime() * 1_000;
-        const isOurs = statSync(this.#file).mtimeMs > startedAt;
-        if (isOurs && alive(Number(readFileSync(this.#file, 'utf8')))) return false;
-        rmSync(this.#file, { force: true }); // Its owner crashed.
-      }
-    }
-    return this.#held;
+    this.#lock ??= takeLock(`the data folder ${this.#folder}`);
+    return this.held;
   }
 
   release(): void {
-    if (!this.#held) return;
-    this.#held = false;
-    rmSync(this.#file, { force: true });
+    if (!this.#lock) return;
     if (process.platform !== 'win32') rmSync(this.#address, { force: true });
+    this.#lock.release();
+    this.#lock = undefined;
   }
 
   listen(onLaunch: (launch: Launch) => void): void {
@@ -73,15 +61,5 @@ export class InstanceLock {
       const socket = connect(this.#address, () => socket.end(JSON.stringify(launch)));
       socket.on('close', () => done()).on('error', () => done());
     });
-  }
-}
-
-function alive(pid: number): boolean {
-  if (!Number.isInteger(pid) || pid <= 0 || pid === process.pid) return false;
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }

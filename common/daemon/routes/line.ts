@@ -11,7 +11,7 @@ export interface Relayed<out T> {
  * things; the types are for the compiler, which holds pages, routes and commands to them:
  *
  *     'GET /apps': shows('apps').asks<'project'>().relays<AppRecord[]>(),
- *     'POST /apps/:appId/verify': changes('tasks').takes<{ steps?: string[] }>().gives<CheckedApp>(),
+ *     'POST /undo': changes('app-files', 'versions').takes<{ ref?: string }>().gives<Restored>(),
  */
 export class Line<
   out Shown extends Kind = never,
@@ -23,12 +23,12 @@ export class Line<
   declare readonly types: { shown: Shown; changed: Changed; takes: Takes; asked: Asked; gives: Gives };
 
   constructor(
-    readonly shows: Kind | undefined,
+    readonly shows: Shown | undefined,
     readonly changes: readonly Kind[],
   ) {}
 
   /** The body that is sent. */
-  takes = <T extends object>() => this as unknown as Line<Shown, Changed, T, Asked, Gives>;
+  takes = <T>() => this as unknown as Line<Shown, Changed, T, Asked, Gives>;
   /** The names that its query may hold. */
   asks = <Name extends string>() => this as unknown as Line<Shown, Changed, Takes, Name, Gives>;
   /** What the daemon itself answers. */
@@ -45,4 +45,16 @@ export const changes = <K extends Kind>(...kinds: K[]): Line<never, K> =>
   new Line<never, K>(undefined, kinds);
 
 /** It changes nothing that is shown, and nobody tells when its answer would be another one. */
-export const looks = (): Line => new Line(undefined, []);
+export const looks = (): Line => new Line<never>(undefined, []);
+
+/** The same line for several paths, which differ in one place: `linesFor('GET /things/', ['a', 'b'], '/:id', shows(…))`. */
+export const linesFor = <Before extends string, Part extends string, After extends string, L>(
+  before: Before,
+  parts: readonly Part[],
+  after: After,
+  line: L,
+) =>
+  Object.fromEntries(parts.map((part) => [`${before}${part}${after}`, line])) as Record<
+    `${Before}${Part}${After}`,
+    L
+  >;

@@ -1,11 +1,9 @@
 import type { Change, Subject } from '@/common/daemon/kinds';
-import { partsOf, type RouteTable, router } from '@/common/router.pure';
-import { DAEMON_LINES } from '.';
+import { partsOf, router } from '@/common/router.pure';
+import { DAEMON_LINES, type ShownKind } from '.';
 import type { Line } from './line';
 
-const find = router<Pick<Line, 'shows' | 'changes'>>([
-  DAEMON_LINES as RouteTable<Pick<Line, 'shows' | 'changes'>>,
-]);
+const find = router<Pick<Line<ShownKind>, 'shows' | 'changes'>>([DAEMON_LINES]);
 
 /** The line that a request comes under, and the ids in its address by their names there. */
 function lineOf(method: string, address: string, query: Record<string, unknown> = {}) {
@@ -31,7 +29,7 @@ function decoded(part: string): string {
 export function shownBy(
   address: string,
   { method = 'GET', query }: { method?: string; query?: Record<string, unknown> } = {},
-): Subject | undefined {
+): Subject<ShownKind> | undefined {
   const line = lineOf(method, address, query);
   return line?.shows && { kind: line.shows, of: line.of };
 }

@@ -47,8 +47,8 @@ export class ConsoleFeed {
 
   constructor(
     private readonly openProject: OpenProject,
-    /** Reads a path of the daemon's own API as the app itself; nothing while there is no daemon. */
-    private readonly ask: (path: string) => Promise<SelfAnswer> | undefined,
+    /** Reads a path of the daemon's own API as the app itself. */
+    private readonly ask: (path: string) => Promise<SelfAnswer>,
     private readonly announce: (notice: AttentionNotice) => void,
   ) {
     localWork.on('changed', this.refresh).on('asked', this.tellRequest);
@@ -134,11 +134,9 @@ export class ConsoleFeed {
       this.shown.payload = undefined;
       return;
     }
-    const answer = this.ask(`/v1/projects/${encodeURIComponent(projectId)}/console`);
-    if (!answer) return;
     this.inFlight = true;
     try {
-      await this.read(answer, projectId, forced);
+      await this.read(projectId, forced);
     } finally {
       this.inFlight = false;
       if (this.forceQueued) {
@@ -149,12 +147,12 @@ export class ConsoleFeed {
     }
   }
 
-  private async read(asked: Promise<SelfAnswer>, projectId: string, forced: boolean): Promise<void> {
+  private async read(projectId: string, forced: boolean): Promise<void> {
     // What one project's agents do is never shown under another one's name.
     const isStale = () => this.openProject.getActiveScope().projectId !== projectId;
     const told = this.tellings;
     try {
-      const { ok, status, text } = await asked;
+      const { ok, status, text } = await this.ask(`/v1/projects/${encodeURIComponent(projectId)}/console`);
       if (isStale()) return;
       // Something here changed and was shown while this was on its way: the read that follows is newer.
       if (ok && told !== this.tellings && this.forceQueued) return;

@@ -33,8 +33,10 @@ export function SkillAvatar({ skill }: { skill: RegistrySkill }) {
 export function RegistrySkills({ onChoose }: { onChoose: (source: SkillSource) => void }) {
   const [keyword, setKeyword] = useState('');
   const wanted = keyword.trim();
-  const { data, loading, error, reload } = useCloudRead(`skills-registry/search ${wanted}`, () =>
-    searchRegistrySkills({ keyword: wanted }),
+  const { data, loading, error, reload } = useCloudRead(
+    `skills-registry/search ${wanted}`,
+    () => searchRegistrySkills({ keyword: wanted }),
+    { about: null },
   );
   const skills = (data?.data ?? []).flatMap((skill) => {
     const source = readInstallCommand(skill.command);

@@ -2,19 +2,12 @@
 
 import { useCallback } from 'react';
 import type { AgentUsage } from '@/common/agents/detection';
-import type { QuarnError } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import { texts } from '@/common/records/schema';
 import { useBusy, useBusyWith } from '@/src/components/kit';
-import { askDaemon } from '@/src/quarn-client/ask-daemon';
+import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
-import {
-  changeKept,
-  keptData,
-  type ReadOutcome,
-  useReload,
-  useSharedRead,
-} from '@/src/quarn-client/shared-read';
+import { changeKept, keptData, useReload, useSharedRead } from '@/src/quarn-client/shared-read';
 
 type Readings = Readonly<Record<string, AgentUsage>>;
 
@@ -43,13 +36,11 @@ async function readOne(id: string, isForced: boolean): Promise<AgentUsage | null
 /** Set by a press: the next reading asks the tools themselves, and not what was kept of them. */
 let isNextForced = false;
 
-async function readAll(): Promise<ReadOutcome<Readings, QuarnError>> {
+async function readAll(): Promise<Readings> {
   const isForced = isNextForced;
   isNextForced = false;
   const query = isForced ? { refresh: '1' } : undefined;
-  const answer = await askDaemon({ path: '/local-agents/usage', query });
-  if (!answer.ok) return answer;
-  const { usage: list } = answer.data;
+  const { usage: list } = await dataOf(askDaemon({ path: '/local-agents/usage', query }));
   const allowed = granted();
   const waiting = list.filter(({ id, status }) => status === 'needs_permission' && allowed.has(id));
   const readWaiting = async () => {
@@ -59,12 +50,14 @@ async function readAll(): Promise<ReadOutcome<Readings, QuarnError>> {
   void readWaiting();
   const known = keptData<Readings>(READ) ?? NONE;
   const shown = list.map((reading) => (waiting.includes(reading) && known[reading.id]) || reading);
-  return { ok: true, data: Object.fromEntries(shown.map((reading) => [reading.id, reading])) };
+  return Object.fromEntries(shown.map((reading) => [reading.id, reading]));
 }
 
 /** What each agent's plan has left. A page never asks for a login by itself, only a press does. */
 export function useAgentUsage({ enabled = true }: { enabled?: boolean } = {}) {
-  const { data, error, loading } = useSharedRead<Readings, QuarnError>(enabled ? READ : null, readAll);
+  const { data, error, loading } = useSharedRead<Readings>(enabled ? READ : null, readAll, {
+    about: { kind: 'agent-tools' },
+  });
   const readAgain = useReload(READ);
   const [busy, during] = useBusyWith();
   const authorize = useCallback((id: string) => during(id, readOne(id, true)), [during]);

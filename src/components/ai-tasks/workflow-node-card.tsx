@@ -51,7 +51,9 @@ async function readRun(executionId: string) {
 
 /** The workflow that gave a task to its agent, and what it was started with. */
 export function WorkflowNodeCard({ executionId }: { executionId: string }) {
-  const { data } = useCloudRead(`workflow-service/executions/${executionId}`, () => readRun(executionId));
+  const { data } = useCloudRead(`workflow-service/executions/${executionId}`, () => readRun(executionId), {
+    about: { kind: 'executions', of: { executionId } },
+  });
   if (!data) return null;
   const { name, description, node, body } = data;
   const colors = getNodeColors(node?.kind ?? AGENT_NODE);

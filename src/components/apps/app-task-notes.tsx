@@ -51,8 +51,9 @@ function useAppNotes(projectId: string, appId: string) {
         const { data } = await call({ reads: listOf(ProjectTask), path: '/project-tasks', query });
         return { task, steps: data ?? [] };
       };
-      return { ok: true, data: await Promise.all(tasks.map(read)) };
+      return Promise.all(tasks.map(read));
     },
+    { about: { kind: 'tasks', of: { projectId } } },
   );
   const notes = useMemo(() => notesOnApp(plans.data ?? [], appId), [plans.data, appId]);
   return { ...board, notes, loading: board.loading || plans.loading };

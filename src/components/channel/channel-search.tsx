@@ -62,6 +62,7 @@ function Results({ projectId, channelId, onOpen }: Parameters<typeof ChannelSear
   const { data, loading } = useCloudRead(
     asks ? `project-channels/${channelId}/search ${scope} ${query}` : null,
     () => searchChannel(projectId, channelId, { q: query, pinned: pinned || null, limit: 30 }),
+    { about: { kind: 'talk', of: { projectId, channelId } } },
   );
   const found = data?.data?.data ?? [];
   return (

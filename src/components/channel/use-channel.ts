@@ -27,7 +27,7 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
   const { data, error, loading, reload, change, loadUntil, loadEarlier } = useLog(
     `project-channels/${channelId}/messages`,
     log,
-    LOOK_MS,
+    { about: { kind: 'talk', of: { projectId, channelId } }, refreshMs: LOOK_MS },
   );
   const records = data ?? NOTHING;
   const steps = useMemo(() => stepsOnPage(records), [records]);

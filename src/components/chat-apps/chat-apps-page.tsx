@@ -57,8 +57,10 @@ async function readAutomations(projectId: string): Promise<ListedAutomation[]> {
 const EMPTY = { name: '', description: '' };
 
 function ChatApps({ projectId }: { projectId: string }) {
-  const { data, error, loading, reload } = useCloudRead(`automations?project=${projectId}`, () =>
-    readAutomations(projectId),
+  const { data, error, loading, reload } = useCloudRead(
+    `automations?project=${projectId}`,
+    () => readAutomations(projectId),
+    { about: { kind: 'automations', of: { projectId } } },
   );
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [creating, setCreating] = useState(false);

@@ -38,6 +38,7 @@ export function TriggerHistory({ triggers }: { triggers: readonly ChatWebhookTri
           return { trigger, tasks, events: eventsWithoutTask(tasks, events) };
         }),
       ),
+    { about: { kind: 'automations' } },
   );
   if (loading) return <Spinner className="w-full justify-center py-10" />;
   const shown = data?.filter(({ tasks, events }) => tasks.length + events.length > 0) ?? [];

@@ -46,7 +46,7 @@ function Entries({ onChosen }: { onChosen: () => void }) {
   const { data, error, reload } = useCloudRead(
     projectId ? `ai-agent-tasks/collab?project=${projectId}` : null,
     () => getAiAgentTasksByProjectId(projectId, true, { is_collab: true, limit: 50, sort: 'desc' }),
-    { refreshMs: 5_000 },
+    { about: { kind: 'ai-tasks', of: { projectId } }, refreshMs: 5_000 },
   );
   if (error && !data) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data && projectId) return <Spinner label="Loading..." className="m-2" />;

@@ -143,10 +143,11 @@ const LIVE = ['pending', 'in_progress', 'waiting_human'];
 function useProjectTasks(projectId: string, limit: number) {
   const read = () => getAiAgentTasksByProjectId(projectId, true, { limit, sort: 'desc' });
   const key = projectId ? `ai-agent-tasks?project=${projectId}&limit=${limit}` : null;
-  const first = useCloudRead(key, read);
+  const about = { kind: 'ai-tasks', of: { projectId } } as const;
+  const first = useCloudRead(key, read, { about });
   // Only work that goes on can change by itself.
   const live = first.data?.some(({ status }) => LIVE.includes(status)) ?? false;
-  useCloudRead(live ? key : null, read, { refreshMs: 10_000 });
+  useCloudRead(live ? key : null, read, { about, refreshMs: 10_000 });
   useCountedEnds(first.data);
   return useMemo(
     () => ({

@@ -49,6 +49,7 @@ export function ConnectionActionsDialog({
   const { data: tools, error } = useCloudRead(
     open && toolkit ? `composio/tools ${toolkit} ${projectId}` : null,
     () => getAllComposioToolsForToolkit(toolkit, projectId),
+    { about: null },
   );
   if (!open) return null;
 
@@ -203,7 +204,9 @@ function TryActionDialog({
 }: ActionProps & { title: string; onClose: () => void }) {
   const [form, setForm] = useState<Record<string, string>>({});
   const [result, setResult] = useState<Result | null>(null);
-  const { data: record } = useCloudRead(`composio/tool ${slug}`, () => getRawToolsByToolSlug(slug));
+  const { data: record } = useCloudRead(`composio/tool ${slug}`, () => getRawToolsByToolSlug(slug), {
+    about: null,
+  });
 
   const [running, run] = useBusy(async () => {
     setResult(null);

@@ -26,7 +26,7 @@ function Connections({ projectId }: { projectId: string }) {
   const { data, error, loading, reload } = useCloudRead(
     `composio/connections?project=${projectId}`,
     () => getAllUserConnections(projectId),
-    { refreshMs: accountsRefreshMs },
+    { about: { kind: 'connections', of: { projectId } }, refreshMs: accountsRefreshMs },
   );
   const [connecting, setConnecting] = useState<{ toolkit?: string; renews?: string } | null>(null);
   const [removing, setRemoving] = useState<ConnectedAccount | null>(null);

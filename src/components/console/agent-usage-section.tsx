@@ -158,8 +158,10 @@ function WindowBar({ window, expanded }: { window: UsageWindow; expanded: boolea
 /** The built-in agent spends the organization's credits. */
 function CreditRow() {
   const organizationId = useBrimletOrganizationStore(({ id }) => id);
-  const { data, loading } = useCloudRead(organizationId ? `usage/credit ${organizationId}` : null, () =>
-    getOrganizationCredit(organizationId),
+  const { data, loading } = useCloudRead(
+    organizationId ? `usage/credit ${organizationId}` : null,
+    () => getOrganizationCredit(organizationId),
+    { about: { kind: 'usage' } },
   );
   const credit = data?.available_credit;
   let words = 'Credit balance unavailable';

@@ -23,6 +23,8 @@ const LIVE_MS = 2_500;
 /** Others may ask for more in a thread that rests. */
 const RESTING_MS = 15_000;
 const WORKING = ['pending', 'in_progress', 'waiting_human'];
+/** A change names one task of a thread. */
+const ABOUT = { kind: 'ai-tasks' } as const;
 const NOTHING: readonly never[] = [];
 
 export const isWorking = ({ status }: Pick<AiAgentTask, 'status'>) => WORKING.includes(status);
@@ -50,8 +52,8 @@ async function readTask(taskId: string): Promise<AiAgentTask> {
 
 /** A read that looks more often while work goes on. */
 function useKept<T>(key: string, read: () => Promise<T>, live: (data: T | null) => boolean) {
-  const kept = useCloudRead(key, read, { refreshMs: RESTING_MS });
-  useCloudRead(live(kept.data) ? key : null, read, { refreshMs: LIVE_MS });
+  const kept = useCloudRead(key, read, { about: ABOUT, refreshMs: RESTING_MS });
+  useCloudRead(live(kept.data) ? key : null, read, { about: ABOUT, refreshMs: LIVE_MS });
   return kept;
 }
 
@@ -64,7 +66,7 @@ export const useTaskSteps = (taskId: string, live: (steps: readonly TaskStep[] |
  * first, the steps and the rest as they come.
  */
 export function useAiTask(taskId: string) {
-  const named = useCloudRead(keyOf(taskId), () => readTask(taskId));
+  const named = useCloudRead(keyOf(taskId), () => readTask(taskId), { about: ABOUT });
   const first = named.data?.primary_task_id ?? taskId;
   const head = useKept(
     keyOf(first),

@@ -20,6 +20,7 @@ export function useProjectChannels(projectId: string | null) {
       if (answer.error !== null) throw new CloudError(answer.error, answer.status);
       return answer.data;
     },
+    { about: { kind: 'channels', of: { projectId } } },
   );
   const settle = useCallback(
     <T extends { error: string | null }>(outcome: T): T => {

@@ -17,7 +17,6 @@ import { pathOnThisComputer } from '@/src/components/common/file-upload';
 import type { PromptFile } from '@/src/components/composer/prompt-files.pure';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { notifyLocalAgentStarted, useLocalAgentSend } from './use-local-agent-send';
 import type { TaskFiles } from './use-task-files';
 
@@ -41,7 +40,6 @@ export interface ChatSendOptions {
 export function useChatSend(options: ChatSendOptions) {
   const { projectId, model, tags, uploads, primaryTask, folder } = options;
   const { onCreated, onHandedOver, onWatch } = options;
-  const call = useQuarnAction();
   const { status } = useBridgeStatus();
   const agent = localAgentIdFromModel(model) ?? '';
   const local = useLocalAgentSend({
@@ -65,7 +63,7 @@ export function useChatSend(options: ChatSendOptions) {
 
   /** Hands it to the project's channel, where the agents of this computer answer. */
   const handOver = async (text: string, project: string, watch: (href: string) => void) => {
-    const cwd = await getOrCreateProjectWorkspacePath(call, project);
+    const cwd = await getOrCreateProjectWorkspacePath(project);
     if (!cwd) throw new Error('Could not set up a local workspace for this project.');
     const files = (await attachedFiles()).map(({ name, path, description }) => ({
       type: 'file',

@@ -44,7 +44,8 @@ export function AgentsOnThisComputer() {
   const available = useQuarnAvailable();
   const { data, error, loading, refreshing, reload } = useSharedRead<AgentDetection[]>(
     available ? 'detected agents' : null,
-    async () => ({ ok: true, data: (await quarnApi()?.detectAgents()) ?? [] }),
+    async () => (await quarnApi()?.detectAgents()) ?? [],
+    { about: { kind: 'agent-tools' } },
   );
   const { setUp, dialog } = useAgentSetup(reload);
   const managed = useQuarnFetch(to('/local-agents/:agent/models', { agent: 'brimlet_code' }));

@@ -1,7 +1,6 @@
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { withoutPaths } from '@/common/tasks/ai-task-record.pure';
 import type { CreateAppStep } from '@/src/components/apps/create-app-steps';
-import type { SendCall } from '@/src/components/composer/task-send';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { createApp } from '@/src/components/conversation/use-create-app';
 import { addNode, createWorkflow, deleteWorkflow } from '@/src/components/workflow/workflow-daemon-client';
@@ -15,14 +14,13 @@ export interface MadeApp {
 
 /** Asks the project's team for software, in an app that is made first where one was wished for. */
 export async function startSoftware(
-  call: SendCall,
   intent: WorkIntent,
   made: MadeApp,
   onStep: (step: CreateAppStep) => void = () => {},
 ): Promise<string> {
   const { projectId, prompt, files, contextTags, model, createApp: wish } = intent;
   if (wish && !made.appId) {
-    const end = await createApp(call, { projectId, ...wish }, ({ phase }) => {
+    const end = await createApp({ projectId, ...wish }, ({ phase }) => {
       if (phase === 'infra' || phase === 'code') onStep(phase);
     });
     // Its folder is made at the latest when an agent starts to work in it.

@@ -39,7 +39,9 @@ const NOTHING: readonly never[] = [];
 export function useDeliverableGroups(projectId: string | null): Deliverables {
   const log = useMemo(() => (projectId === null ? null : deliverablesOf(projectId)), [projectId]);
   const key = projectId && `artifacts?project=${encodeURIComponent(projectId)}`;
-  const { data, error, loading, reload, loadEarlier } = useLog(key, log);
+  const { data, error, loading, reload, loadEarlier } = useLog(key, log, {
+    about: { kind: 'results', of: { projectId } },
+  });
   const [earlier, setEarlier] = useState<'none' | 'loading' | 'failed'>('none');
   const readEarlier = () => {
     setEarlier('loading');

@@ -29,10 +29,11 @@ import { useAgentRegistration } from './use-agent-registration';
 /** Leads from an agent tool on this computer, or none yet, to one that works for the user's account. */
 export function OnboardingPage() {
   const available = useQuarnAvailable();
-  const detected = useSharedRead<AgentDetection[]>(available ? 'detected agents' : null, async () => ({
-    ok: true,
-    data: (await quarnApi()?.detectAgents()) ?? [],
-  }));
+  const detected = useSharedRead<AgentDetection[]>(
+    available ? 'detected agents' : null,
+    async () => (await quarnApi()?.detectAgents()) ?? [],
+    { about: { kind: 'agent-tools' } },
+  );
   const [at, setAt] = useState(0);
   const [agent, setAgent] = useState<string>(AGENT_ORDER[0]!);
   const [choices, setChoices] = useState<Choices>({ workType: 'app-builder', folder: null });

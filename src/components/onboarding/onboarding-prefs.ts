@@ -28,7 +28,8 @@ export function useAgentInstallStatus() {
   const available = useQuarnAvailable();
   const { data, error, loading, refreshing, reload } = useSharedRead<AgentInstallStatus>(
     available ? 'agent install status' : null,
-    async () => ({ ok: true, data: (await quarnApi()?.agentInstallStatus()) ?? null }),
+    async () => (await quarnApi()?.agentInstallStatus()) ?? null,
+    { about: { kind: 'agent-tools' } },
   );
   return { loading: loading || refreshing, status: error ? null : data, refresh: reload };
 }
@@ -38,8 +39,8 @@ export function useBrimletSignIn(intervalMs = 3000) {
   const available = useQuarnAvailable();
   const { data, error, loading, reload } = useSharedRead(
     available ? 'bridge status' : null,
-    async () => ({ ok: true, data: (await desktopApi()?.bridgeGetStatus()) ?? null }),
-    { refreshMs: intervalMs },
+    async () => (await desktopApi()?.bridgeGetStatus()) ?? null,
+    { about: { kind: 'bridge' }, refreshMs: intervalMs },
   );
   const status = error ? null : data;
   return {

@@ -18,8 +18,10 @@ export function useOrganizationList(open: boolean) {
   const { user } = useAuth();
   const stored = useBrimletUserStore(({ id }) => id);
   const userId = stored || user?.id || '';
-  const { data, loading, error } = useCloudRead(open && userId ? `organizations?user=${userId}` : null, () =>
-    getAllUserOrganizations(userId),
+  const { data, loading, error } = useCloudRead(
+    open && userId ? `organizations?user=${userId}` : null,
+    () => getAllUserOrganizations(userId),
+    { about: { kind: 'account' } },
   );
 
   const selectOrganization = (organization: Parameters<typeof enterOrganization>[0]) => {

@@ -55,6 +55,7 @@ export function ProjectCard({
         getAiAgentTasksByProjectId(project.id, true, { limit: LATEST_TASKS, sort: 'desc' }),
         getAiAutomationsByProjectId(project.id),
       ]),
+    { about: { kind: 'ai-tasks', of: { projectId: project.id } } },
   );
   const [tasks = [], automations = []] = data ?? [];
   return (

@@ -19,6 +19,7 @@ export function useOrganizationProjects(wanted: boolean) {
   const { data, loading, error, reload } = useCloudRead(
     wanted && organizationId ? `projects?organization=${organizationId}` : null,
     async () => (await getProjectsByOrganizationId(organizationId)).data,
+    { about: { kind: 'projects' } },
   );
   return { projects: data ?? [], loading, failed: error !== null, reload };
 }

@@ -22,6 +22,7 @@ export function ProjectsPage({ organizationId }: { organizationId?: string }) {
   const { data, error, loading, reload } = useCloudRead(
     id ? `projects?page=${JSON.stringify([id, page, query])}` : null,
     () => getProjectsByOrganizationId(id, { page, limit: LIMIT, search: query }),
+    { about: { kind: 'projects' } },
   );
 
   return (

@@ -53,7 +53,7 @@ export function AgentToolsPage() {
   const projectId = useProjectStore(({ id }) => id);
   const hasProject = Boolean(userId && projectId);
   const key = hasProject ? `bridge/tools ${userId} ${projectId}` : null;
-  const read = useCloudRead(key, () => readTools(userId, projectId));
+  const read = useCloudRead(key, () => readTools(userId, projectId), { about: { kind: 'bridge' } });
   const { categories, busy, toggleTool, toggleCategory } = useSwitches(read, useReload(key));
   const tools = categories.flatMap((category) => category.tools);
 

@@ -28,8 +28,8 @@ export function DaemonMonitor() {
   const available = useQuarnAvailable();
   const { data, error, reload } = useSharedRead<DaemonDiagnostics>(
     available ? 'daemon diagnostics' : null,
-    async () => ({ ok: true, data: (await quarnApi()?.getDiagnostics()) ?? null }),
-    { refreshMs: 3000 },
+    async () => (await quarnApi()?.getDiagnostics()) ?? null,
+    { about: null, refreshMs: 3000 },
   );
   const { status: bridge } = useBridgeStatus(3000);
   const now = useTick(Boolean(data?.running));

@@ -138,9 +138,13 @@ function Desktop() {
     data: surface,
     change: showSurface,
     reload: readSurface,
-  } = useDesktopRead<ApprovalSurface>('approval surface', (desktop) => desktop.getApprovalSurface());
-  const { data: deck, change: showDeck } = useDesktopRead<DeckConfig>('deck settings', (desktop) =>
-    desktop.deckGetConfig(),
+  } = useDesktopRead<ApprovalSurface>('approval surface', (desktop) => desktop.getApprovalSurface(), {
+    about: null,
+  });
+  const { data: deck, change: showDeck } = useDesktopRead<DeckConfig>(
+    'deck settings',
+    (desktop) => desktop.deckGetConfig(),
+    { about: null },
   );
   useEffect(() => desktopApi()?.onApprovalSurfaceChanged(readSurface), [readSurface]);
 

@@ -128,6 +128,7 @@ function Credit({ open }: { open: boolean }) {
   const { data, loading, refreshing, reload } = useCloudRead(
     open && organizationId ? `usage/credit ${organizationId}` : null,
     () => getOrganizationCredit(organizationId),
+    { about: { kind: 'usage' } },
   );
   const credit = data?.available_credit;
   const busy = loading || refreshing;

@@ -23,7 +23,11 @@ export function RequestNotices() {
   const { data } = useCloudRead(
     onDesktop && projectId ? `ai-requests?project=${projectId}` : null,
     () => getAiRequestsByProjectId(projectId, 'pending'),
-    { refreshMs: EVERY_MS, alsoHidden: true },
+    {
+      about: { kind: 'ai-requests', of: { projectId } },
+      refreshMs: EVERY_MS,
+      refetchIntervalInBackground: true,
+    },
   );
   useAiRequestNotifications(data ?? NONE, ({ task_id }) => router.push(aiTaskHref(task_id)));
   return null;

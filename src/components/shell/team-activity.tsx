@@ -59,7 +59,9 @@ export function TeamActivity({
   const [expanded, setExpanded] = useState(false);
   const log = useMemo(() => activityOf(projectId), [projectId]);
   const key = expanded && projectId ? `project-activity?project=${projectId}` : null;
-  const { data, error, loading, loadEarlier } = useLog(key, log);
+  const { data, error, loading, loadEarlier } = useLog(key, log, {
+    about: { kind: 'tasks', of: { projectId } },
+  });
   const rows = data?.rows ?? [];
   const [busy, showMore] = useBusy(async () => {
     await loadEarlier().catch((failure) => toast.error(messageOf(failure)));

@@ -5,6 +5,7 @@ import { Conversation } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { getTaskHeads } from '@/src/actions/ai-agent-tasks';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import type { ReadOptions } from '@/src/quarn-client/shared-read';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { workEntries } from './palette.pure';
 
@@ -16,15 +17,21 @@ const MOST = 10_000;
 /** The project's tasks and conversations as the palette lists them. */
 export function useProjectWork(projectId: string) {
   const call = useQuarnAction();
-  const tasks = useLongList(projectId && `ai-agent-tasks/heads?project=${projectId}`, (offset) =>
-    getTaskHeads(projectId, { limit: PAGE, offset }),
+  const tasks = useLongList(
+    projectId && `ai-agent-tasks/heads?project=${projectId}`,
+    (offset) => getTaskHeads(projectId, { limit: PAGE, offset }),
+    { kind: 'ai-tasks', of: { projectId } },
   );
-  const conversations = useLongList(projectId && `conversations/all?project=${projectId}`, async (offset) => {
-    const query = { project: projectId, limit: PAGE, offset };
-    const reply = await call({ path: '/conversations', query, reads: listOf(Conversation) });
-    if (!reply.ok) throw new Error(reply.error.message);
-    return reply.data;
-  });
+  const conversations = useLongList(
+    projectId && `conversations/all?project=${projectId}`,
+    async (offset) => {
+      const query = { project: projectId, limit: PAGE, offset };
+      const reply = await call({ path: '/conversations', query, reads: listOf(Conversation) });
+      if (!reply.ok) throw new Error(reply.error.message);
+      return reply.data;
+    },
+    { kind: 'conversations', of: { projectId } },
+  );
   const work = useMemo(
     () => workEntries(tasks.rows, conversations.rows, projectId),
     [tasks.rows, conversations.rows, projectId],
@@ -37,16 +44,24 @@ export function useProjectWork(projectId: string) {
 }
 
 /** Rows that come newest first and by the page: the first page is kept fresh, what lies behind it is read once. */
-function useLongList<T extends { id: string }>(key: string, read: (offset: number) => Promise<T[]>) {
-  const first = useCloudRead(key || null, () => read(0), { refreshMs: POLL_MS });
+function useLongList<T extends { id: string }>(
+  key: string,
+  read: (offset: number) => Promise<T[]>,
+  about: ReadOptions<T>['about'],
+) {
+  const first = useCloudRead(key || null, () => read(0), { about, refreshMs: POLL_MS });
   const more = first.data?.length === PAGE;
-  const older = useCloudRead(more ? `${key} older` : null, async () => {
-    const rows: T[] = [];
-    for (let offset = PAGE; rows.length === offset - PAGE && offset < MOST; offset += PAGE) {
-      rows.push(...(await read(offset)));
-    }
-    return rows;
-  });
+  const older = useCloudRead(
+    more ? `${key} older` : null,
+    async () => {
+      const rows: T[] = [];
+      for (let offset = PAGE; rows.length === offset - PAGE && offset < MOST; offset += PAGE) {
+        rows.push(...(await read(offset)));
+      }
+      return rows;
+    },
+    { about },
+  );
   const rows = useMemo(() => {
     const newest = first.data ?? [];
     const known = new Set(newest.map(({ id }) => id));

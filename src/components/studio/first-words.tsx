@@ -17,18 +17,22 @@ const LAST_MESSAGES = 50;
 export function FirstWords({ projectId, app }: { projectId: string; app: AppRecord }) {
   const { channels, loading } = useProjectChannels(projectId);
   const channel = fallbackChannel(channels);
-  const request = useCloudRead(channel ? `app-request ${channel.id} ${app.id}` : null, async () => {
-    const { data, error, status } = await loadChannelMessages(projectId, channel!.id, {
-      limit: LAST_MESSAGES,
-    });
-    if (!data) throw new CloudError(error, status);
-    const at = data.data.findLastIndex(
-      ({ authorKind, mentions }) =>
-        authorKind === 'user' && mentions.some(({ type, value }) => type === 'app' && value === app.id),
-    );
-    const isAnswered = data.data.slice(at + 1).some(({ authorKind }) => authorKind === 'agent');
-    return at < 0 ? null : { text: data.data[at]!.content, isAnswered };
-  });
+  const request = useCloudRead(
+    channel ? `app-request ${channel.id} ${app.id}` : null,
+    async () => {
+      const { data, error, status } = await loadChannelMessages(projectId, channel!.id, {
+        limit: LAST_MESSAGES,
+      });
+      if (!data) throw new CloudError(error, status);
+      const at = data.data.findLastIndex(
+        ({ authorKind, mentions }) =>
+          authorKind === 'user' && mentions.some(({ type, value }) => type === 'app' && value === app.id),
+      );
+      const isAnswered = data.data.slice(at + 1).some(({ authorKind }) => authorKind === 'agent');
+      return at < 0 ? null : { text: data.data[at]!.content, isAnswered };
+    },
+    { about: { kind: 'talk', of: { projectId, channelId: channel?.id } } },
+  );
   if (loading || request.loading) return null;
   const icon = <AppTypeIcon type={app.type} framework={app.framework} />;
   if (!channel || !request.data) {

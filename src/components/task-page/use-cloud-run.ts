@@ -28,7 +28,7 @@ export function useCloudRun(projectId: string, conversationId: string | null, on
       if (!saved.ok) throw new Error(saved.error.message || 'The message couldn’t be saved. Try again.');
       const started = await call({
         reads: HostedRun,
-        path: `/agent-cloud/${encodeURIComponent(target.cloudAgentId)}/runs`,
+        path: to('/agent-cloud/:agentId/runs', { agentId: target.cloudAgentId }),
         method: 'POST',
         body: { project_id: projectId, input: { message: text, conversation_id: conversationId, mentions } },
       });
@@ -43,7 +43,7 @@ export function useCloudRun(projectId: string, conversationId: string | null, on
   useEffect(() => {
     if (!run) return;
     const timer = setInterval(async () => {
-      const path = `/agent-cloud/runs/${encodeURIComponent(run.id)}`;
+      const path = to('/agent-cloud/runs/:runId', { runId: run.id });
       const query = { project_id: projectId };
       const { data } = await call({ path, query, reads: HostedRun });
       changed.current();

@@ -64,8 +64,9 @@ export function useCheckSteps(conversationId: string | null | undefined, steps: 
           }),
         ),
       );
-      return { ok: true, data: replies.flatMap(({ data: step }) => step ?? []) };
+      return replies.flatMap(({ data: step }) => step ?? []);
     },
+    { about: { kind: 'talk', of: { conversationId } } },
   );
   return { checks: data ?? NONE, loading };
 }

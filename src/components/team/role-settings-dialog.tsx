@@ -189,8 +189,10 @@ function RunsOn({ member, onChange }: PartProps) {
 
 /** Without a choice it may use every connected app. */
 function Apps({ member, projectId, onChange }: PartProps & { projectId: string }) {
-  const { data, error, reload } = useCloudRead(`composio/connections?project=${projectId}`, () =>
-    getAllUserConnections(projectId),
+  const { data, error, reload } = useCloudRead(
+    `composio/connections?project=${projectId}`,
+    () => getAllUserConnections(projectId),
+    { about: { kind: 'connections', of: { projectId } } },
   );
   if (!data) {
     return error ? (

@@ -12,7 +12,9 @@ import { formatCredits } from './usage-words.pure';
 /** What the organization's AI work has cost. */
 export function CreditsUsagePage() {
   const { id, name } = useBrimletOrganizationStore();
-  const { data: credit } = useCloudRead(id ? `usage/credit ${id}` : null, () => getOrganizationCredit(id));
+  const { data: credit } = useCloudRead(id ? `usage/credit ${id}` : null, () => getOrganizationCredit(id), {
+    about: { kind: 'usage' },
+  });
   return (
     <div key={id} className="mx-auto w-full max-w-6xl space-y-5 px-8 pt-6 pb-16">
       <header className="flex items-end gap-6">

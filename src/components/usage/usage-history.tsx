@@ -84,8 +84,10 @@ const amountOf = ({ credit_amount }: Pick<CreditRow, 'credit_amount'>) =>
 
 function UsageHistoryRow({ row, onOpen }: { row: CreditRow; onOpen: () => void }) {
   const { task_id } = row;
-  const { data: task } = useCloudRead(task_id && `ai-agent-tasks/${task_id}/charged`, () =>
-    readChargedTask(task_id!),
+  const { data: task } = useCloudRead(
+    task_id && `ai-agent-tasks/${task_id}/charged`,
+    () => readChargedTask(task_id!),
+    { about: { kind: 'ai-tasks' } },
   );
   return (
     <button
@@ -126,14 +128,18 @@ function ChargeDialog({
   onClose: () => void;
 }) {
   const { task_id } = row;
-  const { data, error, reload } = useCloudRead(`usage/charge ${organizationId} ${task_id}`, async () => {
-    if (!task_id) return { charges: [], task: null };
-    const [{ charges }, task] = await Promise.all([
-      getCreditUsageDetail(organizationId, task_id),
-      readChargedTask(task_id),
-    ]);
-    return { charges, task };
-  });
+  const { data, error, reload } = useCloudRead(
+    `usage/charge ${organizationId} ${task_id}`,
+    async () => {
+      if (!task_id) return { charges: [], task: null };
+      const [{ charges }, task] = await Promise.all([
+        getCreditUsageDetail(organizationId, task_id),
+        readChargedTask(task_id),
+      ]);
+      return { charges, task };
+    },
+    { about: { kind: 'usage' } },
+  );
   const task = data?.task;
   return (
     <Modal title={task?.title ?? row.remark ?? 'Charge'} onClose={onClose}>

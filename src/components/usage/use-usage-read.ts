@@ -9,6 +9,9 @@ export function useUsageRead<T>(
   read: () => Promise<T>,
   options?: Pick<ReadOptions<T>, 'keepsLast'>,
 ) {
-  const { data, loading, reload } = useCloudRead(key && `usage/${key}`, read, options);
+  const { data, loading, reload } = useCloudRead(key && `usage/${key}`, read, {
+    about: { kind: 'usage' },
+    ...options,
+  });
   return { data, loading, failed: data === null && !loading && key !== null, retry: reload };
 }

@@ -43,6 +43,11 @@ export function useVoiceTasks(ids: readonly string[]): readonly VoiceTask[] {
   };
   const refreshMs = (tasks: readonly VoiceTask[] | null) =>
     !tasks || tasks.some(({ task }) => isWorking(task)) ? LIVE_MS : undefined;
-  const { data } = useCloudRead(key, read, { refreshMs, alsoHidden: true, keepsLast: true });
+  const { data } = useCloudRead(key, read, {
+    about: { kind: 'ai-tasks' },
+    refreshMs,
+    refetchIntervalInBackground: true,
+    keepsLast: true,
+  });
   return data ?? NONE;
 }

@@ -260,8 +260,9 @@ function useNews(
   // Agents on this computer are asked task by task.
   const asked = [host.projectId, ...tasks.map(({ task }) => task.id)].join(' ');
   const { data: requests } = useCloudRead(talking ? `ai-requests ${asked}` : null, host.readRequests, {
+    about: { kind: 'ai-requests' },
     refreshMs: ASKED_EVERY_MS,
-    alsoHidden: true,
+    refetchIntervalInBackground: true,
   });
   const known = useRef<{ projectId: string; ids: ReadonlySet<string> } | null>(null);
   const tell = useEffectEvent(() => {

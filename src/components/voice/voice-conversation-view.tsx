@@ -27,7 +27,7 @@ export function VoiceConversationView({ conversationId }: { conversationId: stri
   const { data, error, reload } = useCloudRead(
     `voice/conversations/${conversationId}`,
     () => getVoiceConversation(conversationId),
-    { refreshMs: REFRESH_MS },
+    { about: { kind: 'voice', of: { talkId: conversationId } }, refreshMs: REFRESH_MS },
   );
   const tasks = useVoiceTasks(data?.tasks.map(({ id }) => id) ?? []);
   if (!data) {

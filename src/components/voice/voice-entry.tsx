@@ -26,7 +26,7 @@ function AgentActivity() {
 
 /** Talking to Brimlet, where it is set up. What agents tell and ask shows anyway. */
 export function VoiceEntry({ hidden }: { hidden: boolean }) {
-  const { data: canTalk } = useCloudRead('voice/setup', checkTalking);
+  const { data: canTalk } = useCloudRead('voice/setup', checkTalking, { about: null });
   return canTalk ? <TalkButton hidden={hidden} /> : <AgentActivity />;
 }
 

@@ -17,7 +17,7 @@ export function useVoiceConversations(projectId: string, where: { is_collab?: bo
   return useCloudRead(
     projectId ? `voice/conversations?project=${projectId} ${JSON.stringify(where)}` : null,
     () => getVoiceConversations(projectId, { ...where, limit: MOST }),
-    { refreshMs: REFRESH_MS },
+    { about: { kind: 'voice', of: { projectId } }, refreshMs: REFRESH_MS },
   );
 }
 

@@ -220,8 +220,10 @@ function ScheduleStep({
 }
 
 function Events({ app, onPick }: { app: App; onPick: (event: ToolkitEvent) => void }) {
-  const { data, error, loading, reload } = useCloudRead(`composio/events ${app.slug}`, () =>
-    getToolkitEvents(app.slug),
+  const { data, error, loading, reload } = useCloudRead(
+    `composio/events ${app.slug}`,
+    () => getToolkitEvents(app.slug),
+    { about: null },
   );
   if (loading) return <Spinner className="w-full justify-center py-10" />;
   if (!data) return <ErrorNote reason={error?.message || 'The events couldn’t be read.'} onRetry={reload} />;

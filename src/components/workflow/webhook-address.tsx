@@ -8,7 +8,7 @@ const TOKEN = '{{WEBHOOK_BASE_URL}}';
 
 /** What to call to start the workflow. The token in it stands for where the workflow service listens. */
 export function WebhookAddress({ path }: { path: string }) {
-  const { data: base } = useCloudRead('workflow-service/webhooks', getWebhookBaseUrl);
+  const { data: base } = useCloudRead('workflow-service/webhooks', getWebhookBaseUrl, { about: null });
   const address = (start: string, label: string) => {
     // The service listens there also when the path was written without its first slash.
     const text = `${start}/${path.replace(/^\/+/, '')}`;

@@ -42,14 +42,18 @@ export function SkillRegistryBrowser({
   const [installing, during] = useBusyWith();
   const [asking, setAsking] = useState<{ skill: RegistrySkill; values: Record<string, string> } | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const { data: categories } = useCloudRead('skills-registry/categories', getRegistryCategories);
+  const { data: categories } = useCloudRead('skills-registry/categories', getRegistryCategories, {
+    about: null,
+  });
   const {
     data,
     loading,
     error: unread,
     reload,
-  } = useCloudRead(`skills-registry/page ${JSON.stringify(wanted)}`, () =>
-    searchRegistrySkills({ ...wanted, limit: PAGE }),
+  } = useCloudRead(
+    `skills-registry/page ${JSON.stringify(wanted)}`,
+    () => searchRegistrySkills({ ...wanted, limit: PAGE }),
+    { about: null },
   );
   useEffect(() => {
     const keyword = search.trim();

@@ -4,7 +4,7 @@ import { useReload, useSharedRead } from '@/src/quarn-client/shared-read';
 export function useWorkspaceRead<T>(address: string | null, read: () => Promise<T>) {
   const key = address && `workspace/${address}`;
   return {
-    ...useSharedRead<T>(key, async () => ({ ok: true, data: await read() })),
+    ...useSharedRead<T>(key, read, { about: { kind: 'workspace' } }),
     reload: useReload(key),
   };
 }

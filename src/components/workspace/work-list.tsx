@@ -138,8 +138,10 @@ export const CardAction = ({
 
 /** Leads to a task by its title; by its number where that can't be read. */
 export function TaskLink({ taskId, unnamed = '' }: { taskId: string; unnamed?: string }) {
-  const { data: title } = useCloudRead(`ai-agent-tasks/${taskId}/title`, async () =>
-    taskTitle(await getAiAgentTaskById(taskId)),
+  const { data: title } = useCloudRead(
+    `ai-agent-tasks/${taskId}/title`,
+    async () => taskTitle(await getAiAgentTaskById(taskId)),
+    { about: { kind: 'ai-tasks', of: { taskId } } },
   );
   return (
     <Link

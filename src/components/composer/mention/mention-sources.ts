@@ -3,7 +3,8 @@
 import { type UseQueryResult, useQueries } from '@tanstack/react-query';
 import { useEffect, useMemo, useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
-import { isOldAfter, type Kind } from '@/common/daemon/kinds';
+import { isOldAfter } from '@/common/daemon/kinds';
+import { to } from '@/common/daemon/routes';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { AppRecord } from '@/common/records/app';
@@ -13,11 +14,12 @@ import { VideoWorkspaces } from '@/common/records/video-workspace';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
 import { isWorkflowsEnabled } from '@/src/constants/features';
-import { readDaemon } from '@/src/quarn-client/ask-daemon';
+import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, reads } from '@/src/quarn-client/reads';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
+import type { ToldKind } from '@/src/quarn-client/told-kinds';
 import { MentionItem, type MentionSources, NO_SOURCES } from './mention-filter.pure';
 
 /**
@@ -134,8 +136,8 @@ async function readWorkflows(projectId: string | undefined): Promise<MentionItem
 async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
   const query = projectId ? { project: projectId } : undefined;
   const [apps, folders] = await Promise.all([
-    readDaemon(listOf(AppRecord), '/apps', query),
-    readDaemon(listOf(AppFolder), '/app-folders', query).catch(() => null),
+    dataOf(askDaemon({ reads: listOf(AppRecord), path: '/apps', query })),
+    dataOf(askDaemon({ reads: listOf(AppFolder), path: '/app-folders', query })).catch(() => null),
   ]);
   return apps.map(({ id, name, type, framework = '', status }): MentionItem => {
     const folder = folders?.find((row) => row.web_app_id === id && row.local_path)?.local_path ?? '';
@@ -154,8 +156,8 @@ async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
 
 async function readWorkspaces(projectId: string | undefined): Promise<MentionItem[]> {
   if (!projectId) return [];
-  const path = `/projects/${encodeURIComponent(projectId)}/creative/workspaces`;
-  const { workspaces } = await readDaemon(VideoWorkspaces, path);
+  const path = to('/projects/:projectId/creative/workspaces', { projectId });
+  const { workspaces } = await dataOf(askDaemon({ path, reads: VideoWorkspaces }));
   return workspaces
     .filter(({ id, name, onThisComputer }) => id && name && onThisComputer)
     .map(({ id, name, local_path: value }) => ({
@@ -171,7 +173,7 @@ export type MentionSource = keyof MentionSources;
 type Read = (projectId: string | undefined) => Promise<MentionItem[]>;
 
 /** Each with the kinds of change that make its list old. */
-const READS: Readonly<Record<MentionSource, [read: Read, kinds: readonly Kind[]]>> = {
+const READS: Readonly<Record<MentionSource, [read: Read, kinds: readonly ToldKind[]]>> = {
   connections: [readConnections, ['connections']],
   skills: [
     async (projectId) =>
@@ -295,7 +297,7 @@ export function useFolderFiles(folders: readonly string[], isOpen: boolean) {
   const wanted = [...new Set(folders)];
   const read = useSharedRead<FolderListing[]>(
     isOpen && wanted.length > 0 ? `mentioned-files ${wanted.join('\n')}` : null,
-    async () => ({ ok: true, data: await Promise.all(wanted.map(listFolder)) }),
+    () => Promise.all(wanted.map(listFolder)),
     { about: { kind: 'app-files' } },
   );
   const files = useMemo(

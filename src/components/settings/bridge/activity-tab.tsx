@@ -39,8 +39,8 @@ export function ActivityTab() {
     reload,
   } = useSharedRead<BridgeActivityEntry[]>(
     'bridge activity',
-    async () => ({ ok: true, data: (await desktopApi()?.bridgeGetActivityLog(SHOWN)) ?? [] }),
-    { refreshMs: 5000 },
+    async () => (await desktopApi()?.bridgeGetActivityLog(SHOWN)) ?? [],
+    { about: null, refreshMs: 5000 },
   );
   useEffect(() => desktopApi()?.onBridgeActivity(reload), [reload]);
 

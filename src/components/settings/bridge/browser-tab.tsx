@@ -17,7 +17,9 @@ export function BrowserTab() {
     error,
     change,
     reload,
-  } = useDesktopRead<ExtensionStatus>('browser extension', (desktop) => desktop.getBrowserExtension());
+  } = useDesktopRead<ExtensionStatus>('browser extension', (desktop) => desktop.getBrowserExtension(), {
+    about: null,
+  });
   useEffect(() => desktopApi()?.onBrowserExtensionChanged(reload), [reload]);
 
   const [busy, run] = useBusy(async (work: () => Promise<ExtensionStatus> | undefined) => {

@@ -47,8 +47,10 @@ function defaultsFrom(browsers: readonly DetectedBrowser[]): Partial<BrowserConf
 
 /** Those of the people who use the browser with this data folder. */
 function useProfiles(folder: string | undefined) {
-  const read = useDesktopRead(folder ? `browser profiles ${folder}` : null, (desktop) =>
-    desktop.listBrowserProfiles(folder!),
+  const read = useDesktopRead(
+    folder ? `browser profiles ${folder}` : null,
+    (desktop) => desktop.listBrowserProfiles(folder!),
+    { about: null },
   );
   return read.data?.profiles ?? [];
 }

@@ -76,8 +76,10 @@ export function ConfigurationPage({
 
 /** What holds for agents in one project of this owner. */
 export const useConfiguration = ({ userId, projectId }: ConfigurationOwner) =>
-  useDesktopRead(userId && projectId ? `configuration/${userId}/${projectId}` : null, () =>
-    readConfiguration({ userId, projectId }),
+  useDesktopRead(
+    userId && projectId ? `configuration/${userId}/${projectId}` : null,
+    () => readConfiguration({ userId, projectId }),
+    { about: { kind: 'configuration' } },
   );
 
 /** Saves a page's record, and tells how that went. */

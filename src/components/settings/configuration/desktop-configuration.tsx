@@ -91,7 +91,11 @@ function DesktopForm({ owner, view, onView }: AreaProps) {
 
 /** What the system lets Brimlet do, where it asks at all. */
 function Permissions() {
-  const { data: granted, error, reload } = useDesktopRead('system permissions', readPermissions);
+  const {
+    data: granted,
+    error,
+    reload,
+  } = useDesktopRead('system permissions', readPermissions, { about: null });
   useEffect(() => {
     // They are granted in another window.
     window.addEventListener('focus', reload);

@@ -198,6 +198,7 @@ function CheckBadge({ valid }: { valid: boolean }) {
 
 function useFolderChecks(paths: string[]): ReadonlyMap<string, FolderCheck> {
   const { data } = useDesktopRead(`folder checks ${paths.join('\n')}`, () => checkFolders(paths), {
+    about: null,
     keepsLast: true,
   });
   return new Map(data?.map((check) => [check.path, check]));

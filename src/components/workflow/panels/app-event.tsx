@@ -15,7 +15,11 @@ export function AppEventPanel({ parameters, onParametersChange }: NodePanelProps
   const configured = recordOf(parameters.app_event);
   const slug = shownText(configured.trigger_slug || configured.trigger_name);
   const toolkit = toolkitOfActionSlug(slug) ?? slug.split('_')[0]!.toLowerCase();
-  const { data, error, reload } = useCloudRead(`composio/events ${toolkit}`, () => getToolkitEvents(toolkit));
+  const { data, error, reload } = useCloudRead(
+    `composio/events ${toolkit}`,
+    () => getToolkitEvents(toolkit),
+    { about: null },
+  );
   const event = data?.find((one) => [one.slug, one.enum, one.name].includes(slug));
   return (
     <div className="flex flex-col gap-4">

@@ -18,11 +18,15 @@ const OWN = ['action', 'connected_account_id', 'toolkit', 'provider'];
 export function IntegrationNodePanel(props: NodePanelProps) {
   const { node, parameters, projectId } = props;
   const toolkit = node.type.replace(/^composio_/i, '');
-  const { data: tools } = useCloudRead(`composio/tools ${projectId} ${toolkit}`, () =>
-    getAllComposioToolsForToolkit(toolkit, projectId),
+  const { data: tools } = useCloudRead(
+    `composio/tools ${projectId} ${toolkit}`,
+    () => getAllComposioToolsForToolkit(toolkit, projectId),
+    { about: null },
   );
-  const { data: account } = useCloudRead(`composio/account ${projectId} ${toolkit}`, () =>
-    checkComposioCredentialForToolkit({ projectId, toolkit }),
+  const { data: account } = useCloudRead(
+    `composio/account ${projectId} ${toolkit}`,
+    () => checkComposioCredentialForToolkit({ projectId, toolkit }),
+    { about: { kind: 'connections', of: { projectId } } },
   );
   const action = tools?.find(({ slug }) => slug === parameters.action);
   return (
