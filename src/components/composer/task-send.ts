@@ -18,7 +18,7 @@ import {
   wordOf,
 } from '@/common/records/schema';
 import { postChannelMessage } from '@/src/actions/project-channels';
-import { askDaemon, type DaemonRequest } from '@/src/quarn-client/ask-daemon';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
 /** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
 
@@ -43,8 +43,6 @@ export type TurnOptions = Read<typeof TurnOptions>;
 export type TurnRefusal =
   'empty' | 'no_workspace' | 'unsupported' | 'agent_not_available' | 'agent_busy' | 'failed';
 export type TurnResult = { ok: true } | { ok: false; reason: TurnRefusal; message?: string };
-
-export type SendCall = <T = unknown>(request: DaemonRequest<T>) => Promise<ApiFetchResult<T>>;
 
 function readStart({ data, error }: ApiFetchResult<TurnStart>): TurnResult {
   if (data?.started) return { ok: true };

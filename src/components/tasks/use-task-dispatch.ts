@@ -10,7 +10,6 @@ import {
   dispatchOutcome,
 } from '@/src/components/composer/dispatch-outcome.pure';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** How long a start may take until an agent shows up. */
 export const STARTING_TIMEOUT_MS = 45_000;
@@ -151,7 +150,6 @@ const notStarted = (reason: string): StartResult => ({ started: false, count: 0,
 
 /** Starts a task from a surface that doesn't show it. */
 export function useStartTask(projectId: string | null | undefined): (taskId: string) => Promise<StartResult> {
-  const call = useQuarnAction();
   return useCallback(
     async (taskId) => {
       if (!projectId) return notStarted('No project.');
@@ -170,6 +168,6 @@ export function useStartTask(projectId: string | null | undefined): (taskId: str
       if (outcome.kind === 'started') return { started: true, count: outcome.count };
       return notStarted(outcome.kind === 'held' ? describeHeld(outcome.held) : outcome.message);
     },
-    [call, projectId],
+    [projectId],
   );
 }

@@ -14,7 +14,7 @@ import type { AskAnswer, TaskThreadProps } from '@/src/components/conversation/t
 import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
-import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AgentAsksForm } from './agent-asks-form';
 import {
   questionFromAsk,
@@ -66,7 +66,6 @@ export interface AsksOptions {
 
 /** The questions that agents wait with, and the way of each answer. */
 export function useAsks({ place, live, steps, projectId, appId: named, onSend }: AsksOptions) {
-  const call = useQuarnAction();
   const onCreateApp = useCreateAskedApp(projectId);
   const { apps } = useProjectApps(projectId);
   const appId = named ?? (apps.length === 1 ? apps[0] : apps.find(({ isPrimary }) => isPrimary))?.id;
