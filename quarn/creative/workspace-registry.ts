@@ -1,9 +1,9 @@
-import type { VideoFolder } from '@/common/records/video-workspace';
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import type { VideoFolder } from '@/common/records/video-workspace';
 import { canUseWithoutAsking, defaultTargetState } from '@/quarn/daemon/apps/folder-target.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { brimletFile } from '@/system/home-paths';

@@ -107,7 +107,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     const body = { webAppId, projectId };
     const reply = await ask(
       'here',
-      call<{ pulled: number; unread: number; restarted: boolean }>({
+      call({
         path: '/app-env/pull',
         method: 'POST',
         body,
