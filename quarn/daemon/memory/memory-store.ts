@@ -157,7 +157,7 @@ export async function deleteArchitectureDecision(
 ): Promise<boolean> {
   const decision = await getArchitectureDecision(upstream, id);
   if (!decision) return false;
-  const request = { path: at(DECISIONS, id), method: 'DELETE' };
+  const request = { path: at(DECISIONS, id), method: 'DELETE', changes: [] };
   await askIfThere(upstream, `delete ${DECISIONS.one} ${id}`, request);
   if (cwd && decision.filePath) {
     await removeMirror(cwd, decision.filePath, id).catch((error) =>
@@ -190,7 +190,7 @@ async function create<Row extends Kept>(
 ): Promise<Row> {
   const { path, one, reads } = family;
   const query = { project: projectId };
-  const row = await createInCloud(upstream, `create ${one}`, reads, { path, query, body });
+  const row = await createInCloud(upstream, `create ${one}`, reads, { path, query, body, changes: [] });
   return withMirror(upstream, family, row, cwd);
 }
 
@@ -224,7 +224,7 @@ async function change<Row>(
   id: string,
   body: object,
 ): Promise<{ row?: Row } | undefined> {
-  const request = { path: at(family, id), method: 'PATCH', body };
+  const request = { path: at(family, id), method: 'PATCH', body, changes: [] };
   const answer = await askIfThere(upstream, `update ${family.one} ${id}`, request);
   return answer && { row: readAs(family.reads, answer.data) };
 }
@@ -242,6 +242,7 @@ async function withMirror<Row extends Kept>(
     path: at(family, row.id),
     method: 'PATCH',
     body: { filePath },
+    changes: [],
   }).catch((error) =>
     console.error(`[Brimlet Code] Failed to persist filePath for ${family.one} ${row.id}:`, error),
   );

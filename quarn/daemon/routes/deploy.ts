@@ -112,6 +112,7 @@ async function promote(call: Call<'projectId'>): Promise<void> {
     method: 'POST',
     path: `${upstreamPath('projects', projectId, 'deployments')}/promote`,
     body: { webAppId, version },
+    changes: [],
   });
   relayUpstream(response, answer);
   const deployId = readAs(Deployment, answer.data)?.id;

@@ -99,6 +99,7 @@ async function localAgents({ upstream }: Call) {
       })),
       devicePlatform: process.platform,
     },
+    changes: [],
     signal: AbortSignal.timeout(REPORT_LIMIT_MS),
   });
   if (!result.ok) {

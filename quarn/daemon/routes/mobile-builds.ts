@@ -116,7 +116,7 @@ async function joinWaitlist(call: Call): Promise<void> {
     appName,
     featureLabel: textOf(featureLabel) ?? 'publishing to the App Store and Play Store',
   };
-  const answer = await upstream.call({ method: 'POST', path: '/feature-waitlist', body });
+  const answer = await upstream.call({ method: 'POST', path: '/feature-waitlist', body, changes: [] });
   if (!answer.ok) throw new Refusal(answer.errorMessage || "Couldn't reach Brimlet just now.");
   sendData(response, { ok: recordOf(answer.data).ok !== false });
 }
@@ -202,7 +202,13 @@ const eventsPath = (appId: string, projectId: string | undefined) =>
 function mirrorFor({ daemon, appId }: Call<'appId'>, projectId: string | undefined) {
   const path = eventsPath(appId, projectId);
   return (event: MobileDeployEvent): void => {
-    if (path) write(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event });
+    if (!path) return;
+    write(daemon.outbox, `builds of ${appId}`, {
+      method: 'POST',
+      path,
+      body: event,
+      changes: [{ kind: 'builds', of: { appId } }],
+    });
   };
 }
 

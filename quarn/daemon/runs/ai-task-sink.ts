@@ -1,4 +1,5 @@
 import { extname } from 'node:path';
+import type { Change } from '@/common/daemon/kinds';
 import type { RunArtifactKind, RunStepStatus } from '@/common/steps/run-records';
 import { type Handed, idOf, write } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
@@ -23,9 +24,11 @@ export function makeAiAgentTaskSink(
 ): RunSink {
   const openSteps = new Set<string>();
 
+  /** Whoever shows a task that is worked on looks for its steps often enough. */
   const send = (method: 'POST' | 'PUT', body: unknown, ...parts: string[]): Handed => {
     const path = `/v1${upstreamPath('ai-agent-tasks', ...parts)}`;
-    return write(outbox, `AI task ${taskId}`, { path, absolute: true, method, body });
+    const changes: Change[] = parts.includes('steps') ? [] : [{ kind: 'ai-tasks', of: { taskId } }];
+    return write(outbox, `AI task ${taskId}`, { path, absolute: true, method, body, changes });
   };
   const addStep = (step: object) => idOf(send('POST', { category: 'local-agent', ...step }, taskId, 'steps'));
 

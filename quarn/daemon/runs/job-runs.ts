@@ -1,3 +1,4 @@
+import type { Change } from '@/common/daemon/kinds';
 import { JobRun, Reconciliation } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
 import { type Handed, lasting, write } from '@/quarn/daemon/cloud/lasting';
@@ -18,6 +19,7 @@ export interface JobStart
 }
 
 const LIST_LIMIT = 200;
+const RUNS: readonly Change[] = [{ kind: 'runs' }];
 
 const laneOf = (runKey: string) => `run ${runKey}`;
 
@@ -35,6 +37,7 @@ const recordStart = lasting<JobStart>('start of a run', async (job, cloud) => {
     path: '/job-runs',
     method: 'POST',
     body: { ...job, status: 'running' },
+    changes: RUNS,
   });
   if (created.status !== 409) return created;
   const own = await cloud.call({
@@ -47,7 +50,7 @@ const recordStart = lasting<JobStart>('start of a run', async (job, cloud) => {
   if (!known) return own.ok ? created : own;
   // Why the run before it failed says nothing about this one.
   const body = { status: 'running', error: null, optsSnapshot: job.optsSnapshot };
-  const changed = await cloud.call({ path: pathOf(known.id), method: 'PATCH', body });
+  const changed = await cloud.call({ path: pathOf(known.id), method: 'PATCH', body, changes: RUNS });
   return changed.ok ? { ...changed, data: known } : changed;
 });
 
@@ -61,7 +64,7 @@ export async function markJobStatus(
 ): Promise<void> {
   const id = job.id();
   if (!id) return;
-  const change = { path: pathOf(id), method: 'PATCH', body: { status, error } } as const;
+  const change = { path: pathOf(id), method: 'PATCH', body: { status, error }, changes: RUNS } as const;
   await write(outbox, laneOf(runKey), change).answer;
 }
 
@@ -87,6 +90,7 @@ export async function reconcileInterruptedJobs(upstream: UpstreamLike): Promise<
   const answer = await upstream.call({
     path: '/job-runs/reconcile',
     method: 'POST',
+    changes: RUNS,
     reads: Reconciliation,
   });
   if (!answer.ok) throw failure(answer, 'Could not reconcile job runs');

@@ -1,3 +1,4 @@
+import type { Change } from '@/common/daemon/kinds';
 import { Reconciliation } from '@/common/records/job-run';
 import type { RunStepStatus } from '@/common/steps/run-records';
 import { type Handed, idOf, laneOfTask, type Write, write } from '@/quarn/daemon/cloud/lasting';
@@ -35,16 +36,22 @@ export class SubtaskTrace {
 
   async artifact({ promote, ...artifact }: TraceArtifact, instead?: Write): Promise<void> {
     const body = { ...artifact, promote: promote !== undefined, promoteNote: promote?.note };
-    await this.write('POST', '/artifacts', body, instead).answer;
+    await this.write('POST', '/artifacts', body, instead, [{ kind: 'results' }]).answer;
   }
 
   async finish(status: 'passed' | 'failed', resultSummary: string | null = null): Promise<void> {
     await this.write('PATCH', '', { status, resultSummary }).answer;
   }
 
-  private write(method: Write['method'], place: string, body: unknown, instead?: Write): Handed {
+  private write(
+    method: Write['method'],
+    place: string,
+    body: unknown,
+    instead?: Write,
+    changes: Change[] = [],
+  ): Handed {
     const path = `/project-subtasks/runs/${encodeURIComponent(this.runId)}${place}`;
-    return write(this.outbox, this.lane, { path, method, body, instead });
+    return write(this.outbox, this.lane, { path, method, body, instead, changes });
   }
 }
 
@@ -87,14 +94,19 @@ export async function startTrace(
 ): Promise<SubtaskTrace | null> {
   if (!subtaskId) return null;
   const path = `/project-subtasks/${encodeURIComponent(subtaskId)}/runs`;
-  const run = write(outbox, laneOfTask(subtaskId), { path, method: 'POST', body });
+  const run = write(outbox, laneOfTask(subtaskId), { path, method: 'POST', body, changes: [] });
   return (await idOf(run)) ? new SubtaskTrace(outbox, `attempt at ${subtaskId}`, run) : null;
 }
 
 /** Closes the attempts a previous process left open; otherwise their steps could never be sent back. */
 export async function reconcileOpenRuns(upstream: UpstreamLike): Promise<number> {
   const path = '/project-subtasks/runs/reconcile';
-  const answer = await upstream.call({ path, method: 'POST', reads: Reconciliation });
+  const answer = await upstream.call({
+    path,
+    method: 'POST',
+    changes: [{ kind: 'tasks' }],
+    reads: Reconciliation,
+  });
   if (!answer.ok) throw new Error(answer.errorMessage);
   return answer.data.reconciled;
 }
