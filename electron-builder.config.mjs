@@ -19,7 +19,7 @@ import { buildProcess } from './scripts/tools/process-build.mjs';
 const OPENCODE = 'opencode-ai@1.19.5';
 /** Names a portable git for each system, with the checksum that it has to have. */
 const PORTABLE_GIT = 'dugite@3.2.3';
-const PACKAGES = ['libsql', '@lydell/node-pty', 'playwright-core', '@jitsi/robotjs', 'x11'];
+const PACKAGES = ['@lydell/node-pty', 'playwright-core', '@jitsi/robotjs', 'x11'];
 
 let pages;
 

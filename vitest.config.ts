@@ -15,7 +15,7 @@ export default defineConfig({
           // Component tests name their own environment in a comment on the first line.
           environment: 'node',
           include: [
-            '{common,system,main,quarn,bridge,collab,workspace,workflow,src,cli,stand-ins,scripts}/**/*.test.{ts,tsx}',
+            '{common,system,desktop,main,quarn,bridge,collab,workspace,workflow,src,cli,stand-ins,scripts}/**/*.test.{ts,tsx}',
           ],
           setupFiles: 'test/patience.ts',
           testTimeout: 30_000,

@@ -1,10 +1,11 @@
 import type { BridgeConfig, BridgeResult } from '@/common/bridge/bridge-types';
+import type { BridgeRequests } from '@/common/channels/bridge';
 import { announceChange } from '@/system/changes';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages, pageChannels } from '@/system/page-channels';
 import { BridgeClient, type BridgeServices } from './bridge-client';
 
 let client: BridgeClient | null = null;
-let stopAnswering: (() => void)[] = [];
+let stopAnswering = () => {};
 
 const done: BridgeResult = { success: true };
 const notInitialized: BridgeResult = { success: false, error: 'Bridge not initialized' };
@@ -30,43 +31,38 @@ export function getBridgeClient(): BridgeClient | null {
 
 /** Stops answering the pages. The client stays, and is ended by its own `destroy`. */
 export function cleanupBridgeIPC(): void {
-  for (const stop of stopAnswering) stop();
-  stopAnswering = [];
+  stopAnswering();
 }
 
 /** Pages get an answer also when the bridge could not be set up. */
 function registerChannels(): void {
-  const { handle } = pageChannels();
-  stopAnswering = [
-    handle('bridge:getStatus', () => client?.getStatus() ?? null),
-    handle('bridge:connect', () => {
+  stopAnswering = answerPages<BridgeRequests>({
+    'bridge:getStatus': () => client?.getStatus() ?? null,
+    'bridge:connect': () => {
       client?.connect();
       return done;
-    }),
-    handle('bridge:forceReconnect', () => client?.forceReconnect() ?? notInitialized),
-    handle('bridge:disconnect', () => {
+    },
+    'bridge:forceReconnect': () => client?.forceReconnect() ?? notInitialized,
+    'bridge:disconnect': () => {
       client?.disconnect();
       return done;
-    }),
-    handle(
-      'bridge:login',
-      (_page, userId, projectId, accessToken) =>
-        client?.login(userId, projectId, accessToken) ?? notInitialized,
-    ),
-    handle('bridge:logout', () => whenDone(client?.logout())),
-    handle('bridge:getActivityLog', (_page, limit) => client?.getActivityLog(limit) ?? []),
-    handle('bridge:clearActivityLog', () => {
+    },
+    'bridge:login': (_page, userId, projectId, accessToken) =>
+      client?.login(userId, projectId, accessToken) ?? notInitialized,
+    'bridge:logout': () => whenDone(client?.logout()),
+    'bridge:getActivityLog': (_page, limit) => client?.getActivityLog(limit) ?? [],
+    'bridge:clearActivityLog': () => {
       client?.clearActivityLog();
       return done;
-    }),
-    handle('bridge:updateSecurity', async (_page, policy) => {
+    },
+    'bridge:updateSecurity': async (_page, policy) => {
       const outcome = await whenDone(client?.updateSecurity(policy));
       announceChange({ kind: 'bridge' });
       return outcome;
-    }),
-    handle('bridge:getSecurity', () => client?.getSecurity() ?? null),
-    handle('bridge:setEnabled', (_page, enabled) => whenDone(client?.setEnabled(enabled))),
-  ];
+    },
+    'bridge:getSecurity': () => client?.getSecurity() ?? null,
+    'bridge:setEnabled': (_page, enabled) => whenDone(client?.setEnabled(enabled)),
+  });
 }
 
 async function whenDone(work: Promise<void> | undefined): Promise<BridgeResult> {

@@ -172,7 +172,6 @@ test('a saved policy can add to what is refused or asked, never take from it', (
     rateLimitPerMinute: 10,
   });
   expect(merged.requireApprovalFor).toEqual([...policy().requireApprovalFor, 'clipboard.readText']);
-  expect(merged.requireApprovalFor).toHaveLength(31);
   expect(merged).toMatchObject({
     blockedPaths: policy().blockedPaths,
     allowedPaths: [],

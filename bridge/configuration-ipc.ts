@@ -4,7 +4,7 @@ import { access, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, parse } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
-import type { ConfigurationView } from '@/common/channels/bridge';
+import type { ConfigurationRequests, ConfigurationView } from '@/common/channels/bridge';
 import type {
   ConfigurationArea,
   ConfigurationOwner,
@@ -14,7 +14,7 @@ import type {
 } from '@/common/records/desktop-configuration';
 import { pathEntries, pathText } from '@/quarn/cli/path-variable.pure';
 import { announceChange } from '@/system/changes';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages } from '@/system/page-channels';
 import { resolvePath } from './bridge-security';
 import { detectBrowsers } from './capabilities/browser/chromium-browsers';
 import type { ConfigurationStore } from './configuration-store';
@@ -27,7 +27,6 @@ export function registerConfigurationChannels(
   store: Pick<ConfigurationStore, 'of' | 'change'>,
   policy: () => SecurityPolicy,
 ): void {
-  const { handle } = pageChannels();
   const view = (saved: DesktopConfiguration): ConfigurationView => ({
     ...standard(policy()),
     ...saved,
@@ -43,34 +42,33 @@ export function registerConfigurationChannels(
     return view(saved);
   };
 
-  handle('configuration:read', (_page, owner) => view(store.of(owner)));
-  handle('configuration:save', (_page, owner, changes) => change(owner, () => changes));
-  handle('configuration:blockCommand', (_page, owner, command) =>
-    change(owner, ({ terminal }) => {
-      const { blockedCommands } = terminal.commandAccessControl;
-      const known = blockedCommands.some((entry) => entry.command === command);
-      const added = known ? [] : [{ id: randomUUID(), command }];
-      return { terminal: withBlocked(terminal, [...blockedCommands, ...added]) };
-    }),
-  );
-  handle('configuration:unblockCommand', (_page, owner, commandId) =>
-    change(owner, ({ terminal }) => {
-      const { blockedCommands } = terminal.commandAccessControl;
-      const kept = blockedCommands.filter(({ id }) => id !== commandId);
-      return { terminal: withBlocked(terminal, kept) };
-    }),
-  );
-  handle('configuration:allowFolder', (_page, owner, path) =>
-    change(owner, ({ filesystem }) => {
-      const { allowedDirectories } = filesystem;
-      if (allowedDirectories.some((folder) => folder.path === path)) return { filesystem };
-      const added = { id: randomUUID(), path, permission: 'read_only' } as const;
-      return { filesystem: { ...filesystem, allowedDirectories: [...allowedDirectories, added] } };
-    }),
-  );
-  handle('configuration:checkFolders', (_page, paths) => Promise.all(paths.map(checkFolder)));
-  handle('configuration:checkShell', (_page, shell) => missingFor(shell));
-  handle('configuration:detectBrowsers', () => ({ browsers: detectBrowsers() }));
+  answerPages<ConfigurationRequests>({
+    'configuration:read': (_page, owner) => view(store.of(owner)),
+    'configuration:save': (_page, owner, changes) => change(owner, () => changes),
+    'configuration:blockCommand': (_page, owner, command) =>
+      change(owner, ({ terminal }) => {
+        const { blockedCommands } = terminal.commandAccessControl;
+        const known = blockedCommands.some((entry) => entry.command === command);
+        const added = known ? [] : [{ id: randomUUID(), command }];
+        return { terminal: withBlocked(terminal, [...blockedCommands, ...added]) };
+      }),
+    'configuration:unblockCommand': (_page, owner, commandId) =>
+      change(owner, ({ terminal }) => {
+        const { blockedCommands } = terminal.commandAccessControl;
+        const kept = blockedCommands.filter(({ id }) => id !== commandId);
+        return { terminal: withBlocked(terminal, kept) };
+      }),
+    'configuration:allowFolder': (_page, owner, path) =>
+      change(owner, ({ filesystem }) => {
+        const { allowedDirectories } = filesystem;
+        if (allowedDirectories.some((folder) => folder.path === path)) return { filesystem };
+        const added = { id: randomUUID(), path, permission: 'read_only' } as const;
+        return { filesystem: { ...filesystem, allowedDirectories: [...allowedDirectories, added] } };
+      }),
+    'configuration:checkFolders': (_page, paths) => Promise.all(paths.map(checkFolder)),
+    'configuration:checkShell': (_page, shell) => missingFor(shell),
+    'configuration:detectBrowsers': () => ({ browsers: detectBrowsers() }),
+  });
 }
 
 type Terminal = ConfigurationView['terminal'];

@@ -1,4 +1,4 @@
-import { BrowserWindow, dialog } from '@/main/desktop';
+import { BrowserWindow, dialog } from '@/desktop/runtime';
 import { withHandsOff } from '@/system/hands-off';
 
 interface Question {

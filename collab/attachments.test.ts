@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 
 const userData = mkdtempSync(join(tmpdir(), 'brimlet-attachments-'));
-vi.mock('@/main/desktop', () => ({ app: { getPath: () => userData } }));
+vi.mock('@/desktop/runtime', () => ({ app: { getPath: () => userData } }));
 
 const grantsFile = join(userData, 'read-granted-files.json');
 beforeEach(() => vi.resetModules());

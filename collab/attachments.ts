@@ -1,10 +1,11 @@
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
+import type { AttachmentRequests } from '@/common/channels/files';
 import type { AttachmentDescription } from '@/common/channels/shell';
 import { recordOf } from '@/common/daemon/json.pure';
-import { app } from '@/main/desktop';
+import { app } from '@/desktop/runtime';
 import { localWork } from '@/quarn/daemon/server/local-work';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages } from '@/system/page-channels';
 import { shortName } from '@/system/safe-path';
 import { validateReadPath } from './access-roots';
 import { grantFileForRead } from './read-grants';
@@ -94,11 +95,10 @@ export async function pastedAttachmentsDir(): Promise<string> {
 }
 
 export function registerAttachmentIpc(): void {
-  const { handle } = pageChannels();
-  handle('files:handed-over', (_page, path) => grantFileForRead(path));
   localWork.on('made', grantFileForRead);
-  handle('files:attach-paths', (_page, paths) => attachExistingPaths(paths));
-  handle('files:attach-bytes', async (_page, items) =>
-    saveAttachmentBytes(items, await pastedAttachmentsDir()),
-  );
+  answerPages<AttachmentRequests>({
+    'files:handed-over': (_page, path) => grantFileForRead(path),
+    'files:attach-paths': (_page, paths) => attachExistingPaths(paths),
+    'files:attach-bytes': async (_page, items) => saveAttachmentBytes(items, await pastedAttachmentsDir()),
+  });
 }

@@ -1,6 +1,7 @@
+import type { CollabRequests } from '@/common/channels/files';
 import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { processAlive } from '@/system/child-registry';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages } from '@/system/page-channels';
 import { approveDirectory, forgetApprovedRoots } from './access-roots';
 import { getResolvedMap, initAppResolver } from './app-resolver';
 import { defaultApplicationForFile, forgetDefaultApplications } from './default-application';
@@ -23,34 +24,33 @@ import { openPath, revealPath } from './open-path';
 
 /** How pages reach the files of this computer. */
 export function setupCollabIPC(): void {
-  const { handle } = pageChannels();
-  handle('collab:approveDirectory', (_page, folder) => approveDirectory(folder));
-  handle('collab:listDirectory', (_page, folder) => listDirectory(folder));
-  handle('collab:listDirectoryShallow', (_page, folder) => listDirectoryShallow(folder));
-  handle('collab:readFile', (_page, path) => readText(path));
-  handle('collab:readFileAsDataUrl', (_page, path, most) => readAsDataUrl(path, most));
-  handle('collab:writeFile', (_page, path, text) => written(path, writeText(path, text)));
-  handle('collab:writeFileBase64', (_page, path, base64) => written(path, writeBase64(path, base64)));
-  handle('collab:createFile', (_page, path, text) => createFile(path, text));
-  handle('collab:createDirectory', (_page, path) => createDirectory(path));
-  handle('collab:deleteEntry', (_page, path) => deleteEntry(path));
-  handle('collab:renameEntry', (_page, from, to) => renameEntry(from, to));
-  handle('collab:searchInDirectory', (_page, folder, query, options) =>
-    searchInDirectory(folder, query, options),
-  );
-  handle('collab:watchDirectory', (_page, folder) => watchDirectory(folder));
-  handle('collab:unwatchDirectory', () => {
-    if (stopWatching()) console.log('[Collab] Stopped watching directory');
-    return { success: true as const };
-  });
+  answerPages<CollabRequests>({
+    'collab:approveDirectory': (_page, folder) => approveDirectory(folder),
+    'collab:listDirectory': (_page, folder) => listDirectory(folder),
+    'collab:listDirectoryShallow': (_page, folder) => listDirectoryShallow(folder),
+    'collab:readFile': (_page, path) => readText(path),
+    'collab:readFileAsDataUrl': (_page, path, most) => readAsDataUrl(path, most),
+    'collab:writeFile': (_page, path, text) => written(path, writeText(path, text)),
+    'collab:writeFileBase64': (_page, path, base64) => written(path, writeBase64(path, base64)),
+    'collab:createFile': (_page, path, text) => createFile(path, text),
+    'collab:createDirectory': (_page, path) => createDirectory(path),
+    'collab:deleteEntry': (_page, path) => deleteEntry(path),
+    'collab:renameEntry': (_page, from, to) => renameEntry(from, to),
+    'collab:searchInDirectory': (_page, folder, query, options) => searchInDirectory(folder, query, options),
+    'collab:watchDirectory': (_page, folder) => watchDirectory(folder),
+    'collab:unwatchDirectory': () => {
+      if (stopWatching()) console.log('[Collab] Stopped watching directory');
+      return { success: true as const };
+    },
 
-  handle('collab:openInNativeApp', (_page, path) => done(() => openPath(path)));
-  handle('collab:openInFinder', (_page, path) => done(() => revealPath(path)));
-  handle('collab:openUrlInBrowser', (_page, url) => done(() => openInBrowser(url)));
-  handle('files:get-default-application', (_page, path) => defaultApplicationForFile(path));
-  handle('localArtifact:getResolvedApps', getResolvedMap);
-  handle('localArtifact:checkProcess', (_page, pid) => ({ alive: pid > 0 && processAlive(pid) }));
-  handle('localArtifact:openInApp', (_page, params) => done(() => openInApp(params)));
+    'collab:openInNativeApp': (_page, path) => done(() => openPath(path)),
+    'collab:openInFinder': (_page, path) => done(() => revealPath(path)),
+    'collab:openUrlInBrowser': (_page, url) => done(() => openInBrowser(url)),
+    'files:get-default-application': (_page, path) => defaultApplicationForFile(path),
+    'localArtifact:getResolvedApps': getResolvedMap,
+    'localArtifact:checkProcess': (_page, pid) => ({ alive: pid > 0 && processAlive(pid) }),
+    'localArtifact:openInApp': (_page, params) => done(() => openInApp(params)),
+  });
   console.log('[Collab] IPC handlers registered');
 
   void initAppResolver();

@@ -1,6 +1,6 @@
 import { basename, extname, resolve } from 'node:path';
 import type { DefaultApplication } from '@/common/channels/files';
-import { app } from '@/main/desktop';
+import { app } from '@/desktop/runtime';
 import { runProcess } from '@/system/run-process';
 
 const DEFAULT_APPLICATION_CACHE_TTL_MS = 5 * 60_000;

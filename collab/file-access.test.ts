@@ -13,7 +13,7 @@ writeFileSync(secret, 'secret');
 process.env.HOME = home;
 
 const box = vi.hoisted(() => ({ asked: [] as string[], response: 1 }));
-vi.mock('@/main/desktop', () => ({
+vi.mock('@/desktop/runtime', () => ({
   app: { getPath: () => join(process.env.HOME!, 'data') },
   BrowserWindow: { getFocusedWindow: () => null, getAllWindows: () => [] },
   dialog: {

@@ -7,7 +7,7 @@ import { setPageChannels } from '@/system/page-channels';
 
 const home = mkdtempSync(join(tmpdir(), 'brimlet-folders-'));
 process.env.HOME = home;
-vi.mock('@/main/desktop', () => ({ app: { getPath: () => join(process.env.HOME!, 'data') } }));
+vi.mock('@/desktop/runtime', () => ({ app: { getPath: () => join(process.env.HOME!, 'data') } }));
 
 const { listDirectory, listDirectoryShallow } = await import('./folder-listing');
 const { searchInDirectory } = await import('./folder-search');

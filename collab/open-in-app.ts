@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { OpenInAppParams } from '@/common/channels/files';
 import { quotedFor } from '@/common/text/shell-quoting.pure';
-import { shell } from '@/main/desktop';
+import { shell } from '@/desktop/runtime';
 import { atHome } from '@/system/home-paths';
 import { execLoginShell } from '@/system/login-shell';
 import { type RunResult, runProcess } from '@/system/run-process';

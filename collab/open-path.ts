@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
-import { shell } from '@/main/desktop';
+import { shell } from '@/desktop/runtime';
 import { askOwner } from './ask-owner';
 import { startsWhenOpened } from './program-files.pure';
 

@@ -31,7 +31,7 @@ function tool(name: string, does = '') {
 const called = () => (existsSync(calls) ? readFileSync(calls, 'utf8') : '').split('\x1f\n').filter(Boolean);
 
 const desktop = vi.hoisted(() => ({ opened: [] as string[], asked: [] as string[], response: 1 }));
-vi.mock('@/main/desktop', () => ({
+vi.mock('@/desktop/runtime', () => ({
   app: {
     getPath: () => join(process.env.HOME!, 'data'),
     getFileIcon: async () => ({ isEmpty: () => false, toDataURL: () => 'data:icon' }),

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { app } from '@/main/desktop';
+import { app } from '@/desktop/runtime';
 import { writeWholeFileSync } from '@/system/whole-file';
 
 const MOST = 1_000;

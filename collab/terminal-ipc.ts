@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import type { IDisposable, IPty } from '@lydell/node-pty';
+import type { TerminalRequests } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
@@ -11,7 +12,7 @@ import {
   onTerminalExit,
   unbindTerminal,
 } from '@/quarn/daemon/runs/terminal-capture';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages, pageChannels } from '@/system/page-channels';
 
 /** The owner's shells, shown by the pages. Each window takes what belongs to its own terminals by their ids. */
 interface Terminal {
@@ -24,29 +25,29 @@ const terminals = new Map<string, Terminal>();
 let created = 0;
 
 export function setupTerminalIPC(outbox: Outbox): void {
-  const { handle } = pageChannels();
-  handle('terminal:create', (_page, cwd, options) =>
-    createTerminal(outbox, cwd, options?.injectBrimletPath === true),
-  );
-  handle('terminal:write', (_page, id, data) => running(id).write(data));
-  handle('terminal:resize', (_page, id, cols, rows) => {
-    const pty = running(id);
-    try {
-      pty.resize(Math.max(1, cols), Math.max(1, rows));
-    } catch (error) {
-      console.error(`[Terminal] Resize failed for ${id}:`, error);
-    }
-  });
-  handle('terminal:destroy', (_page, id) => {
-    unbindTerminal(outbox, id);
-    const terminal = terminals.get(id);
-    if (!terminal) return;
-    void end(id, terminal);
-    console.log(`[Terminal] Destroyed terminal ${id}`);
-  });
-  handle('terminal:bindConversation', (_page, id, conversationId) => {
-    bindTerminal(id, conversationId);
-    return { ok: true as const };
+  answerPages<TerminalRequests>({
+    'terminal:create': (_page, cwd, options) =>
+      createTerminal(outbox, cwd, options?.injectBrimletPath === true),
+    'terminal:write': (_page, id, data) => running(id).write(data),
+    'terminal:resize': (_page, id, cols, rows) => {
+      const pty = running(id);
+      try {
+        pty.resize(Math.max(1, cols), Math.max(1, rows));
+      } catch (error) {
+        console.error(`[Terminal] Resize failed for ${id}:`, error);
+      }
+    },
+    'terminal:destroy': (_page, id) => {
+      unbindTerminal(outbox, id);
+      const terminal = terminals.get(id);
+      if (!terminal) return;
+      void end(id, terminal);
+      console.log(`[Terminal] Destroyed terminal ${id}`);
+    },
+    'terminal:bindConversation': (_page, id, conversationId) => {
+      bindTerminal(id, conversationId);
+      return { ok: true as const };
+    },
   });
 }
 

@@ -1,67 +1,108 @@
 import { join } from 'node:path';
-import type { BrowserWindowConstructorOptions, Session } from './desktop';
-import { app, BrowserWindow, shell } from './desktop';
+import type { BrowserWindowConstructorOptions, Session } from '@/desktop/runtime';
+import { app, BrowserWindow, shell } from '@/desktop/runtime';
+import { closeWhateverItHolds } from '@/desktop/windows';
 import type { PageServer } from './page-server';
 import { areDeveloperToolsEnabled, isWebAddress } from './window-open.pure';
 
-let pages: Pick<PageServer, 'localhostUrl' | 'createInterceptor'> | undefined;
+const FLOATING_TYPES: NodeJS.Dict<string> = {
+  // Only such a window may lie over the full screen of another application.
+  darwin: 'panel',
+  // The list of windows leaves no other kind out: `skipTaskbar` isn't for Linux.
+  linux: 'toolbar',
+};
 
-/** Tells all windows where the app's pages come from. Once, before the first window. */
-export function servePagesFrom(server: Pick<PageServer, 'localhostUrl' | 'createInterceptor'>): void {
-  pages = server;
+/** Makes the windows for the app's own pages. */
+export class AppWindows {
+  /** The session hook is shared: the command deck goes on when the main window has closed. */
+  private readonly held = new Map<Session, { windows: number; remove: () => void }>();
+  private whenPutAway = () => {};
+
+  /** Where the app's pages come from. */
+  readonly localhostUrl: string;
+
+  constructor(private readonly pages: Pick<PageServer, 'localhostUrl' | 'createInterceptor'>) {
+    this.localhostUrl = pages.localhostUrl;
+  }
+
+  /** Called after any of the app's windows was hidden or closed. */
+  onWindowPutAway(callback: () => void): void {
+    this.whenPutAway = callback;
+  }
+
+  /**
+   * A window for the app's own pages. It has the window objects, so it never leaves the page server's
+   * address: whatever leads elsewhere opens in the user's browser.
+   */
+  createAppWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
+    const window = new BrowserWindow({
+      ...options,
+      webPreferences: {
+        preload: join(import.meta.dirname, 'preload.cjs'),
+        contextIsolation: true,
+        nodeIntegration: false,
+        webSecurity: process.env.NODE_ENV !== 'development',
+        devTools: areDeveloperToolsEnabled(app.isPackaged),
+        ...options.webPreferences,
+      },
+    });
+    const contents = window.webContents;
+    const stay = (event: { preventDefault(): void }, url: string) => {
+      if (URL.canParse(url) && new URL(url).origin === this.localhostUrl) return;
+      event.preventDefault();
+      if (isWebAddress(url)) void shell.openExternal(url);
+    };
+    contents.on('will-navigate', (event) => stay(event, event.url));
+    contents.on('will-redirect', (event) => event.isMainFrame && stay(event, event.url));
+    contents.setWindowOpenHandler(() => ({ action: 'deny' }));
+
+    const release = this.holdPages(contents.session);
+    window.once('closed', release);
+    const tell = () => setImmediate(() => this.whenPutAway());
+    window.on('hide', tell);
+    window.once('closed', tell);
+    return window;
+  }
+
+  /** A window that lies over the user's other work and shows nothing but what its page draws. Whoever makes it shows it. */
+  createFloatingWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
+    const window = this.createAppWindow({
+      show: false,
+      type: FLOATING_TYPES[process.platform],
+      frame: false,
+      transparent: true,
+      backgroundColor: '#00000000',
+      minimizable: false,
+      maximizable: false,
+      skipTaskbar: true,
+      alwaysOnTop: true,
+      ...options,
+    });
+    closeWhateverItHolds(window);
+    return window;
+  }
+
+  /** Shows a page of the app in one of these windows. */
+  loadPage(window: BrowserWindow, path: string): Promise<void> {
+    return window.loadURL(`${this.localhostUrl}${path}`);
+  }
+
+  private holdPages(session: Session): () => void {
+    const hold = this.held.get(session) ?? { windows: 0, remove: this.pages.createInterceptor(session) };
+    hold.windows++;
+    this.held.set(session, hold);
+    return () => {
+      if (--hold.windows > 0) return;
+      this.held.delete(session);
+      hold.remove();
+    };
+  }
 }
 
-let whenPutAway = () => {};
-
-/** Called after any of the app's windows was hidden or closed. */
-export function onWindowPutAway(callback: () => void): void {
-  whenPutAway = callback;
-}
-
-/**
- * A window for the app's own pages. It has the window objects, so it never leaves the page server's
- * address: whatever leads elsewhere opens in the user's browser.
- */
-export function createAppWindow(options: BrowserWindowConstructorOptions): BrowserWindow {
-  const window = new BrowserWindow({
-    ...options,
-    webPreferences: {
-      preload: join(import.meta.dirname, 'preload.cjs'),
-      contextIsolation: true,
-      nodeIntegration: false,
-      webSecurity: process.env.NODE_ENV !== 'development',
-      devTools: areDeveloperToolsEnabled(app.isPackaged),
-      ...options.webPreferences,
-    },
-  });
-  const contents = window.webContents;
-  const stay = (event: { preventDefault(): void }, url: string) => {
-    if (pages && URL.canParse(url) && new URL(url).origin === pages.localhostUrl) return;
-    event.preventDefault();
-    if (isWebAddress(url)) void shell.openExternal(url);
-  };
-  contents.on('will-navigate', (event) => stay(event, event.url));
-  contents.on('will-redirect', (event) => event.isMainFrame && stay(event, event.url));
-  contents.setWindowOpenHandler(() => ({ action: 'deny' }));
-
-  const release = holdPages(contents.session);
-  window.once('closed', release);
-  const tell = () => setImmediate(() => whenPutAway());
-  window.on('hide', tell);
-  window.once('closed', tell);
-  return window;
-}
-
-/** The session hook is shared: the command deck goes on when the main window has closed. */
-const held = new Map<Session, { windows: number; remove: () => void }>();
-
-function holdPages(session: Session): () => void {
-  const hold = held.get(session) ?? { windows: 0, remove: pages?.createInterceptor(session) ?? (() => {}) };
-  hold.windows++;
-  held.set(session, hold);
-  return () => {
-    if (--hold.windows > 0) return;
-    held.delete(session);
-    hold.remove();
-  };
+/** Wherever the user is: on every workspace, and over applications that fill the screen. */
+export function keepOverEverything(window: BrowserWindow): void {
+  window.setAlwaysOnTop(true, 'screen-saver');
+  // Otherwise macOS takes the app for one without windows of its own, and its icon and menus away.
+  const options = { visibleOnFullScreen: true, skipTransformProcessType: true };
+  window.setVisibleOnAllWorkspaces(true, options);
 }

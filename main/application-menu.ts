@@ -1,4 +1,4 @@
-import type { MenuItemConstructorOptions } from './desktop';
+import type { MenuItemConstructorOptions } from '@/desktop/runtime';
 import { removeDeveloperToolsMenuItems } from './window-open.pure';
 
 const separator: MenuItemConstructorOptions = { type: 'separator' };

@@ -1,16 +1,11 @@
 import { EventEmitter } from 'node:events';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { setPageChannels } from '@/system/page-channels';
-import {
-  cleanupAutoUpdater,
-  downloadUpdate,
-  getUpdateState,
-  initAutoUpdater,
-  type UpdateFacility,
-} from './auto-updater';
+import { AutoUpdater, type UpdateFacility } from './auto-updater';
 
-vi.mock('./desktop', () => ({ app: { isPackaged: false, on: () => {} } }));
+vi.mock('@/desktop/runtime', () => ({ app: { isPackaged: false, on: () => {} } }));
 
+let updater: AutoUpdater;
 const answered = new Map<string, () => unknown>();
 const pushed: unknown[] = [];
 const facility = Object.assign(new EventEmitter(), {
@@ -26,6 +21,7 @@ const facility = Object.assign(new EventEmitter(), {
 }) as unknown as UpdateFacility & EventEmitter;
 
 beforeEach(() => {
+  updater = new AutoUpdater({ quitAndLeaveTo: vi.fn() });
   vi.useFakeTimers();
   vi.spyOn(console, 'log').mockImplementation(() => {});
   setPageChannels({
@@ -40,17 +36,17 @@ beforeEach(() => {
 });
 
 test('without a release feed a check says where updates come from', async () => {
-  await initAutoUpdater();
+  await updater.initAutoUpdater();
   expect(await answered.get('updater:checkForUpdates')!()).toEqual({
     error: expect.stringContaining('runs from its sources'),
   });
-  cleanupAutoUpdater();
+  updater.cleanupAutoUpdater();
 });
 
 test('checks soon and then every hour, downloads only when asked, and tells every window', async () => {
-  await initAutoUpdater(async () => facility);
+  await updater.initAutoUpdater(async () => facility);
   expect(facility.autoDownload).toBe(false);
-  expect(getUpdateState()).toEqual({ status: 'idle' });
+  expect(updater.getUpdateState()).toEqual({ status: 'idle' });
   await vi.advanceTimersByTimeAsync(10_000);
   await vi.advanceTimersByTimeAsync(60 * 60_000 - 10_000);
   expect(facility.checkForUpdates).toHaveBeenCalledTimes(2);
@@ -58,12 +54,12 @@ test('checks soon and then every hour, downloads only when asked, and tells ever
   facility.emit('update-available', { version: '2.0.0' });
   facility.emit('download-progress', { percent: 1, bytesPerSecond: 2, total: 3, transferred: 4, delta: 5 });
   expect(pushed.at(-2)).toEqual({ status: 'available', info: { version: '2.0.0' } });
-  expect(getUpdateState()).not.toHaveProperty('info');
-  expect(await downloadUpdate()).toEqual({ success: false, error: 'Please check update first' });
+  expect(updater.getUpdateState()).not.toHaveProperty('info');
+  expect(await updater.downloadUpdate()).toEqual({ success: false, error: 'Please check update first' });
   // The answer has to travel to a page.
   expect(structuredClone(await answered.get('updater:checkForUpdates')!())).toBeTruthy();
 
-  cleanupAutoUpdater();
+  updater.cleanupAutoUpdater();
   expect(answered.size).toBe(0);
   await vi.advanceTimersByTimeAsync(2 * 60 * 60_000);
   expect(facility.checkForUpdates).toHaveBeenCalledTimes(3);

@@ -5,7 +5,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 
 const folder = mkdtempSync(join(tmpdir(), 'boot-'));
 afterAll(() => rmSync(folder, { recursive: true }));
-vi.mock('./desktop', () => ({
+vi.mock('@/desktop/runtime', () => ({
   app: { isPackaged: true, getPath: () => folder, setAppUserModelId() {} },
 }));
 vi.mock('./error-net', () => ({ installMainProcessErrorHandlers() {} }));

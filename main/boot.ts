@@ -1,10 +1,10 @@
 import { mkdirSync } from 'node:fs';
 import modules from 'node:module';
 import { join } from 'node:path';
+import { app, dialog } from '@/desktop/runtime';
 import { appId } from '@/package.json';
 import { DEV_ONLY_ENV } from '@/system/dev-only-env';
 import { keepAppImageToItself, startAnewOnX11 } from './app-image';
-import { app, dialog } from './desktop';
 import { installMainProcessErrorHandlers } from './error-net';
 
 /** Loaded before every other module: start-up fails as readily as later work. */

@@ -1,6 +1,6 @@
-import type { BrowserWindow } from './desktop';
-import { screen } from './desktop';
-import { createFloatingWindow } from './floating-window';
+import type { BrowserWindow } from '@/desktop/runtime';
+import { screen } from '@/desktop/runtime';
+import type { AppWindows } from './app-window';
 
 const CHAT_WIDTH = 440;
 const CHAT_MIN_WIDTH = 320;
@@ -17,82 +17,89 @@ interface ChatWindow {
 }
 
 /** Small windows for one task each, in the order they were made. The tray's menu lists them. */
-const chatWindows = new Map<number, ChatWindow>();
-let windowCounter = 0;
-let windowOffset = 0;
-let whenChanged = () => {};
+export class ChatWindows {
+  private readonly open = new Map<number, ChatWindow>();
+  private made = 0;
+  private offset = 0;
+  private whenChanged = () => {};
 
-export function onChatWindowsChanged(callback: () => void): void {
-  whenChanged = callback;
-}
+  constructor(private readonly windows: AppWindows) {}
 
-export function listChatWindows(): { id: number; title: string; hidden: boolean }[] {
-  return [...chatWindows].map(([id, { title, hidden }]) => ({ id, title, hidden }));
-}
-
-/** Answers a hidden window that the caller shows; with three open, the newest of them in front. */
-export function createChatWindow(localhostUrl: string): BrowserWindow {
-  const newest = [...chatWindows.values()].at(-1);
-  if (newest && chatWindows.size >= MAX_CHAT_WINDOWS) {
-    showChatWindow(newest.window.id);
-    return newest.window;
+  onChatWindowsChanged(callback: () => void): void {
+    this.whenChanged = callback;
   }
 
-  const window = createFloatingWindow({
-    width: CHAT_WIDTH,
-    height: Math.round(screen.getPrimaryDisplay().workAreaSize.height / 2),
-    minWidth: CHAT_MIN_WIDTH,
-    minHeight: CHAT_MIN_HEIGHT,
-    fullscreenable: false,
-    hasShadow: true,
-    roundedCorners: true,
-    ...(process.platform === 'darwin' ? { vibrancy: 'under-window', visualEffectState: 'active' } : {}),
-    ...(process.platform === 'win32' ? { backgroundMaterial: 'acrylic' } : {}),
-  });
-  const { id } = window;
-  chatWindows.set(id, { window, title: `Task ${++windowCounter}`, hidden: false });
-  window.once('closed', () => {
-    if (chatWindows.delete(id)) whenChanged();
-  });
-  window.loadURL(`${localhostUrl}/floating-chat`).catch(() => {}); // Closing it ends the load.
-  whenChanged();
-  return window;
-}
+  listChatWindows(): { id: number; title: string; hidden: boolean }[] {
+    return [...this.open].map(([id, { title, hidden }]) => ({ id, title, hidden }));
+  }
 
-export function showChatWindow(id: number): void {
-  const chat = chatWindows.get(id);
-  if (!chat) return;
-  const wasHidden = chat.hidden;
-  chat.hidden = false;
-  chat.window.show();
-  chat.window.focus();
-  if (wasHidden) whenChanged();
-}
+  /** Answers a hidden window that the caller shows; with three open, the newest of them in front. */
+  createChatWindow(): BrowserWindow {
+    const newest = [...this.open.values()].at(-1);
+    if (newest && this.open.size >= MAX_CHAT_WINDOWS) {
+      this.showChatWindow(newest.window.id);
+      return newest.window;
+    }
 
-const chatOf = (pageId: number) =>
-  [...chatWindows.values()].find(({ window }) => window.webContents.id === pageId);
+    const window = this.windows.createFloatingWindow({
+      width: CHAT_WIDTH,
+      height: Math.round(screen.getPrimaryDisplay().workAreaSize.height / 2),
+      minWidth: CHAT_MIN_WIDTH,
+      minHeight: CHAT_MIN_HEIGHT,
+      fullscreenable: false,
+      hasShadow: true,
+      roundedCorners: true,
+      ...(process.platform === 'darwin' ? { vibrancy: 'under-window', visualEffectState: 'active' } : {}),
+      ...(process.platform === 'win32' ? { backgroundMaterial: 'acrylic' } : {}),
+    });
+    const { id } = window;
+    this.open.set(id, { window, title: `Task ${++this.made}`, hidden: false });
+    window.once('closed', () => {
+      if (this.open.delete(id)) this.whenChanged();
+    });
+    this.windows.loadPage(window, '/floating-chat').catch(() => {}); // Closing it ends the load.
+    this.whenChanged();
+    return window;
+  }
 
-export const isChatPage = (pageId: number) => chatOf(pageId) !== undefined;
+  showChatWindow(id: number): void {
+    const chat = this.open.get(id);
+    if (!chat) return;
+    const wasHidden = chat.hidden;
+    chat.hidden = false;
+    chat.window.show();
+    chat.window.focus();
+    if (wasHidden) this.whenChanged();
+  }
 
-/** For the window that a page belongs to; others are none of ours. */
-export function changeChatWindow(pageId: number, change: { title: string } | { hidden: true }): void {
-  const chat = chatOf(pageId);
-  if (!chat) return;
-  Object.assign(chat, change);
-  if (chat.hidden) chat.window.hide();
-  whenChanged();
-}
+  isChatPage(pageId: number): boolean {
+    return this.chatOf(pageId) !== undefined;
+  }
 
-export function closeChatWindows(): void {
-  for (const { window } of [...chatWindows.values()]) window.close();
-}
+  /** For the window that a page belongs to; others are none of ours. */
+  changeChatWindow(pageId: number, change: { title: string } | { hidden: true }): void {
+    const chat = this.chatOf(pageId);
+    if (!chat) return;
+    Object.assign(chat, change);
+    if (chat.hidden) chat.window.hide();
+    this.whenChanged();
+  }
 
-/** Just below the menu bar under the icon; each one a step further, so that none hides another. */
-export function placeBelow(icon: { x: number; y: number; width: number }, window: BrowserWindow): void {
-  const { workArea } = screen.getDisplayNearestPoint({ x: icon.x, y: icon.y });
-  const { width } = window.getBounds();
-  const centred = Math.round(icon.x + icon.width / 2 - width / 2 + windowOffset);
-  const x = Math.max(workArea.x, Math.min(centred, workArea.x + workArea.width - width));
-  window.setPosition(x, workArea.y + CHAT_MARGIN_BOTTOM);
-  windowOffset = (windowOffset + OFFSET_STEP) % MAX_OFFSET;
+  closeChatWindows(): void {
+    for (const { window } of [...this.open.values()]) window.close();
+  }
+
+  /** Just below the menu bar under the icon; each one a step further, so that none hides another. */
+  placeBelow(icon: { x: number; y: number; width: number }, window: BrowserWindow): void {
+    const { workArea } = screen.getDisplayNearestPoint({ x: icon.x, y: icon.y });
+    const { width } = window.getBounds();
+    const centred = Math.round(icon.x + icon.width / 2 - width / 2 + this.offset);
+    const x = Math.max(workArea.x, Math.min(centred, workArea.x + workArea.width - width));
+    window.setPosition(x, workArea.y + CHAT_MARGIN_BOTTOM);
+    this.offset = (this.offset + OFFSET_STEP) % MAX_OFFSET;
+  }
+
+  private chatOf(pageId: number): ChatWindow | undefined {
+    return [...this.open.values()].find(({ window }) => window.webContents.id === pageId);
+  }
 }

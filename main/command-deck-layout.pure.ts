@@ -1,5 +1,5 @@
 import type { DeckAnchor, DeckLayout, DeckMode, DeckSize } from '@/common/channels/shell';
-import type { Rectangle } from './desktop';
+import type { Rectangle } from '@/desktop/runtime';
 
 const DECK_WIDTH = 560;
 const PEEK_WIDTH = 460;

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { boundsFor, isOnScreen, MIN_HEIGHT, nearestAnchor } from './command-deck-layout.pure';
-import { FakeWindow } from './testing/fake-window';
+import type { AppConfig } from './config-merge.pure';
+import { type FakeWindow, fakeWindows } from './testing/fake-window';
 
 const area = { x: 0, y: 25, width: 1920, height: 1055 };
 /** To its right. */
@@ -33,23 +34,9 @@ test('a dropped window belongs where its centre is; one that only touches an edg
   expect(isOnScreen(area, { x: -499, y: 100, width: 500, height: 100 })).toBe(true);
 });
 
-const windows: FakeWindow[] = [];
+let windows: FakeWindow[];
 const config = { commandDeck: {} as object | undefined };
-vi.mock('./app-window', () => ({
-  createAppWindow: () => {
-    const window = new FakeWindow();
-    windows.push(window);
-    return window;
-  },
-}));
-vi.mock('./main-window', () => ({ openInMainWindow: vi.fn() }));
-vi.mock('./config-manager', () => ({
-  configManager: {
-    getConfig: async () => config,
-    updateConfig: async (updates: object) => Object.assign(config, updates),
-  },
-}));
-vi.mock('./desktop', () => ({
+vi.mock('@/desktop/runtime', () => ({
   BrowserWindow: {},
   ipcMain: {},
   screen: {
@@ -68,7 +55,6 @@ const ask = (channel: string, argument?: unknown, pageId = 7) =>
 async function openDeck({ panel = true } = {}) {
   vi.stubEnv('BRIMLET_QUICK_PANEL', panel ? '1' : '');
   vi.resetModules();
-  windows.length = 0;
   config.commandDeck = {};
   const { setPageChannels } = await import('@/system/page-channels');
   setPageChannels({
@@ -79,8 +65,21 @@ async function openDeck({ panel = true } = {}) {
     broadcast() {},
     sendTo() {},
   });
-  const deck = await import('./command-deck');
-  deck.setupCommandDeckIPC('http://localhost');
+  const { CommandDeck } = await import('./command-deck');
+  const { Notices } = await import('./notices');
+  const fake = fakeWindows();
+  windows = fake.made;
+  const deck = new CommandDeck({
+    windows: fake.windows,
+    notices: new Notices(fake.windows),
+    main: { openInMainWindow: vi.fn() },
+    chats: { isChatPage: () => false },
+    config: {
+      getConfig: async () => config as AppConfig,
+      updateConfig: async (updates) => Object.assign(config, updates) as AppConfig,
+    },
+  });
+  deck.setupCommandDeckIPC();
   return deck;
 }
 
@@ -91,7 +90,7 @@ beforeEach(() => {
 
 test('a card shows once its page has measured it, stays under the pointer, and goes by itself', async () => {
   const deck = await openDeck();
-  await deck.revealCommandDeck('http://localhost', { reason: 'attention', autoHideMs: -1 });
+  await deck.revealCommandDeck({ reason: 'attention', autoHideMs: -1 });
   const [window] = windows;
   expect(window!.visible).toBe(false);
   expect(await ask('deck:ready')).toEqual({
@@ -123,7 +122,7 @@ test('the panel opens at once with the focus, and goes when another window takes
   expect(window!.focus).toHaveBeenCalledOnce();
 
   // News are in the open panel already; the user goes on with what they look at there.
-  await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
+  await deck.revealCommandDeck({ reason: 'attention' });
   expect(await ask('deck:ready')).toEqual({ mode: 'deck', reveal: null });
   expect(await ask('deck:setMode', 'peek')).toEqual({ ok: true });
   await ask('deck:resize', { mode: 'peek', height: 700 });
@@ -132,7 +131,7 @@ test('the panel opens at once with the focus, and goes when another window takes
   expect(window!.visible).toBe(false);
 
   // A card leads into the panel, and doesn't go by itself any more.
-  await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
+  await deck.revealCommandDeck({ reason: 'attention' });
   await ask('deck:resize', { mode: 'notification', height: 200 });
   expect(await ask('deck:setMode', 'deck')).toEqual({ ok: true });
   await ask('deck:resize', { mode: 'deck', height: 600 });
@@ -145,9 +144,9 @@ test('the panel opens at once with the focus, and goes when another window takes
 test('a build without the panel shows cards alone, and the shortcut takes them away', async () => {
   const deck = await openDeck({ panel: false });
   await ask('deck:toggle');
-  await deck.revealCommandDeck('http://localhost', { reason: 'tray' });
+  await deck.revealCommandDeck({ reason: 'tray' });
   expect(windows).toHaveLength(0);
-  await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
+  await deck.revealCommandDeck({ reason: 'attention' });
   await ask('deck:ready');
   await ask('deck:resize', { mode: 'notification', height: 200 });
   expect(windows[0]!.visible).toBe(true);
@@ -178,11 +177,11 @@ test('the panel stays on its display, and settles in the nearest corner after a 
 
 test('settings can switch cards and panel off', async () => {
   const deck = await openDeck();
-  await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
+  await deck.revealCommandDeck({ reason: 'attention' });
   await ask('deck:setConfig', { enabled: false, note: 1 });
   expect(config.commandDeck).toEqual({ enabled: false, note: 1 });
-  await deck.revealCommandDeck('http://localhost', { reason: 'attention' });
-  await deck.openCommandDeck('http://localhost');
+  await deck.revealCommandDeck({ reason: 'attention' });
+  await deck.openCommandDeck();
   expect(windows).toHaveLength(1);
   expect(windows[0]!.visible).toBe(false);
 });

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 
 const folder = vi.hoisted(() => ({ userData: '', app: '' }));
-vi.mock('./desktop', () => ({
+vi.mock('@/desktop/runtime', () => ({
   app: {
     isPackaged: false,
     getPath: () => folder.userData,

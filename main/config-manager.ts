@@ -3,15 +3,15 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getDefaultBridgeConfig } from '@/bridge/bridge-config';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
+import { app } from '@/desktop/runtime';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
 import { serialQueue } from '@/system/serial-queue';
 import { type AppConfig, mergeConfig, validateConfig } from './config-merge.pure';
-import { app } from './desktop';
 
 const WATCH_INTERVAL_MS = 1_000;
 
 /** Owns the configuration file: read once, kept in memory, written whole with every change. */
-class ConfigManager {
+export class ConfigManager {
   private static instance: ConfigManager | undefined;
   private readonly paths = configPaths();
   private readonly oneAtATime = serialQueue();

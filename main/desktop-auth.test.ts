@@ -2,7 +2,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setPageChannels } from '@/system/page-channels';
-import { registerDesktopAuthChannels } from './desktop-auth';
+import { DesktopAuth } from './desktop-auth';
 
 let answer: RequestListener;
 const seen: string[] = [];
@@ -34,7 +34,7 @@ beforeEach(async () => {
     broadcast: () => {},
     sendTo: () => {},
   });
-  registerDesktopAuthChannels();
+  new DesktopAuth().registerDesktopAuthChannels();
 });
 afterEach(() => {
   server.close();

@@ -1,67 +1,75 @@
-import type { DesktopAuthPoll, DesktopAuthTokens, DesktopAuthTransaction } from '@/common/channels/shell';
+import type {
+  DesktopAuthPoll,
+  DesktopAuthRequests,
+  DesktopAuthTokens,
+  DesktopAuthTransaction,
+} from '@/common/channels/shell';
 import { anyText, recordOf } from '@/common/daemon/json.pure';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages } from '@/system/page-channels';
 
 /**
  * A sign-in runs in the system browser, so the app never sees a password. Each transaction has a
  * secret that proves to the cloud who started it; it stays here, in memory, and no page gets it.
  */
-const desktopAuthSecrets = new Map<string, string>();
+export class DesktopAuth {
+  private readonly desktopAuthSecrets = new Map<string, string>();
 
-export function registerDesktopAuthChannels(): void {
-  const { handle } = pageChannels();
-  handle('desktop-auth:start', start);
-  handle('desktop-auth:poll', (_page, id) => poll(id));
-  handle('desktop-auth:consume', (_page, id, consumeToken) => consume(id, consumeToken));
-  handle('desktop-auth:cancel', (_page, id) => cancel(id));
-}
+  registerDesktopAuthChannels(): void {
+    answerPages<DesktopAuthRequests>({
+      'desktop-auth:start': () => this.start(),
+      'desktop-auth:poll': (_page, id) => this.poll(id),
+      'desktop-auth:consume': (_page, id, consumeToken) => this.consume(id, consumeToken),
+      'desktop-auth:cancel': (_page, id) => this.cancel(id),
+    });
+  }
 
-async function start(): Promise<DesktopAuthTransaction> {
-  const base = signInBaseUrl();
-  const response = await fetch(`${base}/desktop-auth/transactions`, { method: 'POST' }).catch(() => {
-    throw new Error(
-      `Could not reach the sign-in service at ${base}. Check that it is running and that you are online.`,
+  private async start(): Promise<DesktopAuthTransaction> {
+    const base = signInBaseUrl();
+    const response = await fetch(`${base}/desktop-auth/transactions`, { method: 'POST' }).catch(() => {
+      throw new Error(
+        `Could not reach the sign-in service at ${base}. Check that it is running and that you are online.`,
+      );
+    });
+    const { clientSecret, ...transaction } = await read<DesktopAuthTransaction & { clientSecret: string }>(
+      response,
     );
-  });
-  const { clientSecret, ...transaction } = await read<DesktopAuthTransaction & { clientSecret: string }>(
-    response,
-  );
-  desktopAuthSecrets.set(transaction.transactionId, clientSecret);
-  return transaction;
-}
+    this.desktopAuthSecrets.set(transaction.transactionId, clientSecret);
+    return transaction;
+  }
 
-/** A service that can't answer right now has refused nothing: the page asks again until the sign-in expires. */
-async function poll(id: string): Promise<DesktopAuthPoll> {
-  const response = await ask(id, '').catch(() => undefined);
-  if (!response || response.status === 429 || response.status >= 500) return { status: 'pending' };
-  return read(response);
-}
+  /** A service that can't answer right now has refused nothing: the page asks again until the sign-in expires. */
+  private async poll(id: string): Promise<DesktopAuthPoll> {
+    const response = await this.ask(id, '').catch(() => undefined);
+    if (!response || response.status === 429 || response.status >= 500) return { status: 'pending' };
+    return read(response);
+  }
 
-async function consume(id: string, consumeToken: string): Promise<DesktopAuthTokens> {
-  const response = await ask(id, '/consume', {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ consumeToken }),
-  });
-  // Tried once, whatever the answer is.
-  desktopAuthSecrets.delete(id);
-  return read(response);
-}
+  private async consume(id: string, consumeToken: string): Promise<DesktopAuthTokens> {
+    const response = await this.ask(id, '/consume', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ consumeToken }),
+    });
+    // Tried once, whatever the answer is.
+    this.desktopAuthSecrets.delete(id);
+    return read(response);
+  }
 
-async function cancel(id: string): Promise<void> {
-  if (!desktopAuthSecrets.has(id)) return;
-  await ask(id, '/cancel', { method: 'POST' });
-  desktopAuthSecrets.delete(id);
-}
+  private async cancel(id: string): Promise<void> {
+    if (!this.desktopAuthSecrets.has(id)) return;
+    await this.ask(id, '/cancel', { method: 'POST' });
+    this.desktopAuthSecrets.delete(id);
+  }
 
-function ask(id: string, path: '' | '/consume' | '/cancel', init: RequestInit = {}): Promise<Response> {
-  const secret = desktopAuthSecrets.get(id);
-  if (!secret) throw new Error('Desktop sign-in request is unavailable');
-  return fetch(`${signInBaseUrl()}/desktop-auth/transactions/${encodeURIComponent(id)}${path}`, {
-    ...init,
-    headers: { ...init.headers, 'x-desktop-auth-secret': secret },
-  });
+  private ask(id: string, path: '' | '/consume' | '/cancel', init: RequestInit = {}): Promise<Response> {
+    const secret = this.desktopAuthSecrets.get(id);
+    if (!secret) throw new Error('Desktop sign-in request is unavailable');
+    return fetch(`${signInBaseUrl()}/desktop-auth/transactions/${encodeURIComponent(id)}${path}`, {
+      ...init,
+      headers: { ...init.headers, 'x-desktop-auth-secret': secret },
+    });
+  }
 }
 
 async function read<T>(response: Response): Promise<T> {

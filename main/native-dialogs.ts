@@ -3,26 +3,27 @@ import { basename } from 'node:path';
 import { rememberChosenFolder } from '@/collab/access-roots';
 import { describeAttachment } from '@/collab/attachments';
 import { grantFileForRead } from '@/collab/read-grants';
-import type { ClassifiedPath, PickedImage, PickedPath } from '@/common/channels/shell';
+import type { ClassifiedPath, DialogRequests, PickedImage, PickedPath } from '@/common/channels/shell';
 import { mimeTypeOf, PICTURES } from '@/common/files/mime-types.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import { pageChannels } from '@/system/page-channels';
-import type { OpenDialogOptions } from './desktop';
-import { BrowserWindow, dialog } from './desktop';
-import { getMainWindow, showMainWindow } from './main-window';
+import type { OpenDialogOptions } from '@/desktop/runtime';
+import { BrowserWindow, dialog } from '@/desktop/runtime';
+import { answerPages } from '@/system/page-channels';
+import type { MainWindow } from './main-window';
 
 const cancelled: PickedPath = { path: null, name: '' };
 const picked = (path: string): PickedPath => ({ path, name: basename(path) });
 
 /** The system's pickers. Choosing a file there is the user's leave to read it again later. */
-export function registerDialogChannels(): void {
-  const { handle } = pageChannels();
-  handle('dialog:select-file', selectFile);
-  handle('dialog:select-image', selectImage);
-  handle('dialog:select-images', selectAttachments);
-  handle('dialog:select-folder', selectFolder);
-  handle('fs:classifyPaths', (_page, paths) => Promise.all(paths.map(classifyPath)));
-  handle('show-ai-request-dialog', (_page, title, message) => askAboutRequest(title, message));
+export function registerDialogChannels(main: MainWindow): void {
+  answerPages<DialogRequests>({
+    'dialog:select-file': selectFile,
+    'dialog:select-image': selectImage,
+    'dialog:select-images': selectAttachments,
+    'dialog:select-folder': selectFolder,
+    'fs:classifyPaths': (_page, paths) => Promise.all(paths.map(classifyPath)),
+    'show-ai-request-dialog': (_page, title, message) => askAboutRequest(main, title, message),
+  });
 }
 
 async function selectFile(): Promise<PickedPath> {
@@ -75,7 +76,7 @@ async function classifyPath(path: string): Promise<ClassifiedPath> {
   return { path, name: basename(path), type };
 }
 
-async function askAboutRequest(title: string, message: string) {
+async function askAboutRequest(main: MainWindow, title: string, message: string) {
   try {
     const options = {
       type: 'warning' as const,
@@ -86,10 +87,12 @@ async function askAboutRequest(title: string, message: string) {
       defaultId: 0,
       cancelId: 1,
     };
-    const main = getMainWindow();
-    const { response } = await (main ? dialog.showMessageBox(main, options) : dialog.showMessageBox(options));
+    const window = main.getMainWindow();
+    const { response } = await (window
+      ? dialog.showMessageBox(window, options)
+      : dialog.showMessageBox(options));
     if (response !== 0) return { action: 'dismiss' as const };
-    showMainWindow();
+    main.showMainWindow();
     return { action: 'open' as const };
   } catch (error) {
     console.error('AI request dialog error:', error);

@@ -2,49 +2,48 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { done } from '@/collab/done';
-import type { MediaType } from '@/common/channels/shell';
+import type { MediaType, NativeServiceRequests } from '@/common/channels/shell';
 import { messageOf } from '@/common/text/error-message.pure';
-import { pageChannels } from '@/system/page-channels';
+import { app, nativeTheme, shell, systemPreferences } from '@/desktop/runtime';
+import { windowOf } from '@/desktop/windows';
+import { answerPages } from '@/system/page-channels';
 import { runProcess } from '@/system/run-process';
-import { app, BrowserWindow, clipboard, nativeTheme, shell, systemPreferences } from './desktop';
-import { createNotificationWindow, playFloatingNotificationTick } from './notification-window';
+import type { Notices } from './notices';
 import { isExternalAddress } from './window-open.pure';
 
 /** What pages get of the desktop beyond its pickers. No expected failure rejects a call. */
-export function registerNativeServiceChannels(localhostUrl: string): void {
-  const { handle } = pageChannels();
-  handle('ping', () => 'pong');
-  handle('dark-mode:toggle', () => {
-    nativeTheme.themeSource = nativeTheme.shouldUseDarkColors ? 'light' : 'dark';
-    return nativeTheme.shouldUseDarkColors;
-  });
-  handle('dark-mode:system', () => {
-    nativeTheme.themeSource = 'system';
-  });
+export function registerNativeServiceChannels(notices: Notices): void {
+  answerPages<NativeServiceRequests>({
+    ping: () => 'pong',
+    'dark-mode:toggle': () => {
+      nativeTheme.themeSource = nativeTheme.shouldUseDarkColors ? 'light' : 'dark';
+      return nativeTheme.shouldUseDarkColors;
+    },
+    'dark-mode:system': () => {
+      nativeTheme.themeSource = 'system';
+    },
 
-  handle('shell:openExternal', (_page, url) => done(() => openExternal(url)));
-  handle('shell:openFolder', (_page, path) => done(() => openFolder(path)));
-  handle('shell:openTerminalCommand', (_page, folder, command) =>
-    done(() => openTerminalCommand(resolve(folder), command)),
-  );
-  handle('files:get-native-icon', (_page, path) => nativeIcon(path));
-  handle('voice:clipboard-read', () => clipboard.readText());
-  handle('voice:clipboard-write', (_page, text) => done(() => clipboard.writeText(text)));
+    'shell:openExternal': (_page, url) => done(() => openExternal(url)),
+    'shell:openFolder': (_page, path) => done(() => openFolder(path)),
+    'shell:openTerminalCommand': (_page, folder, command) =>
+      done(() => openTerminalCommand(resolve(folder), command)),
+    'files:get-native-icon': (_page, path) => nativeIcon(path),
 
-  handle('send-notification', (_page, title, body) => {
-    try {
-      createNotificationWindow(localhostUrl, title, body);
-    } catch (error) {
-      console.error('Notification error:', error);
-      return { error: messageOf(error) };
-    }
+    'send-notification': (_page, title, body) => {
+      try {
+        notices.createNotificationWindow(title, body);
+      } catch (error) {
+        console.error('Notification error:', error);
+        return { error: messageOf(error) };
+      }
+    },
+    'notification:play-sound': ({ pageId }) => {
+      const window = windowOf(pageId);
+      if (window) notices.playFloatingNotificationTick(window);
+    },
+    'request-media-access': (_page, type) => requestMediaAccess(type),
+    'get-media-access-status': (_page, type) => mediaAccessStatus(type),
   });
-  handle('notification:play-sound', ({ pageId }) => {
-    const window = BrowserWindow.getAllWindows().find(({ webContents }) => webContents.id === pageId);
-    if (window) playFloatingNotificationTick(window);
-  });
-  handle('request-media-access', (_page, type) => requestMediaAccess(type));
-  handle('get-media-access-status', (_page, type) => mediaAccessStatus(type));
 }
 
 async function openExternal(url: unknown): Promise<void> {

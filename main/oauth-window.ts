@@ -1,52 +1,55 @@
-import { app, BrowserWindow } from './desktop';
-import { closeWhateverItHolds } from './unsaved-work';
+import { app, BrowserWindow } from '@/desktop/runtime';
+import { closeWhateverItHolds } from '@/desktop/windows';
 import { areDeveloperToolsEnabled } from './window-open.pure';
 
 type OAuthResult = { access_token: string; refresh_token: string } | { error: string };
 
-let current: BrowserWindow | undefined;
+/** The sign-in pages of providers, one at a time. */
+export class OAuthWindows {
+  private current: BrowserWindow | undefined;
 
-/**
- * Runs a provider's own sign-in page in a window without any access to the app, and takes the
- * session from the address it ends at. Never rejects, and never writes a token anywhere.
- */
-export function openOAuthWindow(address: string): Promise<OAuthResult> {
-  current?.close();
-  const window = new BrowserWindow({
-    width: 500,
-    height: 700,
-    title: 'Sign in with Google',
-    autoHideMenuBar: true,
-    webPreferences: {
-      contextIsolation: true,
-      nodeIntegration: false,
-      devTools: areDeveloperToolsEnabled(app.isPackaged),
-    },
-  });
-  current = window;
-  closeWhateverItHolds(window);
-  const { webContents } = window;
-  // Providers refuse pages that say they are embedded in an app.
-  webContents.setUserAgent(webContents.getUserAgent().replace(/ Electron\/\S+/, ''));
-
-  return new Promise((settle) => {
-    const finish = (result: OAuthResult | undefined) => {
-      if (!result) return;
-      settle(result);
-      if (!window.isDestroyed()) window.close();
-    };
-    // The tokens stand behind the "#", which navigation events don't tell.
-    const look = () => finish(readFragment(webContents.getURL()));
-    webContents.on('did-navigate', look);
-    webContents.on('did-navigate-in-page', look);
-    webContents.on('did-start-navigation', ({ url }) => finish(readRefusal(url)));
-    webContents.on('will-redirect', ({ url }) => finish(readRefusal(url)));
-    window.once('closed', () => {
-      if (current === window) current = undefined;
-      settle({ error: 'Authentication cancelled' });
+  /**
+   * Runs a provider's own sign-in page in a window without any access to the app, and takes the
+   * session from the address it ends at. Never rejects, and never writes a token anywhere.
+   */
+  openOAuthWindow(address: string): Promise<OAuthResult> {
+    this.current?.close();
+    const window = new BrowserWindow({
+      width: 500,
+      height: 700,
+      title: 'Sign in with Google',
+      autoHideMenuBar: true,
+      webPreferences: {
+        contextIsolation: true,
+        nodeIntegration: false,
+        devTools: areDeveloperToolsEnabled(app.isPackaged),
+      },
     });
-    window.loadURL(address).catch(() => {}); // Closing it ends the load; the page itself tells of errors.
-  });
+    this.current = window;
+    closeWhateverItHolds(window);
+    const { webContents } = window;
+    // Providers refuse pages that say they are embedded in an app.
+    webContents.setUserAgent(webContents.getUserAgent().replace(/ Electron\/\S+/, ''));
+
+    return new Promise((settle) => {
+      const finish = (result: OAuthResult | undefined) => {
+        if (!result) return;
+        settle(result);
+        if (!window.isDestroyed()) window.close();
+      };
+      // The tokens stand behind the "#", which navigation events don't tell.
+      const look = () => finish(readFragment(webContents.getURL()));
+      webContents.on('did-navigate', look);
+      webContents.on('did-navigate-in-page', look);
+      webContents.on('did-start-navigation', ({ url }) => finish(readRefusal(url)));
+      webContents.on('will-redirect', ({ url }) => finish(readRefusal(url)));
+      window.once('closed', () => {
+        if (this.current === window) this.current = undefined;
+        settle({ error: 'Authentication cancelled' });
+      });
+      window.loadURL(address).catch(() => {}); // Closing it ends the load; the page itself tells of errors.
+    });
+  }
 }
 
 function readFragment(url: string): OAuthResult | undefined {

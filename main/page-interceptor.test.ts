@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { PAGE_KEY_HEADER } from '@/common/session-cookie';
-import type { Session } from './desktop';
+import type { Session } from '@/desktop/runtime';
 
-vi.mock('./desktop', () => ({ net: {} }));
+vi.mock('@/desktop/runtime', () => ({ net: {} }));
 const { interceptPages, pageKey } = await import('./page-interceptor');
 
 const origin = 'http://localhost:51733';

@@ -3,9 +3,9 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
 import { PAGE_KEY_HEADER } from '@/common/session-cookie';
+import type { Session } from '@/desktop/runtime';
 import { cookiesFor, keepCookies } from '@/quarn/host/cookie-jar';
 import { externalHttpForwarder } from '@/quarn/host/preview-http-forward';
-import type { Session } from './desktop';
 
 /** Known to this process and, through their window objects, to the app's own pages. */
 export const pageKey = randomUUID();

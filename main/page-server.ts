@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import type { Session } from './desktop';
+import type { Session } from '@/desktop/runtime';
 import { memoryHttp } from './memory-http';
 import { interceptPages } from './page-interceptor';
 

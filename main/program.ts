@@ -1,23 +1,18 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import type { StartRequests } from '@/common/channels/shell';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
-import { pageChannels, setPageChannels } from '@/system/page-channels';
-import { onWindowPutAway, servePagesFrom } from './app-window';
+import { app, BrowserWindow } from '@/desktop/runtime';
+import { answerPages, setPageChannels } from '@/system/page-channels';
+import { AppWindows } from './app-window';
 import { createPageChannels } from './channels/register';
-import { app, BrowserWindow } from './desktop';
 import { enforceExternalPageServer } from './external-page-server';
-import {
-  createMainWindow,
-  getMainWindow,
-  mayLoseUnsaved,
-  registerMainWindowChannels,
-  showMainWindow,
-} from './main-window';
+import { MainWindow } from './main-window';
 import { createPageServer } from './page-server';
 import { PORT_CONFIG } from './ports';
 import { pagesFolder } from './public-files';
-import { isQuitting, quitInOrder, quitWithStarter } from './quit';
+import { Quit } from './quit';
 import { ignoreRestartForMemory } from './restart-guard';
-import type * as startup from './startup';
+import type { Services } from './startup';
 
 /** A page that loads for longer than this waits for something else. */
 const PAGE_MS = 3_000;
@@ -35,7 +30,6 @@ function isOnlyInstance(): boolean {
     app.quit();
     return false;
   }
-  app.on('second-instance', showMainWindow);
   return true;
 }
 
@@ -52,7 +46,8 @@ function start(): void {
   app.commandLine.appendSwitch('renderer-process-limit', '4');
   // Chromium guards servers on this computer against pages, and previewed apps reload over one of them.
   app.commandLine.appendSwitch('disable-features', 'LocalNetworkAccessChecksWebSockets');
-  quitWithStarter();
+  const quit = new Quit();
+  quit.quitWithStarter();
 
   if (development) ignoreRestartForMemory();
   const { requested: external } = enforceExternalPageServer(development);
@@ -71,29 +66,36 @@ function start(): void {
       app.quit();
     });
   }
-  servePagesFrom(pages);
   setPageChannels(createPageChannels(pages.localhostUrl));
-  registerMainWindowChannels();
+  const windows = new AppWindows(pages);
+  const main = new MainWindow(windows, quit);
+  main.registerMainWindowChannels();
+  app.on('second-instance', () => main.showMainWindow());
 
-  let services: typeof startup | undefined;
-  quitInOrder(() => services?.quitSteps() ?? [], mayLoseUnsaved);
+  let services: Services | undefined;
+  quit.quitInOrder(
+    () => services?.quitSteps() ?? [],
+    () => main.mayLoseUnsaved(),
+  );
   // On macOS an app stays without windows: a run in progress and an open question survive. Elsewhere
   // it ends with the last one that can be seen; small ones that are only hidden count for nothing.
   app.on('window-all-closed', quitElsewhere);
-  onWindowPutAway(() => {
-    if (!getMainWindow() && !BrowserWindow.getAllWindows().some((window) => window.isVisible()))
+  windows.onWindowPutAway(() => {
+    if (!main.getMainWindow() && !BrowserWindow.getAllWindows().some((window) => window.isVisible()))
       quitElsewhere();
   });
   app.on('activate', () => {
-    if (!getMainWindow()) void createMainWindow(pages.localhostUrl);
+    if (!main.getMainWindow()) void main.createMainWindow();
   });
   const up = app.whenReady().then(async () => {
     // Its scripts come through this process, which does nothing else until they are there.
-    await Promise.race([createMainWindow(pages.localhostUrl), sleep(PAGE_MS)]);
-    const loaded = await import('./startup');
-    if (isQuitting()) return;
-    services = loaded;
-    await services.startServices(pages.localhostUrl);
+    await Promise.race([main.createMainWindow(), sleep(PAGE_MS)]);
+    const startup = await import('./startup');
+    if (quit.isQuitting()) return;
+    services = new startup.Services({ windows, quit, main });
+    await services.start();
   });
-  pageChannels().handle('shell:is-up', () => up);
+  answerPages<StartRequests>({
+    'shell:is-up': () => up,
+  });
 }

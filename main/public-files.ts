@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { app } from './desktop';
+import { app } from '@/desktop/runtime';
 
 /** Where the pages are served from, and the name of their build inside it. */
 export function pagesFolder(development: boolean): { directory: string; buildFolder: string } {

@@ -17,15 +17,15 @@ const app = Object.assign(new EventEmitter(), {
     if (!prevented) happened.push('quit');
   },
 });
-vi.mock('./desktop', () => ({ app }));
+vi.mock('@/desktop/runtime', () => ({ app }));
+const { Quit } = await import('./quit');
 const steps = () => [{ name: 'Agents', run: () => happened.push('agents end') }];
 
-let quit: typeof import('./quit');
-beforeEach(async () => {
+let quit: InstanceType<typeof Quit>;
+beforeEach(() => {
   happened.length = 0;
   app.removeAllListeners();
-  vi.resetModules();
-  quit = await import('./quit');
+  quit = new Quit();
 });
 
 test('an update is installed once everything has ended, and not when its owner stays', async () => {

@@ -1,7 +1,7 @@
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { app } from '@/desktop/runtime';
 import { stopAllChildren } from '@/system/child-registry';
-import { app } from './desktop';
 
 /** Longer than a step should need; the app must not hang on a server that doesn't answer. */
 const STEP_LIMIT_MS = 3_000;
@@ -13,90 +13,93 @@ export interface QuitStep {
   run(): unknown;
 }
 
-let state: 'running' | 'quitting' | 'done' = 'running';
-let asking = false;
-let steps: () => readonly QuitStep[] = () => [];
-let mayQuit: () => true | Promise<boolean> = () => true;
-/** The last thing that happens here. It has to quit the app. */
-let finish = () => app.quit();
+/** How the app ends: its owner is asked, then everything that it runs ends in order, and only then its windows. */
+export class Quit {
+  private state: 'running' | 'quitting' | 'done' = 'running';
+  private asking = false;
+  private steps: () => readonly QuitStep[] = () => [];
+  private mayQuit: () => true | Promise<boolean> = () => true;
+  /** The last thing that happens here. It has to quit the app. */
+  private finish = () => app.quit();
 
-export function isQuitting(): boolean {
-  return state !== 'running';
-}
-
-/**
- * Runs the steps one after another when the application quits, ahead of its windows closing, and
- * then ends every process that the app started. Only then the quit goes on.
- */
-export function quitInOrder(
-  ownSteps: typeof steps,
-  /** Asked before anything ends. */
-  ownQuestion = mayQuit,
-): void {
-  steps = ownSteps;
-  mayQuit = ownQuestion;
-  app.on('before-quit', (event) => {
-    if (state === 'done') return;
-    event.preventDefault();
-    askToQuit();
-  });
-}
-
-/** Quits in order too, and leaves the end to somebody who has more to do with it, such as the installer of an update. */
-export function quitAndLeaveTo(last: () => void): void {
-  finish = last;
-  askToQuit();
-}
-
-function askToQuit(): void {
-  if (state !== 'running' || asking) return;
-  const answer = mayQuit();
-  if (answer === true) {
-    quit();
-    return;
+  isQuitting(): boolean {
+    return this.state !== 'running';
   }
-  asking = true;
-  void answer
-    .catch(() => true)
-    .then((may) => {
-      asking = false;
-      if (may) quit();
-      else finish = () => app.quit();
+
+  /**
+   * Runs the steps one after another when the application quits, ahead of its windows closing, and
+   * then ends every process that the app started. Only then the quit goes on.
+   */
+  quitInOrder(
+    steps: () => readonly QuitStep[],
+    /** Asked before anything ends. */
+    mayQuit = this.mayQuit,
+  ): void {
+    this.steps = steps;
+    this.mayQuit = mayQuit;
+    app.on('before-quit', (event) => {
+      if (this.state === 'done') return;
+      event.preventDefault();
+      this.askToQuit();
     });
-}
-
-function quit(): void {
-  if (state !== 'running') return;
-  state = 'quitting';
-  void runAll(steps()).then(() => {
-    state = 'done';
-    finish();
-  });
-}
-
-/**
- * Quits when whoever started the app asks for it: with a signal, where the runtime doesn't do that by itself, or by
- * ending the connection that it opened for this.
- */
-export function quitWithStarter(lifeline = process.env.BRIMLET_LIFELINE): void {
-  if (process.platform === 'win32') {
-    process.on('SIGINT', () => app.quit());
-    process.on('SIGHUP', () => app.quit());
   }
-  if (!lifeline) return;
-  // What the app starts has nothing to do with it.
-  delete process.env.BRIMLET_LIFELINE;
-  // It may have gone before it could be reached.
-  connect(lifeline)
-    .on('error', () => {})
-    .once('close', leave)
-    .unref();
-}
 
-/** There may be nobody left to answer what the app asks before it quits. */
-function leave(): void {
-  app.quit();
-  setTimeout(quit, ANSWER_MS).unref();
+  /** Quits in order too, and leaves the end to somebody who has more to do with it, such as the installer of an update. */
+  quitAndLeaveTo(last: () => void): void {
+    this.finish = last;
+    this.askToQuit();
+  }
+
+  /**
+   * Quits when whoever started the app asks for it: with a signal, where the runtime doesn't do that by itself, or by
+   * ending the connection that it opened for this.
+   */
+  quitWithStarter(lifeline = process.env.BRIMLET_LIFELINE): void {
+    if (process.platform === 'win32') {
+      process.on('SIGINT', () => app.quit());
+      process.on('SIGHUP', () => app.quit());
+    }
+    if (!lifeline) return;
+    // What the app starts has nothing to do with it.
+    delete process.env.BRIMLET_LIFELINE;
+    // It may have gone before it could be reached.
+    connect(lifeline)
+      .on('error', () => {})
+      .once('close', () => this.leave())
+      .unref();
+  }
+
+  private askToQuit(): void {
+    if (this.state !== 'running' || this.asking) return;
+    const answer = this.mayQuit();
+    if (answer === true) {
+      this.quit();
+      return;
+    }
+    this.asking = true;
+    void answer
+      .catch(() => true)
+      .then((may) => {
+        this.asking = false;
+        if (may) this.quit();
+        else this.finish = () => app.quit();
+      });
+  }
+
+  private quit(): void {
+    if (this.state !== 'running') return;
+    this.state = 'quitting';
+    void runAll(this.steps()).then(() => {
+      this.state = 'done';
+      this.finish();
+    });
+  }
+
+  /** There may be nobody left to answer what the app asks before it quits. */
+  private leave(): void {
+    app.quit();
+    setTimeout(() => this.quit(), ANSWER_MS).unref();
+  }
 }
 
 async function runAll(all: readonly QuitStep[]): Promise<void> {

@@ -20,11 +20,7 @@ export function ignoreRestartForMemory(): void {
   }) as typeof process.exit;
 }
 
-let collecting = false;
-
 function collectGarbage(): void {
-  if (collecting) return;
-  collecting = true;
   try {
     setFlagsFromString('--expose-gc');
     runInNewContext('gc')();
@@ -32,6 +28,5 @@ function collectGarbage(): void {
     // The warning stands alone.
   } finally {
     setFlagsFromString('--no-expose-gc');
-    collecting = false;
   }
 }

@@ -1,18 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { VoiceHudContent } from '@/common/records/voice-hud-content';
-import { FakeWindow } from './testing/fake-window';
+import { ApprovalHud } from './approval-hud';
+import type { ConfigManager } from './config-manager';
+import { Notices } from './notices';
+import { fakeWindows } from './testing/fake-window';
+import { VoiceHud } from './voice-hud';
 
-const windows: FakeWindow[] = [];
-vi.mock('./app-window', () => ({
-  createAppWindow: () => {
-    const window = new FakeWindow();
-    windows.push(window);
-    return window;
-  },
-}));
-vi.mock('./main-window', () => ({ getMainWindow: () => undefined }));
-vi.mock('./config-manager', () => ({ configManager: {} }));
-vi.mock('./desktop', () => ({
+vi.mock('@/desktop/runtime', () => ({
   BrowserWindow: {},
   ipcMain: {},
   screen: {
@@ -23,84 +17,84 @@ vi.mock('./desktop', () => ({
 }));
 
 beforeEach(() => {
-  vi.resetModules();
   vi.useFakeTimers({ now: 1_000_000 });
-  windows.length = 0;
   return () => vi.useRealTimers();
 });
 
-test('a notice that is replaced takes only itself away, and each lives from when it is seen', async () => {
-  const { createNotificationWindow, getNotificationWindow } = await import('./notification-window');
-  createNotificationWindow('http://localhost', 'One', '');
-  const [first] = windows;
+test('a notice that is replaced takes only itself away, and each lives from when it is seen', () => {
+  const { windows, made } = fakeWindows();
+  const notices = new Notices(windows);
+  notices.createNotificationWindow('One', '');
+  const [first] = made;
   const closed = vi.spyOn(first!, 'close').mockImplementation(() => {}); // The system tells of it later.
-  createNotificationWindow('http://localhost', 'Two', '');
+  notices.createNotificationWindow('Two', '');
   expect(closed).toHaveBeenCalledOnce();
-  windows[1]!.emit('ready-to-show');
+  made[1]!.emit('ready-to-show');
   first!.emit('closed');
   first!.emit('ready-to-show');
 
-  expect(getNotificationWindow()).toBe(windows[1]);
+  expect(notices.getNotificationWindow()).toBe(made[1]);
   expect(first!.visible).toBe(false);
   vi.advanceTimersByTime(5_999);
-  expect(getNotificationWindow()).toBe(windows[1]);
+  expect(notices.getNotificationWindow()).toBe(made[1]);
   vi.advanceTimersByTime(1);
-  expect(getNotificationWindow()).toBeNull();
+  expect(notices.getNotificationWindow()).toBeNull();
 });
 
-test('a question that was answered while its window loaded never takes the focus', async () => {
-  const { showApprovalHud, hideApprovalHud } = await import('./approval-hud');
-  showApprovalHud('http://localhost');
-  showApprovalHud('http://localhost');
-  hideApprovalHud();
-  const [hud] = windows;
+test('a question that was answered while its window loaded never takes the focus', () => {
+  const { windows, made } = fakeWindows();
+  const approvals = new ApprovalHud(windows, {} as ConfigManager);
+  approvals.show();
+  approvals.show();
+  approvals.hide();
+  const [hud] = made;
   hud!.emit('ready-to-show');
   expect(hud!.visible).toBe(false);
 
-  showApprovalHud('http://localhost');
-  expect(windows).toHaveLength(1);
+  approvals.show();
+  expect(made).toHaveLength(1);
   expect(hud).toMatchObject({ visible: true });
   expect(hud!.focus).toHaveBeenCalledOnce();
 });
 
-test('the voice bar comes back for news, at most every three seconds, until the user hides it', async () => {
-  const { beginVoiceHud, hideVoiceHud, isVoiceHudVisible, showVoiceHud, updateVoiceHudContent } =
-    await import('./voice-hud');
+test('the voice bar comes back for news, at most every three seconds, until the user hides it', () => {
+  const { windows, made } = fakeWindows();
+  const voice = new VoiceHud(windows, { getMainWindow: () => undefined });
   const news = { type: 'artifact', artifactType: 'text', title: '', content: '' } as const;
-  const tell = (content: VoiceHudContent) => updateVoiceHudContent('', content);
+  const tell = (content: VoiceHudContent) => voice.updateVoiceHudContent(content);
   tell(news);
-  expect(windows).toHaveLength(0);
+  expect(made).toHaveLength(0);
 
-  showVoiceHud('http://localhost');
-  const [hud] = windows;
+  voice.showVoiceHud();
+  const [hud] = made;
   tell({ type: 'message', text: 'Hi', source: 'agent' });
-  expect(isVoiceHudVisible()).toBe(false);
+  expect(voice.isVoiceHudVisible()).toBe(false);
   tell(news);
-  expect(isVoiceHudVisible()).toBe(true);
+  expect(voice.isVoiceHudVisible()).toBe(true);
 
   // Its page hears of what came before it listened, once.
   const heard = () => hud!.webContents.send.mock.calls.map(([, { content }]) => content.type);
   expect(heard()).toEqual([]);
-  beginVoiceHud();
-  beginVoiceHud();
+  voice.beginVoiceHud();
+  voice.beginVoiceHud();
   expect(heard()).toEqual(['artifact', 'message', 'artifact']);
 
   hud!.hide();
   vi.advanceTimersByTime(2_999);
   tell(news);
-  expect(isVoiceHudVisible()).toBe(false);
+  expect(voice.isVoiceHudVisible()).toBe(false);
   vi.advanceTimersByTime(1);
   tell(news);
-  expect(isVoiceHudVisible()).toBe(true);
+  expect(voice.isVoiceHudVisible()).toBe(true);
 
   // A wish to see it again outruns the farewell that had begun.
-  hideVoiceHud();
-  showVoiceHud('http://localhost', true);
+  voice.hideVoiceHud();
+  voice.showVoiceHud(true);
   vi.advanceTimersByTime(400);
-  expect(isVoiceHudVisible()).toBe(true);
+  expect(voice.isVoiceHudVisible()).toBe(true);
 
-  hideVoiceHud();
+  voice.hideVoiceHud();
   vi.advanceTimersByTime(10_000);
   tell(news);
-  expect(isVoiceHudVisible()).toBe(false);
+  expect(voice.isVoiceHudVisible()).toBe(false);
 });

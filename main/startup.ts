@@ -5,45 +5,33 @@ import { initializeCapabilities } from '@/bridge/capabilities/availability';
 import { removeAbandonedProfiles } from '@/bridge/capabilities/browser/profiles';
 import { forgetRestartConsent } from '@/bridge/capabilities/browser/relaunch';
 import { CapabilityRouter } from '@/bridge/capabilities/capability-router';
-import { CAPABILITIES } from '@/bridge/capabilities/capability-table';
+import { capabilities } from '@/bridge/capabilities/capability-table';
 import { keepFocus } from '@/bridge/capabilities/platform/kept-focus';
 import { registerConfigurationChannels } from '@/bridge/configuration-ipc';
 import { ConfigurationStore } from '@/bridge/configuration-store';
 import { registerAttachmentIpc } from '@/collab/attachments';
 import { cleanupCollabIPC, setupCollabIPC } from '@/collab/collab-ipc';
 import { cleanupTerminalIPC, setupTerminalIPC } from '@/collab/terminal-ipc';
+import { app, globalShortcut } from '@/desktop/runtime';
 import { stopAllPreviews } from '@/quarn/creative/preview-servers';
 import { recordBridgeActivity } from '@/quarn/daemon/runs/terminal-capture';
 import { AppDaemon } from '@/quarn/host/app-daemon';
 import { registerQuarnIpc } from '@/quarn/host/channels';
+import { pageChannels } from '@/system/page-channels';
 import { startOnSchedule } from '@/workflow/scheduled-start';
 import { setupWorkflowTriggers, stopWorkflowTriggers } from '@/workflow/workflow-trigger-ipc';
 import { cleanupWorkspaceIPC, setupWorkspaceIPC } from '@/workspace/workspace-ipc';
-import { approvalPresenter, registerApprovalHudChannels } from './approval-hud';
-import { cleanupAutoUpdater, initAutoUpdater } from './auto-updater';
 import { registerBrowserChannels } from './channels/browsers';
-import { forgetExtensions, startExtensionBridge, stopExtensionBridge } from './channels/extension-bridge';
-import { push } from './channels/register';
+import { ExtensionBridge } from './channels/extension-bridge';
 import { registerScreenContextChannels } from './channels/screen-context';
 import { registerPermissionChannels } from './channels/system-permissions';
 import { registerVoiceDesktopChannels } from './channels/voice-desktop';
-import {
-  closeCommandDeck,
-  revealCommandDeck,
-  setupCommandDeckIPC,
-  teardownCommandDeckIPC,
-  toggleCommandDeck,
-} from './command-deck';
-import { configManager } from './config-manager';
-import { app, BrowserWindow, globalShortcut } from './desktop';
-import { registerDesktopAuthChannels } from './desktop-auth';
-import { onMainWindowOpened } from './main-window';
+import { DesktopAuth } from './desktop-auth';
+import { type DesktopParts, desktopParts, type FirstParts } from './desktop-parts';
 import { registerDialogChannels } from './native-dialogs';
 import { registerNativeServiceChannels } from './native-services';
-import { createNotificationWindow } from './notification-window';
-import { isQuitting, type QuitStep } from './quit';
-import { createTray, destroyTray } from './tray';
-import { registerVoiceHudChannels } from './voice-hud';
+import { pageWindows } from './page-windows';
+import type { QuitStep } from './quit';
 import { HeldTalks } from './voice-talks';
 
 const DECK_SHORTCUT = 'CommandOrControl+Shift+W';
@@ -56,135 +44,154 @@ const NEWS = {
   handover: 'Finished work is handed over',
 } as const;
 
-/** The process's own channels. They are registered once for its life. */
-function registerOwnChannels(localhostUrl: string, approvals: BridgeApprovals): void {
-  registerDialogChannels();
-  registerNativeServiceChannels(localhostUrl);
-  registerPermissionChannels();
-  registerScreenContextChannels();
-  registerBrowserChannels();
-  registerVoiceDesktopChannels(approvals);
-  registerDesktopAuthChannels();
-  registerVoiceHudChannels(localhostUrl);
-  registerApprovalHudChannels();
-}
+/** All that stands behind the pages. */
+export class Services {
+  private readonly desktop: DesktopParts;
+  private readonly daemon: AppDaemon;
+  private readonly extensions = new ExtensionBridge(inUserData('browser-extensions.json'));
+  private talks: HeldTalks | undefined;
 
-let daemon: AppDaemon | undefined;
-let talks: HeldTalks | undefined;
-
-/**
- * Brings up what stands behind the pages, and answers as soon as they can ask it. Each step stands alone: one that fails
- * is logged, and the app still comes up.
- */
-export async function startServices(localhostUrl: string): Promise<void> {
-  const own = new AppDaemon({
-    approvals: approvalPresenter(localhostUrl),
-    announce({ kind, title = NEWS[kind], body, href }) {
-      // It shows over whatever application has the focus.
-      if (!isQuitting()) void revealCommandDeck(localhostUrl, { reason: 'attention', title, body, href });
-    },
-    refused: (reason) => createNotificationWindow(localhostUrl, 'Some work wasn’t saved', reason),
-  });
-  daemon = own;
-  const { outbox, openProject } = own.parts;
-  const approvals = new BridgeApprovals(own.parts.approvals);
-  await step('Own channels', () => registerOwnChannels(localhostUrl, approvals));
-  await step('Talks with the voice agent', () => {
-    talks = new HeldTalks(own.ask);
-  });
-  await step('Configuration', () => configManager.loadConfig());
-  await step('Cloud bridge', async () => {
-    const settings = configManager.cached!.bridge;
-    const configurations = await ConfigurationStore.open(
-      join(app.getPath('userData'), 'desktop-configurations.json'),
+  constructor(first: FirstParts) {
+    this.desktop = desktopParts(first);
+    const { quit, config, notices, deck, approvalHud } = this.desktop;
+    this.daemon = new AppDaemon(
+      {
+        approvals: approvalHud,
+        announce({ kind, title = NEWS[kind], body, href }) {
+          // It shows over whatever application has the focus.
+          if (!quit.isQuitting()) void deck.revealCommandDeck({ reason: 'attention', title, body, href });
+        },
+        refused: (reason) => notices.createNotificationWindow('Some work wasn’t saved', reason),
+      },
+      { signIn: () => config.cached?.bridge, openPageWindow: pageWindows() },
     );
+  }
+
+  /**
+   * Brings them up, and answers as soon as the pages can ask them. Each step stands alone: one that fails is logged, and
+   * the app still comes up.
+   */
+  async start(): Promise<void> {
+    const { daemon, extensions } = this;
+    const { quit, main, config, deck, updater, tray } = this.desktop;
+    const { outbox } = daemon.parts;
+    const approvals = new BridgeApprovals(daemon.parts.approvals);
+    await step('Own channels', () => this.registerOwnChannels(approvals));
+    await step('Talks with the voice agent', () => {
+      this.talks = new HeldTalks(daemon.ask);
+    });
+    await step('Configuration', () => config.loadConfig());
+    await step('Cloud bridge', () => this.startBridge(approvals));
+    void step('Copies of browser profiles', removeAbandonedProfiles);
+    void step('Browser extension', () => extensions.startExtensionBridge());
+    await step('Daemon channels', () => registerQuarnIpc(daemon));
+    await step('Attachment channels', registerAttachmentIpc);
+    await step('File channels', setupCollabIPC);
+    await step('Terminal channels', () => setupTerminalIPC(outbox));
+    void step('Workspace channels', () =>
+      setupWorkspaceIPC({
+        signIn: async () => (await config.getConfig()).bridge,
+        daemon: daemon.ask,
+      }),
+    );
+    void step('Scheduled workflows', () =>
+      setupWorkflowTriggers({
+        bridgeToken: async () => (await config.getConfig()).bridge.authToken,
+        account: () => {
+          const { authToken, userId } = config.cached?.bridge ?? {};
+          return authToken && userId;
+        },
+        start: async (due) => {
+          await daemon.whenKnown();
+          await startOnSchedule(outbox, due);
+        },
+      }),
+    );
+    await step('Quick Panel', () => deck.setupCommandDeckIPC());
+
+    main.onMainWindowOpened((window) => {
+      tray.createTray();
+      window.once('closed', () => tray.destroyTray());
+    });
+    if (quit.isQuitting()) return;
+    void step('Daemon', () => daemon.startQuarn()).then(() => {
+      // It only tells the log what agents can use here.
+      void step('Capabilities', initializeCapabilities);
+    });
+    void step('Updater', () => updater.initAutoUpdater());
+    await step('Shortcuts', () => {
+      shortcut(DECK_SHORTCUT, () => void deck.toggleCommandDeck());
+      // Without a voice service, other applications keep these keys.
+      if (!process.env.ELEVENLABS_API_KEY) return;
+      shortcut(VOICE_SHORTCUT, () => pageChannels().broadcast('voice:toggle', undefined));
+    });
+  }
+
+  /** What is taken down again, in this order. */
+  quitSteps(): QuitStep[] {
+    const { daemon, extensions } = this;
+    const { deck, updater } = this.desktop;
+    return [
+      { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
+      { name: 'Scheduled workflows', run: stopWorkflowTriggers },
+      { name: 'Standing work', run: cleanupWorkspaceIPC },
+      { name: 'Quick Panel channels', run: () => deck.teardownCommandDeckIPC() },
+      { name: 'Quick Panel', run: () => deck.closeCommandDeck() },
+      { name: 'Previews of workspaces', run: stopAllPreviews },
+      { name: 'Talks with the voice agent', run: () => this.talks?.end() },
+      // One that is still starting would come up behind our back.
+      { name: 'Start of the daemon', run: () => daemon.started },
+      { name: 'Daemon', run: () => daemon.stopQuarn() },
+      { name: 'Browser extension', run: () => extensions.stopExtensionBridge() },
+      { name: 'Cloud bridge', run: () => getBridgeClient()?.destroy() },
+      { name: 'Updater', run: () => updater.cleanupAutoUpdater() },
+      { name: 'Bridge channels', run: cleanupBridgeIPC },
+      { name: 'File channels', run: cleanupCollabIPC },
+      { name: 'Terminals', run: cleanupTerminalIPC },
+    ];
+  }
+
+  /** The process's own channels. They are registered once for its life. */
+  private registerOwnChannels(approvals: BridgeApprovals): void {
+    const { main, notices, voiceHud, approvalHud } = this.desktop;
+    registerDialogChannels(main);
+    registerNativeServiceChannels(notices);
+    registerPermissionChannels();
+    registerScreenContextChannels();
+    registerBrowserChannels();
+    registerVoiceDesktopChannels(approvals);
+    new DesktopAuth().registerDesktopAuthChannels();
+    voiceHud.registerVoiceHudChannels();
+    approvalHud.registerApprovalHudChannels();
+  }
+
+  /** Opens this computer to the cloud's agents, as its owner lets them. */
+  private async startBridge(approvals: BridgeApprovals): Promise<void> {
+    const { daemon, extensions } = this;
+    const { config, voiceHud } = this.desktop;
+    const { outbox, openProject } = daemon.parts;
+    const settings = config.cached!.bridge;
+    const configurations = await ConfigurationStore.open(inUserData('desktop-configurations.json'));
     const bridge = setupBridgeIPC(settings, {
       configurations,
-      configManager,
-      logPath: join(app.getPath('userData'), activityLogName()),
-      capabilities: new CapabilityRouter(CAPABILITIES),
+      configManager: config,
+      logPath: inUserData(activityLogName()),
+      capabilities: new CapabilityRouter(capabilities((content) => voiceHud.updateVoiceHudContent(content))),
       approvals,
       keepFocus,
       endWorkOfOwner() {
         forgetRestartConsent();
-        return Promise.allSettled([forgetExtensions(), own.endWorkOfOwner()]);
+        return Promise.allSettled([extensions.forgetExtensions(), daemon.endWorkOfOwner()]);
       },
       onWork: (entry) => recordBridgeActivity(outbox, entry),
       openProject,
     });
     registerConfigurationChannels(configurations, () => bridge.getSecurity());
     if (settings.enabled && settings.autoConnect) bridge.connect();
-  });
-  void step('Copies of browser profiles', removeAbandonedProfiles);
-  void step('Browser extension', () =>
-    startExtensionBridge(join(app.getPath('userData'), 'browser-extensions.json')),
-  );
-  await step('Daemon channels', () => registerQuarnIpc(own));
-  await step('Attachment channels', registerAttachmentIpc);
-  await step('File channels', setupCollabIPC);
-  await step('Terminal channels', () => setupTerminalIPC(outbox));
-  void step('Workspace channels', () =>
-    setupWorkspaceIPC({
-      signIn: async () => (await configManager.getConfig()).bridge,
-      daemon: own.ask,
-    }),
-  );
-  void step('Scheduled workflows', () =>
-    setupWorkflowTriggers({
-      bridgeToken: async () => (await configManager.getConfig()).bridge.authToken,
-      account: () => {
-        const { authToken, userId } = configManager.cached?.bridge ?? {};
-        return authToken && userId;
-      },
-      start: async (due) => {
-        await own.whenKnown();
-        await startOnSchedule(outbox, due);
-      },
-    }),
-  );
-  await step('Quick Panel', () => setupCommandDeckIPC(localhostUrl));
-
-  onMainWindowOpened((window) => {
-    createTray(localhostUrl);
-    window.once('closed', destroyTray);
-  });
-  if (isQuitting()) return;
-  void step('Daemon', () => own.startQuarn()).then(() => {
-    // It only tells the log what agents can use here.
-    void step('Capabilities', initializeCapabilities);
-  });
-  void step('Updater', () => initAutoUpdater());
-  await step('Shortcuts', () => {
-    shortcut(DECK_SHORTCUT, () => void toggleCommandDeck(localhostUrl));
-    // Without a voice service, other applications keep these keys.
-    if (!process.env.ELEVENLABS_API_KEY) return;
-    shortcut(VOICE_SHORTCUT, () => {
-      for (const window of BrowserWindow.getAllWindows()) push(window, 'voice:toggle', undefined);
-    });
-  });
+  }
 }
 
-/** What is taken down again, in this order. */
-export function quitSteps(): QuitStep[] {
-  return [
-    { name: 'Shortcuts', run: () => globalShortcut.unregisterAll() },
-    { name: 'Scheduled workflows', run: stopWorkflowTriggers },
-    { name: 'Standing work', run: cleanupWorkspaceIPC },
-    { name: 'Quick Panel channels', run: teardownCommandDeckIPC },
-    { name: 'Quick Panel', run: closeCommandDeck },
-    { name: 'Previews of workspaces', run: stopAllPreviews },
-    { name: 'Talks with the voice agent', run: () => talks?.end() },
-    // One that is still starting would come up behind our back.
-    { name: 'Start of the daemon', run: () => daemon?.started },
-    { name: 'Daemon', run: () => daemon?.stopQuarn() },
-    { name: 'Browser extension', run: stopExtensionBridge },
-    { name: 'Cloud bridge', run: () => getBridgeClient()?.destroy() },
-    { name: 'Updater', run: cleanupAutoUpdater },
-    { name: 'Bridge channels', run: cleanupBridgeIPC },
-    { name: 'File channels', run: cleanupCollabIPC },
-    { name: 'Terminals', run: cleanupTerminalIPC },
-  ];
-}
+const inUserData = (name: string) => join(app.getPath('userData'), name);
 
 async function step(name: string, start: () => unknown): Promise<void> {
   try {

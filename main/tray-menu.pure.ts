@@ -1,6 +1,6 @@
 import type { BridgeStatus } from '@/common/bridge/bridge-types';
 import type { UpdateState } from '@/common/channels/shell';
-import type { MenuItemConstructorOptions } from './desktop';
+import type { MenuItemConstructorOptions } from '@/desktop/runtime';
 
 export interface TrayState {
   /** Absent while there is no bridge. */

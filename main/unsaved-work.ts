@@ -1,89 +1,87 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Unsaved } from '@/common/channels/shell';
-import { pageChannels } from '@/system/page-channels';
+import type { Unsaved, UnsavedRequests } from '@/common/channels/shell';
+import { type BrowserWindow, dialog } from '@/desktop/runtime';
+import { answerPages } from '@/system/page-channels';
 import { push } from './channels/register';
-import { type BrowserWindow, dialog } from './desktop';
 import { leaveQuestion } from './leave-question.pure';
-import { isQuitting } from './quit';
+import type { Quit } from './quit';
 
 /** Longer than saving takes while the cloud answers. */
 const SAVE_MS = 4_000;
 
 /** What the main window's page holds now that would go with it. */
-let unsaved: readonly Unsaved[] = [];
-let onReady = () => {};
+export class UnsavedWork {
+  private unsaved: readonly Unsaved[] = [];
+  private onReady = () => {};
 
-/** Registered once: the window can be created again, a channel can't. */
-export function registerUnsavedChannels(mainWindow: () => BrowserWindow | undefined): void {
-  const { handle } = pageChannels();
-  const isMain = (pageId: number) => pageId === mainWindow()?.webContents.id;
-  handle('window:set-unsaved', ({ pageId }, now) => {
-    if (isMain(pageId)) unsaved = now;
-  });
-  handle('window:ready-to-leave', ({ pageId }, left) => {
-    if (!isMain(pageId)) return;
-    unsaved = left;
-    onReady();
-  });
-}
+  constructor(private readonly quit: Pick<Quit, 'isQuitting'>) {}
 
-/** Whether the window's page may go. What saves itself does so first; the owner is asked about the rest. */
-export function mayLeave(window: BrowserWindow | undefined, show = () => {}): true | Promise<boolean> {
-  if (unsaved.length === 0 || !window || window.isDestroyed()) return true;
-  return saveAndAsk(window, show);
-}
+  /** Registered once: the window can be created again, a channel can't. */
+  registerUnsavedChannels(mainWindow: () => BrowserWindow | undefined): void {
+    const isMain = (pageId: number) => pageId === mainWindow()?.webContents.id;
+    answerPages<UnsavedRequests>({
+      'window:set-unsaved': ({ pageId }, now) => {
+        if (isMain(pageId)) this.unsaved = now;
+      },
+      'window:ready-to-leave': ({ pageId }, left) => {
+        if (!isMain(pageId)) return;
+        this.unsaved = left;
+        this.onReady();
+      },
+    });
+  }
 
-async function saveAndAsk(window: BrowserWindow, show: () => void): Promise<boolean> {
-  const ready = new Promise<void>((done) => {
-    onReady = done;
-  });
-  push(window, 'window:leaving', undefined);
-  await Promise.race([ready, sleep(SAVE_MS)]);
-  if (unsaved.length === 0 || window.isDestroyed()) return true;
-  show();
-  return ask(window);
-}
+  /** Whether the window's page may go. What saves itself does so first; the owner is asked about the rest. */
+  mayLeave(window: BrowserWindow | undefined, show = () => {}): true | Promise<boolean> {
+    if (this.unsaved.length === 0 || !window || window.isDestroyed()) return true;
+    return this.saveAndAsk(window, show);
+  }
 
-const ask = async (window: BrowserWindow) =>
-  (await dialog.showMessageBox(window, leaveQuestion(unsaved))).response === 0;
+  /** The same for a window that is closed or loaded anew: its page alone would keep it open without a word. */
+  askBeforeLosing(window: BrowserWindow): void {
+    let [asking, closing, leaving] = [false, false, false];
+    const leaveWhen = async (may: () => true | Promise<boolean>, leave: () => void) => {
+      if (asking) return;
+      asking = true;
+      leaving = await may();
+      asking = false;
+      if (leaving && !window.isDestroyed()) leave();
+    };
+    const close = () => window.close();
+    const reload = () => window.webContents.reload();
+    window.on('close', (event) => {
+      closing = true;
+      if (this.quit.isQuitting() || leaving || this.unsaved.length === 0) return;
+      event.preventDefault();
+      void leaveWhen(() => this.mayLeave(window), close);
+    });
+    window.webContents.on('will-prevent-unload', (event) => {
+      if (this.quit.isQuitting() || leaving) return event.preventDefault();
+      // A page inside this one, such as an app that is looked at, may hold text that only it knows of.
+      if (this.unsaved.length === 0) void leaveWhen(() => this.ask(window), closing ? close : reload);
+      else void leaveWhen(() => this.mayLeave(window), reload);
+      closing = false;
+    });
+    window.webContents.on('did-navigate', () => {
+      leaving = false;
+    });
+    window.once('closed', () => {
+      this.unsaved = [];
+    });
+  }
 
-/** The same for a window that is closed or loaded anew: its page alone would keep it open without a word. */
-export function askBeforeLosing(window: BrowserWindow): void {
-  let [asking, closing, leaving] = [false, false, false];
-  const leaveWhen = async (may: () => true | Promise<boolean>, leave: () => void) => {
-    if (asking) return;
-    asking = true;
-    leaving = await may();
-    asking = false;
-    if (leaving && !window.isDestroyed()) leave();
-  };
-  const close = () => window.close();
-  const reload = () => window.webContents.reload();
-  window.on('close', (event) => {
-    closing = true;
-    if (isQuitting() || leaving || unsaved.length === 0) return;
-    event.preventDefault();
-    void leaveWhen(() => mayLeave(window), close);
-  });
-  window.webContents.on('will-prevent-unload', (event) => {
-    if (isQuitting() || leaving) return event.preventDefault();
-    // A page inside this one, such as an app that is looked at, may hold text that only it knows of.
-    if (unsaved.length === 0) void leaveWhen(() => ask(window), closing ? close : reload);
-    else void leaveWhen(() => mayLeave(window), reload);
-    closing = false;
-  });
-  window.webContents.on('did-navigate', () => {
-    leaving = false;
-  });
-  window.once('closed', () => {
-    unsaved = [];
-  });
-}
+  private async saveAndAsk(window: BrowserWindow, show: () => void): Promise<boolean> {
+    const ready = new Promise<void>((done) => {
+      this.onReady = done;
+    });
+    push(window, 'window:leaving', undefined);
+    await Promise.race([ready, sleep(SAVE_MS)]);
+    if (this.unsaved.length === 0 || window.isDestroyed()) return true;
+    show();
+    return this.ask(window);
+  }
 
-/**
- * For a window whose page has no say in it. Nobody would be asked: a page that holds something typed would keep its
- * window open without a word, and with it the whole app.
- */
-export function closeWhateverItHolds(window: BrowserWindow): void {
-  window.webContents.on('will-prevent-unload', (event) => event.preventDefault());
+  private async ask(window: BrowserWindow): Promise<boolean> {
+    return (await dialog.showMessageBox(window, leaveQuestion(this.unsaved))).response === 0;
+  }
 }

@@ -1,12 +1,12 @@
 import type { PagePushes } from '@/common/channels';
-import type { VoiceConnectionState, VoiceTranscriptUpdate } from '@/common/channels/shell';
+import type { VoiceConnectionState, VoiceHudRequests } from '@/common/channels/shell';
 import type { VoiceHudContent } from '@/common/records/voice-hud-content';
-import { pageChannels } from '@/system/page-channels';
+import type { BrowserWindow } from '@/desktop/runtime';
+import { screen } from '@/desktop/runtime';
+import { answerPages } from '@/system/page-channels';
+import { type AppWindows, keepOverEverything } from './app-window';
 import { push } from './channels/register';
-import type { BrowserWindow } from './desktop';
-import { screen } from './desktop';
-import { createFloatingWindow, keepOverEverything } from './floating-window';
-import { getMainWindow } from './main-window';
+import type { MainWindow } from './main-window';
 
 const HUD_DEFAULT_WIDTH = 580;
 const HUD_MIN_WIDTH = 380;
@@ -18,148 +18,153 @@ const HUD_MAX_HEIGHT = 900;
 const HIDE_DELAY_MS = 400;
 const AUTO_SHOW_COOLDOWN_MS = 3_000;
 const AUTO_SHOW_TYPES: ReadonlySet<VoiceHudContent['type']> = new Set(['task_progress', 'artifact']);
+const MOST_UNTOLD = 20;
 
 /**
  * A bar at the top of the screen with what the voice assistant and the agents are doing. The main
  * window's own panel gets everything too; this one exists only once somebody has asked for it, and
  * never takes the focus.
  */
-let hudWindow: BrowserWindow | undefined;
-/** Hidden by the user: nothing but a wish of theirs brings it back. */
-let userDismissed = false;
-let lastAutoShowTime = 0;
-let pendingHide: NodeJS.Timeout | undefined;
-let voiceState: VoiceConnectionState = 'idle';
-/** The last news from before the window's page listened; none once it does. */
-let untold: PagePushes['voice-hud:content'][] | undefined = [];
-const MOST_UNTOLD = 20;
+export class VoiceHud {
+  private window: BrowserWindow | undefined;
+  /** Hidden by the user: nothing but a wish of theirs brings it back. */
+  private userDismissed = false;
+  private lastAutoShowTime = 0;
+  private pendingHide: NodeJS.Timeout | undefined;
+  private voiceState: VoiceConnectionState = 'idle';
+  /** The last news from before the window's page listened; none once it does. */
+  private untold: PagePushes['voice-hud:content'][] | undefined = [];
 
-export function registerVoiceHudChannels(localhostUrl: string): void {
-  const { handle } = pageChannels();
-  handle('voice-hud:ready', beginVoiceHud);
-  handle('voice-hud:open', () => showVoiceHud(localhostUrl, true));
-  handle('voice-hud:set-content', (_page, content) => updateVoiceHudContent(localhostUrl, content));
-  handle('voice-hud:set-transcript', (_page, update) => updateVoiceHud(localhostUrl, update));
-  handle('voice-hud:set-state', (_page, state) => updateVoiceHudState(state));
-  handle('voice-hud:resize', (_page, height) => resizeVoiceHud(height));
-  handle('voice-hud:collapse', collapseVoiceHud);
-  handle('voice-hud:dismiss', hideVoiceHud);
-}
+  constructor(
+    private readonly windows: AppWindows,
+    private readonly main: Pick<MainWindow, 'getMainWindow'>,
+  ) {}
 
-/** The window's page listens from now on. */
-export function beginVoiceHud(): VoiceConnectionState {
-  for (const news of untold ?? []) push(hudWindow, 'voice-hud:content', news);
-  untold = undefined;
-  return voiceState;
-}
-
-export function getVoiceHudWindow(): BrowserWindow | null {
-  return hudWindow ?? null;
-}
-
-export function isVoiceHudVisible(): boolean {
-  return hudWindow !== undefined && !hudWindow.isDestroyed() && hudWindow.isVisible();
-}
-
-export function showVoiceHud(localhostUrl: string, showImmediately = false): void {
-  if (showImmediately) {
-    userDismissed = false;
-    clearTimeout(pendingHide);
+  registerVoiceHudChannels(): void {
+    answerPages<VoiceHudRequests>({
+      'voice-hud:ready': () => this.beginVoiceHud(),
+      'voice-hud:open': () => this.showVoiceHud(true),
+      'voice-hud:set-content': (_page, content) => this.updateVoiceHudContent(content),
+      'voice-hud:set-transcript': (_page, update) => this.tellBoth('voice-hud:update', update),
+      'voice-hud:set-state': (_page, state) => {
+        this.voiceState = state;
+        this.tellBoth('voice-hud:state', state);
+      },
+      'voice-hud:resize': (_page, height) => this.resizeVoiceHud(height),
+      'voice-hud:collapse': () => this.resizeVoiceHud(HUD_COMPACT_HEIGHT),
+      'voice-hud:dismiss': () => this.hideVoiceHud(),
+    });
   }
-  if (!hudWindow) {
-    createHudWindow(localhostUrl, showImmediately);
-  } else if (showImmediately) {
-    // A farewell that had begun is taken back.
-    push(hudWindow, 'voice-hud:show', undefined);
-    hudWindow.showInactive();
+
+  /** The window's page listens from now on. */
+  beginVoiceHud(): VoiceConnectionState {
+    for (const news of this.untold ?? []) push(this.window, 'voice-hud:content', news);
+    this.untold = undefined;
+    return this.voiceState;
   }
-}
 
-function updateVoiceHud(_localhostUrl: string, update: VoiceTranscriptUpdate): void {
-  push(getMainWindow(), 'voice-hud:update', update);
-  push(hudWindow, 'voice-hud:update', update);
-}
-
-function updateVoiceHudState(state: VoiceConnectionState): void {
-  voiceState = state;
-  push(getMainWindow(), 'voice-hud:state', state);
-  push(hudWindow, 'voice-hud:state', state);
-}
-
-export function updateVoiceHudContent(_localhostUrl: string, content: VoiceHudContent): void {
-  const news = { content, timestamp: new Date().toISOString() };
-  push(getMainWindow(), 'voice-hud:content', news);
-  if (untold) untold = content.type === 'clear' ? [] : [...untold, news].slice(-MOST_UNTOLD);
-  if (!hudWindow) return;
-
-  const rested = Date.now() - lastAutoShowTime >= AUTO_SHOW_COOLDOWN_MS;
-  if (!userDismissed && !isVoiceHudVisible() && AUTO_SHOW_TYPES.has(content.type) && rested) {
-    hudWindow.showInactive();
-    lastAutoShowTime = Date.now();
+  getVoiceHudWindow(): BrowserWindow | null {
+    return this.window ?? null;
   }
-  if (!untold) push(hudWindow, 'voice-hud:content', news);
-}
 
-/** Fits the window to its content; the width stays what the user made it. */
-function resizeVoiceHud(contentHeight: number): void {
-  if (!hudWindow || !Number.isFinite(contentHeight)) return;
-  const [width = HUD_DEFAULT_WIDTH] = hudWindow.getSize();
-  hudWindow.setSize(width, Math.round(Math.min(Math.max(contentHeight, HUD_MIN_HEIGHT), HUD_MAX_HEIGHT)));
-}
-
-function collapseVoiceHud(): void {
-  resizeVoiceHud(HUD_COMPACT_HEIGHT);
-}
-
-export function hideVoiceHud(): void {
-  userDismissed = true;
-  if (!hudWindow) return;
-  push(hudWindow, 'voice-hud:hide', undefined);
-  clearTimeout(pendingHide);
-  pendingHide = setTimeout(() => hudWindow?.hide(), HIDE_DELAY_MS);
-}
-
-export function closeVoiceHud(): void {
-  hudWindow?.close();
-  hudWindow = undefined;
-}
-
-export function toggleVoiceHud(localhostUrl: string): void {
-  if (!isVoiceHudVisible()) {
-    showVoiceHud(localhostUrl, true);
-    return;
+  isVoiceHudVisible(): boolean {
+    return this.window !== undefined && !this.window.isDestroyed() && this.window.isVisible();
   }
-  userDismissed = true;
-  clearTimeout(pendingHide);
-  hudWindow?.hide();
-}
 
-function createHudWindow(localhostUrl: string, showWhenReady: boolean): void {
-  const { width } = screen.getPrimaryDisplay().workAreaSize;
-  const window = createFloatingWindow({
-    x: Math.round((width - HUD_DEFAULT_WIDTH) / 2),
-    y: 0,
-    width: HUD_DEFAULT_WIDTH,
-    height: HUD_MIN_HEIGHT,
-    minWidth: HUD_MIN_WIDTH,
-    minHeight: HUD_MIN_HEIGHT,
-    maxWidth: HUD_MAX_WIDTH,
-    maxHeight: HUD_MAX_HEIGHT,
-    // The page's card is all there is to see; the system's material and shadow would fill the window.
-    hasShadow: false,
-    // The live transcript keeps its pace while another application has the focus.
-    webPreferences: { backgroundThrottling: false },
-  });
-  hudWindow = window;
-  keepOverEverything(window);
-  window.once('ready-to-show', () => {
-    if (showWhenReady && !userDismissed) window.showInactive();
-  });
-  window.once('closed', () => {
-    if (hudWindow !== window) return;
-    clearTimeout(pendingHide);
-    hudWindow = undefined;
-    untold = [];
-  });
-  window.loadURL(`${localhostUrl}/voice-hud`).catch(() => {}); // Closing it ends the load.
+  showVoiceHud(showImmediately = false): void {
+    if (showImmediately) {
+      this.userDismissed = false;
+      clearTimeout(this.pendingHide);
+    }
+    if (!this.window) {
+      this.createHudWindow(showImmediately);
+    } else if (showImmediately) {
+      // A farewell that had begun is taken back.
+      push(this.window, 'voice-hud:show', undefined);
+      this.window.showInactive();
+    }
+  }
+
+  updateVoiceHudContent(content: VoiceHudContent): void {
+    const news = { content, timestamp: new Date().toISOString() };
+    push(this.main.getMainWindow(), 'voice-hud:content', news);
+    if (this.untold) {
+      this.untold = content.type === 'clear' ? [] : [...this.untold, news].slice(-MOST_UNTOLD);
+    }
+    if (!this.window) return;
+
+    const rested = Date.now() - this.lastAutoShowTime >= AUTO_SHOW_COOLDOWN_MS;
+    if (!this.userDismissed && !this.isVoiceHudVisible() && AUTO_SHOW_TYPES.has(content.type) && rested) {
+      this.window.showInactive();
+      this.lastAutoShowTime = Date.now();
+    }
+    if (!this.untold) push(this.window, 'voice-hud:content', news);
+  }
+
+  hideVoiceHud(): void {
+    this.userDismissed = true;
+    if (!this.window) return;
+    push(this.window, 'voice-hud:hide', undefined);
+    clearTimeout(this.pendingHide);
+    this.pendingHide = setTimeout(() => this.window?.hide(), HIDE_DELAY_MS);
+  }
+
+  closeVoiceHud(): void {
+    this.window?.close();
+    this.window = undefined;
+  }
+
+  toggleVoiceHud(): void {
+    if (!this.isVoiceHudVisible()) {
+      this.showVoiceHud(true);
+      return;
+    }
+    this.userDismissed = true;
+    clearTimeout(this.pendingHide);
+    this.window?.hide();
+  }
+
+  /** To the main window's own panel, and to this one if it is there. */
+  private tellBoth<C extends 'voice-hud:update' | 'voice-hud:state'>(channel: C, news: PagePushes[C]): void {
+    push(this.main.getMainWindow(), channel, news);
+    push(this.window, channel, news);
+  }
+
+  /** Fits the window to its content; the width stays what the user made it. */
+  private resizeVoiceHud(contentHeight: number): void {
+    if (!this.window || !Number.isFinite(contentHeight)) return;
+    const [width = HUD_DEFAULT_WIDTH] = this.window.getSize();
+    const height = Math.min(Math.max(contentHeight, HUD_MIN_HEIGHT), HUD_MAX_HEIGHT);
+    this.window.setSize(width, Math.round(height));
+  }
+
+  private createHudWindow(showWhenReady: boolean): void {
+    const { width } = screen.getPrimaryDisplay().workAreaSize;
+    const window = this.windows.createFloatingWindow({
+      x: Math.round((width - HUD_DEFAULT_WIDTH) / 2),
+      y: 0,
+      width: HUD_DEFAULT_WIDTH,
+      height: HUD_MIN_HEIGHT,
+      minWidth: HUD_MIN_WIDTH,
+      minHeight: HUD_MIN_HEIGHT,
+      maxWidth: HUD_MAX_WIDTH,
+      maxHeight: HUD_MAX_HEIGHT,
+      // The page's card is all there is to see; the system's material and shadow would fill the window.
+      hasShadow: false,
+      // The live transcript keeps its pace while another application has the focus.
+      webPreferences: { backgroundThrottling: false },
+    });
+    this.window = window;
+    keepOverEverything(window);
+    window.once('ready-to-show', () => {
+      if (showWhenReady && !this.userDismissed) window.showInactive();
+    });
+    window.once('closed', () => {
+      if (this.window !== window) return;
+      clearTimeout(this.pendingHide);
+      this.window = undefined;
+      this.untold = [];
+    });
+    this.windows.loadPage(window, '/voice-hud').catch(() => {}); // Closing it ends the load.
+  }
 }

@@ -1,6 +1,7 @@
+import type { TalkRequests } from '@/common/channels/shell';
+import { windowOf } from '@/desktop/windows';
 import type { AppDaemon } from '@/quarn/host/app-daemon';
-import { pageChannels } from '@/system/page-channels';
-import { BrowserWindow } from './desktop';
+import { answerPages } from '@/system/page-channels';
 
 /** The talks with the voice agent, each with the page that holds it: one that is gone can't say that its talk is over. */
 export class HeldTalks {
@@ -8,10 +9,12 @@ export class HeldTalks {
   private readonly followed = new Set<number>();
 
   constructor(private readonly ask: AppDaemon['ask']) {
-    pageChannels().handle('voice:hold-talk', ({ pageId }, talk, holds) => {
-      if (!holds) return void this.held.delete(talk);
-      this.held.set(talk, pageId);
-      this.follow(pageId);
+    answerPages<TalkRequests>({
+      'voice:hold-talk': ({ pageId }, talk, holds) => {
+        if (!holds) return void this.held.delete(talk);
+        this.held.set(talk, pageId);
+        this.follow(pageId);
+      },
     });
   }
 
@@ -29,9 +32,7 @@ export class HeldTalks {
 
   private follow(pageId: number): void {
     if (this.followed.has(pageId)) return;
-    const window = BrowserWindow.getAllWindows().find(
-      (candidate) => !candidate.isDestroyed() && candidate.webContents.id === pageId,
-    );
+    const window = windowOf(pageId);
     if (!window) return void this.end(pageId);
     this.followed.add(pageId);
     window.webContents.on('did-navigate', () => void this.end(pageId));

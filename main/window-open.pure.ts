@@ -1,4 +1,4 @@
-import type { MenuItemConstructorOptions } from './desktop';
+import type { MenuItemConstructorOptions } from '@/desktop/runtime';
 
 const PAYMENT_HOST = 'stripe.com';
 const TOGGLE_DEVTOOLS_LABEL = 'Toggle Developer Tools';

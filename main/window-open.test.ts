@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { MenuItemConstructorOptions } from '@/desktop/runtime';
 import { applicationMenu } from './application-menu';
-import type { MenuItemConstructorOptions } from './desktop';
 import {
   areDeveloperToolsEnabled,
   isAppRoute,

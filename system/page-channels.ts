@@ -1,4 +1,11 @@
-import type { PagePushes, PushChannel, RequestAnswer, RequestArgs, RequestChannel } from '@/common/channels';
+import type {
+  PagePushes,
+  PageRequests,
+  PushChannel,
+  RequestAnswer,
+  RequestArgs,
+  RequestChannel,
+} from '@/common/channels';
 
 /** The page a request came from. Only pages of the app's own page server ever get this far. */
 export interface PageCaller {
@@ -32,4 +39,19 @@ export function setPageChannels(channels: PageChannels | undefined): void {
 
 export function pageChannels(): PageChannels {
   return current;
+}
+
+export type PageAnswers<Family> = { [C in keyof Family & RequestChannel]: PageAnswer<C> };
+
+/**
+ * Answers a family of channels, all of them in one place: the type check names one that is left out. Returns the
+ * function that stops answering.
+ */
+export function answerPages<Family extends Partial<PageRequests>>(answers: PageAnswers<Family>): () => void {
+  const stops = Object.entries(answers).map(([channel, answer]) =>
+    current.handle(channel as RequestChannel, answer as PageAnswer<RequestChannel>),
+  );
+  return () => {
+    for (const stop of stops) stop();
+  };
 }

@@ -1,4 +1,5 @@
-import { pageChannels } from '@/system/page-channels';
+import type { WorkflowRequests } from '@/common/channels/workspace';
+import { answerPages, pageChannels } from '@/system/page-channels';
 import { type TriggerPorts, WorkflowTriggerScheduler } from './workflow-trigger-scheduler';
 
 const DONE = { success: true } as const;
@@ -8,25 +9,27 @@ let scheduler: WorkflowTriggerScheduler | undefined;
 
 /** Starts the clock of scheduled workflows, and lets the pages say what it has to know. */
 export async function setupWorkflowTriggers(ports: Omit<TriggerPorts, 'tellPages'>): Promise<void> {
-  const { handle, broadcast } = pageChannels();
+  const { broadcast } = pageChannels();
   const clock = new WorkflowTriggerScheduler({
     ...ports,
     tellPages: (fired) => broadcast('workflow:triggerFired', fired),
   });
   scheduler = clock;
 
-  handle('workflow:syncTriggers', async (_page, projectId) => {
-    const error = await clock.syncAllTriggers(projectId);
-    return { ...outcome(error), count: clock.activeCount };
+  answerPages<WorkflowRequests>({
+    'workflow:syncTriggers': async (_page, projectId) => {
+      const error = await clock.syncAllTriggers(projectId);
+      return { ...outcome(error), count: clock.activeCount };
+    },
+    'workflow:registerTrigger': (_page, ...trigger) => outcome(clock.registerTrigger(...trigger)),
+    'workflow:unregisterTrigger': (_page, triggerId) => {
+      clock.unregisterTrigger(triggerId);
+      return DONE;
+    },
+    // Schedules are read with this computer's own sign-in, so a page's needn't be kept.
+    'workflow:setAuthToken': () => DONE,
+    'workflow:getTriggerStatus': () => clock.getStatus(),
   });
-  handle('workflow:registerTrigger', (_page, ...trigger) => outcome(clock.registerTrigger(...trigger)));
-  handle('workflow:unregisterTrigger', (_page, triggerId) => {
-    clock.unregisterTrigger(triggerId);
-    return DONE;
-  });
-  // Schedules are read with this computer's own sign-in, so a page's needn't be kept.
-  handle('workflow:setAuthToken', () => DONE);
-  handle('workflow:getTriggerStatus', () => clock.getStatus());
 
   await clock.initialize();
 }

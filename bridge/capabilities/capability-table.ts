@@ -12,7 +12,7 @@ import { screenshot } from './screenshot';
 import { shell } from './shell';
 import { system } from './system';
 import { systemInfo } from './system-info';
-import type { CapabilityOperation } from './types';
+import type { CapabilityOperation, ShowOnHud } from './types';
 import { voiceAgent } from './voice-agent';
 import { windowContext } from './window-context';
 
@@ -32,20 +32,21 @@ type Described<Table> = {
  * clipboard, system, screenshot, input-control, window-context, screen-capture, system-info, notifications, network,
  * process-manager, voice-agent, context-discovery.
  */
-export const CAPABILITIES = described({
-  filesystem,
-  shell,
-  browser,
-  clipboard: clipboardCapability,
-  system,
-  screenshot,
-  'input-control': inputControl,
-  'window-context': windowContext,
-  'screen-capture': screenCapture,
-  'system-info': systemInfo,
-  notifications,
-  network,
-  'process-manager': processManager,
-  'voice-agent': voiceAgent,
-  'context-discovery': contextDiscovery,
-});
+export const capabilities = (showOnHud: ShowOnHud) =>
+  described({
+    filesystem,
+    shell,
+    browser,
+    clipboard: clipboardCapability,
+    system,
+    screenshot,
+    'input-control': inputControl,
+    'window-context': windowContext,
+    'screen-capture': screenCapture,
+    'system-info': systemInfo,
+    notifications: notifications(showOnHud),
+    network,
+    'process-manager': processManager,
+    'voice-agent': voiceAgent(showOnHud),
+    'context-discovery': contextDiscovery,
+  });

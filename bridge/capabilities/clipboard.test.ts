@@ -6,7 +6,7 @@ import { withCopied } from './platform/desktop-services';
 const copied = vi.hoisted(() => ({
   items: [] as { types: string[]; getType(type: string): Promise<Blob> }[],
 }));
-vi.mock('@/main/desktop', async () => ({
+vi.mock('@/desktop/runtime', async () => ({
   clipboard: {
     read: async () => copied.items,
     writeText: async (text: string) => {
@@ -21,7 +21,6 @@ vi.mock('@/main/desktop', async () => ({
   },
   nativeImage: (await import('@/stand-ins/desktop/native-image')).NativeImage,
 }));
-vi.mock('@/main/voice-hud', () => ({}));
 
 const copy = (data: Record<string, Uint8Array | string>) => ({
   types: Object.keys(data),

@@ -19,7 +19,7 @@ import { windowContext } from './window-context';
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 const soon = { timeout: 60_000, interval: 100 };
 const SCREEN = { x: 0, y: 0, width: 1000, height: 700 };
-vi.mock('@/main/desktop', async () => ({
+vi.mock('@/desktop/runtime', async () => ({
   nativeImage: (await import('@/stand-ins/desktop/native-image')).NativeImage,
 }));
 vi.mock('./platform/desktop-services', () => ({

@@ -13,7 +13,7 @@ import { listedWindows, readWindowRows } from './platform/window-list.pure';
 import { windowContext } from './window-context';
 import { findWindow } from './window-search';
 
-vi.mock('@/main/desktop', () => ({}));
+vi.mock('@/desktop/runtime', () => ({}));
 vi.mock('./platform/desktop-services', () => ({}));
 
 test('a window belongs to the display that holds its middle, the primary one being the first', () => {

@@ -1,11 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { setPageChannels } from '@/system/page-channels';
-import { notifications } from './notifications';
-import { voiceAgent } from './voice-agent';
+import { notifications as notificationsWith } from './notifications';
+import { voiceAgent as voiceAgentWith } from './voice-agent';
 
-const desktop = vi.hoisted(() => ({ showBox: vi.fn(), showNotice: vi.fn(), showOnHud: vi.fn() }));
+const desktop = vi.hoisted(() => ({ showBox: vi.fn(), showNotice: vi.fn() }));
 vi.mock('./platform/desktop-services', () => desktop);
 const broadcast = vi.fn();
+const showOnHud = vi.fn();
+const notifications = notificationsWith(showOnHud);
+const voiceAgent = voiceAgentWith(showOnHud);
 
 beforeEach(() => {
   vi.clearAllMocks();
@@ -22,10 +25,7 @@ test('says its words on the HUD also where the system has no notices', async () 
   expect(await notifications.showNotification({ title: 'Build done', body: '3 files' })).toMatchObject({
     success: true,
   });
-  expect(desktop.showOnHud.mock.calls.map(([{ text }]) => text)).toEqual([
-    'Build done',
-    'Build done: 3 files',
-  ]);
+  expect(showOnHud.mock.calls.map(([{ text }]) => text)).toEqual(['Build done', 'Build done: 3 files']);
 });
 
 test.each([
@@ -51,7 +51,7 @@ test('hands the voice assistant what to say, ask and know, and shows only the fi
     ['voice-agent:ask', { question: 'Which?', context: '' }],
     ['voice-agent:context', { context: 'It rains.' }],
   ]);
-  expect(desktop.showOnHud.mock.calls).toEqual(
+  expect(showOnHud.mock.calls).toEqual(
     ['Hi', 'Which?'].map((text) => [{ type: 'message', text, source: 'agent' }]),
   );
 });
@@ -59,7 +59,7 @@ test('hands the voice assistant what to say, ask and know, and shows only the fi
 test('shows records on the HUD whatever form their fields came in', async () => {
   const shown = async (params: object) => {
     await voiceAgent.showOnHud({ ...params });
-    return desktop.showOnHud.mock.lastCall?.[0];
+    return showOnHud.mock.lastCall?.[0];
   };
   expect(await shown({ content_type: 'task_progress', current_step: '3' })).toEqual({
     type: 'task_progress',
@@ -82,5 +82,5 @@ test('shows records on the HUD whatever form their fields came in', async () => 
     success: false,
     error: 'Unknown content_type: banner',
   });
-  expect(desktop.showOnHud).toHaveBeenCalledTimes(4);
+  expect(showOnHud).toHaveBeenCalledTimes(4);
 });

@@ -1,5 +1,6 @@
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import type { DesktopConfiguration } from '@/common/records/desktop-configuration';
+import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 
 /** How the owner wants this computer used in the project that a call comes from. */
 export interface ProjectSettings extends DesktopConfiguration {
@@ -14,3 +15,6 @@ export type CapabilityOperation = (params: CapabilityParams, settings?: ProjectS
 
 /** The operations of one capability by name, in the order in which they are listed. */
 export type CapabilityModule = Readonly<Record<string, CapabilityOperation>>;
+
+/** Shows something in the activity panel and on the voice HUD, if that is open. */
+export type ShowOnHud = (content: VoiceHudContent) => void;

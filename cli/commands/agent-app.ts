@@ -1,14 +1,10 @@
-import { to } from '@/cli/client';
-import { command, type Desk, type Group, type Input } from '@/cli/command';
+import { command, type Group } from '@/cli/command';
 import { lines } from '@/cli/print';
 import type { ScaffoldResult } from '@/common/apps/scaffold-result';
+import { to } from '@/common/daemon/routes';
 import { meantApp } from './deploy';
 
 const APP = { '--app <id>': "another app than this folder's" };
-
-async function begin(input: Input, desk: Desk, part: string[], body: object): Promise<ScaffoldResult> {
-  return desk.post(to('apps', await meantApp(input, desk), ...part), body);
-}
 
 const ending = {
   print: ({ written, skipped, path, detail }: ScaffoldResult) => {
@@ -26,46 +22,49 @@ export const agentApp: Group = {
   guide: `Each command writes a valid start into the folder of the app, where the framework finds it at once, and never over a
 file that is there. What the part really does, you write.`,
   commands: [
-    command<ScaffoldResult>({
+    command({
       usage: 'agent-app channel add <channel>',
       about: 'The file through which people reach it on a channel, such as telegram',
       only: 'builder',
       options: APP,
-      run: (input, desk) => begin(input, desk, ['channels', input.need('channel'), 'scaffold'], {}),
+      async run(input, desk) {
+        const names = { appId: await meantApp(input, desk), channelId: input.need('channel') };
+        return desk.post(to('/apps/:appId/channels/:channelId/scaffold', names));
+      },
       ...ending,
     }),
-    command<ScaffoldResult>({
+    command({
       usage: 'agent-app subagent add <id> <description...>',
       about: 'A specialist; the description says when work is handed to it',
       only: 'builder',
       options: APP,
-      run: (input, desk) =>
-        begin(input, desk, ['subagents'], {
+      run: async (input, desk) =>
+        desk.post(to('/apps/:appId/subagents', { appId: await meantApp(input, desk) }), {
           id: input.need('id'),
           description: input.need('description'),
         }),
       ...ending,
     }),
-    command<ScaffoldResult>({
+    command({
       usage: 'agent-app schedule add <id> <cron> <prompt...>',
       about: 'Work it does by itself, at times such as "0 9 * * *" (UTC)',
       only: 'builder',
       options: APP,
-      run: (input, desk) =>
-        begin(input, desk, ['schedules'], {
+      run: async (input, desk) =>
+        desk.post(to('/apps/:appId/schedules', { appId: await meantApp(input, desk) }), {
           id: input.need('id'),
           cron: input.need('cron'),
           prompt: input.need('prompt'),
         }),
       ...ending,
     }),
-    command<ScaffoldResult>({
+    command({
       usage: 'agent-app memory add <description...>',
       about: 'What it remembers from one conversation to the next',
       only: 'builder',
       options: { ...APP, '--backend <word>': "file, or db for the project's database; file when left out" },
-      run: (input, desk) =>
-        begin(input, desk, ['memory'], {
+      run: async (input, desk) =>
+        desk.post(to('/apps/:appId/memory', { appId: await meantApp(input, desk) }), {
           description: input.need('description'),
           backend: input.text('backend') ?? 'file',
         }),

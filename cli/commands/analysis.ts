@@ -1,12 +1,8 @@
 import { readFileSync } from 'node:fs';
-import { to } from '@/cli/client';
 import { command, type Group, misuse } from '@/cli/command';
 import { lines } from '@/cli/print';
-import {
-  ANALYSIS_MAX_TIMEOUT_MS,
-  type PythonRunResult,
-  type RuntimeDescription,
-} from '@/common/apps/analysis';
+import { ANALYSIS_MAX_TIMEOUT_MS } from '@/common/apps/analysis';
+import { to } from '@/common/daemon/routes';
 import { messageOf } from '@/common/text/error-message.pure';
 import { meantApp } from './deploy';
 
@@ -26,7 +22,7 @@ export const analysis: Group = {
   guide: `An analysis runs with the app's own Python and settings, and can write only in the app's folder. Try a script here before
 the owner runs it.`,
   commands: [
-    command<PythonRunResult>({
+    command({
       usage: 'analysis run <file>',
       about: 'Run a Python file in the folder of the app',
       options: {
@@ -37,8 +33,9 @@ the owner runs it.`,
         const timeout = input.text('timeout');
         if (timeout && !(Number(timeout) > 0)) throw misuse('--timeout takes a number of seconds.');
         const code = readCode(input.need('file'));
-        const timeoutMs = timeout && Number(timeout) * 1000;
-        return desk.post(to('apps', await meantApp(input, desk), 'analysis', 'run'), { code, timeoutMs });
+        const timeoutMs = timeout ? Number(timeout) * 1000 : undefined;
+        const appId = await meantApp(input, desk);
+        return desk.post(to('/apps/:appId/analysis/run', { appId }), { code, timeoutMs });
       },
       print: ({ stdout, stderr, error, timedOut, truncated }) =>
         lines(
@@ -49,11 +46,12 @@ the owner runs it.`,
         ),
       exitCode: ({ ok }) => (ok ? 0 : 1),
     }),
-    command<RuntimeDescription>({
+    command({
       usage: 'analysis runtime',
       about: 'Whether analyses can run on this computer, and with what',
       options: APP,
-      run: async (input, desk) => desk.get(to('apps', await meantApp(input, desk), 'analysis', 'runtime')),
+      run: async (input, desk) =>
+        desk.get(to('/apps/:appId/analysis/runtime', { appId: await meantApp(input, desk) })),
       print: ({ version, python, notes }) => lines(version && `${version} (${python})`, ...notes),
     }),
   ],

@@ -1,24 +1,26 @@
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input, misuse } from '@/cli/command';
 import { table } from '@/cli/print';
+import { BUSINESS_RECORDS, type BusinessRecords } from '@/common/business/business-records';
 import { parseRecord } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
+import { id, openRecord } from '@/common/records/schema';
 import { needProject } from './project';
 
-type BusinessRecord = Record<string, unknown>;
+type Resource = BusinessRecords | 'business-config' | 'business-settings' | 'analytics/business/overview';
 
-/** What can be read and written, by the name it is reached under. */
-const RESOURCES: Record<string, string> = {
+/** What can be read and written, by where it lies. */
+const RESOURCES: Record<Resource, string> = {
   'business-config': 'what kind of business it is; one record without an id',
   'business-settings': 'its brand, voice and contact details; one record without an id',
   products: 'what is sold',
-  'products/<id>/variants': 'the sizes, colours and other forms of one product',
+  'products/:productId/variants': 'the sizes, colours and other forms of one product',
   collections: 'products that are shown together',
   navigations: 'the menus of the shop',
   orders: 'what was ordered, with its line items',
   customers: 'who buys',
   'sales/deals': 'sales under way; verbs: win, lose',
   'sales/pipelines': 'the ways a deal can go; read only',
-  'sales/pipelines/<id>/stages': 'the stages of one of them; read only',
+  'sales/pipelines/:pipelineId/stages': 'the stages of one of them; read only',
   pages: "the site's pages; verb: publish",
   'blog-posts': 'its posts; verb: publish',
   media: 'stored files; read only',
@@ -31,25 +33,37 @@ const RESOURCES: Record<string, string> = {
   'analytics/business/overview': 'the sales of the last 30 days; read only',
 };
 
-/** Both exist once in a project. */
-const SINGLE: ReadonlySet<string> = new Set(['business-config', 'business-settings']);
+const isName = (part: string | undefined) => part?.startsWith(':');
 
-const isKnown = (resource: readonly string[]) =>
-  Object.keys(RESOURCES).some((name) => {
+/** What is meant, and the names in its address. */
+function meant(input: Input, { place }: Desk) {
+  const given = input.need('resource').split('/').filter(Boolean);
+  const resource = (Object.keys(RESOURCES) as Resource[]).find((name) => {
     const parts = name.split('/');
-    return (
-      parts.length === resource.length && parts.every((part, i) => part === '<id>' || part === resource[i])
-    );
+    return parts.length === given.length && parts.every((part, i) => isName(part) || part === given[i]);
   });
-
-function at({ place }: Desk, input: Input, ...more: string[]): string {
-  const resource = input.need('resource').split('/').filter(Boolean);
-  if (!isKnown(resource))
+  if (!resource)
     throw misuse(
-      `There are no records called "${resource.join('/')}". \`brimlet business resources\` names them all.`,
+      `There are no records called "${given.join('/')}". \`brimlet business resources\` names them all.`,
     );
-  const id = input.text('id');
-  return to('projects', needProject(place), ...resource, ...(id ? [id] : []), ...more);
+  const owner = given[resource.split('/').findIndex(isName)] ?? '';
+  const names = { projectId: needProject(place), productId: owner, pipelineId: owner };
+  return { resource, names };
+}
+
+/** The same for what there are many of. */
+function meantRecords(input: Input, desk: Desk) {
+  const { resource, names } = meant(input, desk);
+  if (!isListed(resource)) throw misuse(`There is only one "${resource}", without an id.`);
+  return { records: resource, names };
+}
+
+const isListed = (resource: Resource): resource is BusinessRecords =>
+  BUSINESS_RECORDS.some((records) => records === resource);
+
+function meantRecord(input: Input, desk: Desk) {
+  const { records, names } = meantRecords(input, desk);
+  return { records, names: { ...names, recordId: input.need('id') } };
 }
 
 export function bodyOf(input: Input): Record<string, unknown> {
@@ -63,7 +77,7 @@ export const BODY = { '--body <json>': 'the fields as one JSON object' };
 const asText = (data: unknown) => JSON.stringify(data, null, 2);
 
 /** Whatever the kind of record goes by. */
-function nameOf(row: BusinessRecord): string {
+function nameOf(row: Record<string, unknown>): string {
   const { first_name, last_name, name, title, order_number, subject, code, page_type, platform, email } = row;
   const person = [first_name, last_name].filter(Boolean).join(' ');
   return String(
@@ -83,17 +97,23 @@ record of the kind before you write one: its fields are named as they are read.`
     command<Record<string, string>>({
       usage: 'business resources',
       about: 'The kinds of records there are',
-      run: async () => RESOURCES,
+      run: async () =>
+        Object.fromEntries(
+          Object.entries(RESOURCES).map(([name, about]) => [name.replace(/:\w+/, '<id>'), about]),
+        ),
       print: (resources) => table(Object.entries(resources), ''),
     }),
     command<unknown>({
       usage: 'business list <resource>',
       about: 'All records of a kind, newest first',
-      run: (input, desk) => desk.get(at(desk, input)),
+      run(input, desk) {
+        const { resource, names } = meant(input, desk);
+        return desk.get(to(`/projects/:projectId/${resource}`, names));
+      },
       print: (data) =>
         Array.isArray(data)
           ? table(
-              data.map((row: BusinessRecord) => [String(row.id), nameOf(row), row.status as string]),
+              data.map((row) => [String(row.id), nameOf(row), row.status]),
               'There are none yet.',
             )
           : asText(data),
@@ -101,26 +121,40 @@ record of the kind before you write one: its fields are named as they are read.`
     command<unknown>({
       usage: 'business get <resource> [id]',
       about: 'One record with all its fields',
-      run: (input, desk) => desk.get(at(desk, input)),
+      run(input, desk) {
+        if (input.has('id')) {
+          const { records, names } = meantRecord(input, desk);
+          return desk.get(to(`/projects/:projectId/${records}/:recordId`, names));
+        }
+        const { resource, names } = meant(input, desk);
+        return desk.get(to(`/projects/:projectId/${resource}`, names));
+      },
       print: asText,
     }),
-    command<BusinessRecord>({
+    command({
+      reads: openRecord({ id: id() }),
       usage: 'business create <resource>',
       about: 'Add a record',
       only: 'builder',
       options: BODY,
-      run: (input, desk) => desk.post(at(desk, input), bodyOf(input)),
+      run(input, desk) {
+        const { records, names } = meantRecords(input, desk);
+        return desk.post(to(`/projects/:projectId/${records}`, names), bodyOf(input));
+      },
       print: (row) => `Added "${nameOf(row)}". Its id is ${row.id}.`,
     }),
-    command<BusinessRecord>({
+    command({
       usage: 'business update <resource> [id]',
       about: 'Change the fields that the body names',
       only: 'builder',
       options: BODY,
-      run: (input, desk) => {
-        const single = SINGLE.has(input.need('resource'));
-        if (!single && !input.has('id')) throw misuse('It needs the id of the record.');
-        return desk[single ? 'put' : 'patch'](at(desk, input), bodyOf(input));
+      run(input, desk) {
+        const { resource, names } = meant(input, desk);
+        if (resource === 'business-config' || resource === 'business-settings')
+          return desk.put(to(`/projects/:projectId/${resource}`, names), bodyOf(input));
+        if (!input.has('id')) throw misuse('It needs the id of the record.');
+        const one = meantRecord(input, desk);
+        return desk.patch(to(`/projects/:projectId/${one.records}/:recordId`, one.names), bodyOf(input));
       },
       print: () => 'Updated.',
     }),
@@ -128,7 +162,10 @@ record of the kind before you write one: its fields are named as they are read.`
       usage: 'business delete <resource> <id>',
       about: 'Delete a record; it cannot be undone',
       only: 'builder',
-      run: (input, desk) => desk.remove(at(desk, input)),
+      run(input, desk) {
+        const { records, names } = meantRecord(input, desk);
+        return desk.remove(to(`/projects/:projectId/${records}/:recordId`, names));
+      },
       print: () => 'Deleted.',
     }),
     command<unknown>({
@@ -136,8 +173,14 @@ record of the kind before you write one: its fields are named as they are read.`
       about: 'Have something done with a record, such as publishing a page',
       only: 'builder',
       options: BODY,
-      run: (input, desk) =>
-        desk.post(at(desk, input, input.need('verb')), input.has('body') ? bodyOf(input) : {}),
+      run(input, desk) {
+        const { records, names } = meantRecord(input, desk);
+        const path = to(`/projects/:projectId/${records}/:recordId/:verb`, {
+          ...names,
+          verb: input.need('verb'),
+        });
+        return desk.post(path, input.has('body') ? bodyOf(input) : {});
+      },
       print: () => 'Done.',
     }),
   ],

@@ -1,13 +1,23 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input, misuse, understood } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { refuseToShip } from '@/cli/role-limits';
 import { isFailedStatus, isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { withoutAddress } from '@/common/apps/without-address.pure';
+import { to } from '@/common/daemon/routes';
 import { AppVersion } from '@/common/records/app-version';
 import { BuildLog, Deployment, SentDeployment } from '@/common/records/deployment';
-import { listOf, optional, type Read, readAs, text, withMore } from '@/common/records/schema';
+import {
+  anything,
+  listIn,
+  listOf,
+  optional,
+  type Read,
+  readAs,
+  record,
+  text,
+  withMore,
+} from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { appsOf, needProject } from './project';
 
@@ -21,12 +31,21 @@ type Published = Read<typeof Published>;
 
 const APP = { '--app <id>': "another app than this folder's" };
 
-const deploymentsOf = ({ place }: Desk, ...more: string[]) =>
-  to('projects', needProject(place), 'deployments', ...more);
+/** Deployments as they came. */
+const Listed = record({ deployments: listIn(anything()) });
 
-/** As they came. */
-const listed = async (desk: Desk, webAppId?: string, environment?: string) =>
-  (await desk.get<{ deployments: unknown[] }>(deploymentsOf(desk), { webAppId, environment })).deployments;
+async function listed({ get, place }: Desk, webAppId?: string, environment?: string): Promise<unknown[]> {
+  const path = to('/projects/:projectId/deployments', { projectId: needProject(place) });
+  return understood(Listed, await get(path, { webAppId, environment })).deployments;
+}
+
+const logOf = ({ get, place }: Desk, deploymentId: string) =>
+  get(
+    to('/projects/:projectId/deployments/:deploymentId/logs', {
+      projectId: needProject(place),
+      deploymentId,
+    }),
+  );
 
 const LOOK_MS = 3_000;
 /** The shells of most agents end a command after two minutes. */
@@ -38,7 +57,7 @@ async function follow(desk: Desk, sent: object, until: number): Promise<object> 
   const { id } = understood(Published, sent);
   for (;;) {
     // The app publishes on, also while it can't be asked.
-    const log = readAs(BuildLog, await desk.get(deploymentsOf(desk, id, 'logs')).catch(() => undefined));
+    const log = readAs(BuildLog, await logOf(desk, id).catch(() => undefined));
     if (log && isFinalStatus(log.status)) {
       const seen = (await listed(desk)).find((one) => readAs(Deployment, one)?.id === id);
       const last = log.events.slice(-LAST_LINES).map(({ text }) => text);
@@ -64,7 +83,11 @@ async function noteOn(desk: Desk, { status, url, web_app_id }: Published) {
 /** What an agent puts on the test site is a result that the owner wants to see. */
 async function handOver({ place, post }: Desk, { status, url, webAppName }: Published): Promise<void> {
   if (!place.runId || !url || !isReadyStatus(status)) return;
-  await post(to('runs', place.runId, 'artifacts'), { url, kind: 'app', title: webAppName }).catch(() => {});
+  await post(to('/runs/:runId/artifacts', { runId: place.runId }), {
+    url,
+    kind: 'app',
+    title: webAppName,
+  }).catch(() => {});
 }
 
 export const deploy: Group = {
@@ -89,7 +112,8 @@ asked, and it exits with 5 when the owner has not allowed it.`,
         const { appId, cwd } = desk.place;
         const prod = input.has('prod');
         if (prod) refuseToShip(desk.place);
-        const sent = await desk.post<object>(to('projects', needProject(desk.place), 'deploy'), {
+        const path = to('/projects/:projectId/deploy', { projectId: needProject(desk.place) });
+        const sent = await desk.post(path, {
           prod,
           cwd,
           webAppId: input.text('app') ?? appId,
@@ -125,8 +149,11 @@ export async function meantApp(input: Input, desk: Desk): Promise<string> {
   throw misuse('Name the app with --app <id>, or go to its folder.');
 }
 
-const makeLive = (desk: Desk, webAppId: string, version?: string) =>
-  desk.post(deploymentsOf(desk, 'promote'), { webAppId, version });
+const makeLive = ({ post, place }: Desk, webAppId: string, version?: string) =>
+  post(to('/projects/:projectId/deployments/promote', { projectId: needProject(place) }), {
+    webAppId,
+    version,
+  });
 
 const printLive = ({ version }: Deployment) =>
   `Version ${version} is going live. \`brimlet deployments\` tells when it is online.`;
@@ -159,7 +186,7 @@ export const deployments: Group = {
       reads: BuildLog,
       usage: 'deployments logs <id>',
       about: 'What the build of one of them printed',
-      run: (input, desk) => desk.get(deploymentsOf(desk, input.need('id'), 'logs')),
+      run: (input, desk) => logOf(desk, input.need('id')),
       print: ({ events, status }) => lines(...events.map(({ text }) => text), `It is now: ${status}.`),
     }),
     command({
@@ -202,7 +229,9 @@ export const versions: Group = {
       options: APP,
       reads: listOf(AppVersion),
       run: (input, { get, place }) =>
-        get(to('projects', needProject(place), 'versions'), { webAppId: input.text('app') ?? place.appId }),
+        get(to('/projects/:projectId/versions', { projectId: needProject(place) }), {
+          webAppId: input.text('app') ?? place.appId,
+        }),
       print: (all) =>
         table(
           all.map(({ ref, message, createdAt, url, deployed }) => [

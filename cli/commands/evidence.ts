@@ -1,12 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { to } from '@/cli/client';
 import { command, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
-import type { ApiCatalogAnswer, SavedRequestsAnswer } from '@/common/apps/api-calls';
-import type { ReportDetail, ReportList } from '@/common/apps/reports';
-import type { WalkthroughAnswer } from '@/common/apps/walkthrough';
+import type { ReportDetail } from '@/common/apps/reports';
 import { parseJson } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import { plural } from '@/common/text/title-case.pure';
 import { meantApp } from './deploy';
 import { needProject } from './project';
@@ -63,7 +61,7 @@ agent/replays/<name>.json   of an app that is an agent: a message from one of it
   {"channelId": "line", "note": "Asks for a refund", "body": {"events": [{"type": "message", "message": {"type": "text", "text": "My cake is broken"}}]}}
   The body is what that service sends. Nobody's real name or number belongs in it.`,
   commands: [
-    command<ReportDetail>({
+    command({
       usage: 'report write <title...>',
       about: 'Write a report of a few rows, or renew the one with this title',
       options: {
@@ -75,15 +73,15 @@ agent/replays/<name>.json   of an app that is an agent: a message from one of it
       async run(input, desk) {
         const title = input.need('title');
         const rows = readRows(input.text('rows') ?? '');
-        const reports = to('apps', await meantApp(input, desk), 'reports');
-        const { folder } = await desk.get<ReportList>(reports);
+        const appId = await meantApp(input, desk);
+        const { folder } = await desk.get(to('/apps/:appId/reports', { appId }));
         if (!folder)
           throw misuse("This app's folder isn't on this computer, so nothing can be written there.");
         const name = nameOf(title);
         const report = { title, description: input.text('description'), source: input.text('source'), rows };
         mkdirSync(join(folder, 'reports'), { recursive: true });
         writeFileSync(join(folder, 'reports', `${name}.json`), `${JSON.stringify(report, null, 2)}\n`);
-        return desk.get(reports + to(name));
+        return desk.get(to('/apps/:appId/reports/:reportId', { appId, reportId: name }));
       },
       print: ({ id, title, rows, notes }) =>
         lines(
@@ -91,14 +89,16 @@ agent/replays/<name>.json   of an app that is an agent: a message from one of it
           ...notes,
         ),
     }),
-    command<ReportDetail | ReportList>({
+    command({
       usage: 'report show [name]',
       about: "The app's reports, or one of them as the owner reads it",
       options: APP,
       async run(input, desk) {
-        const name = input.text('name');
-        const reports = to('apps', await meantApp(input, desk), 'reports');
-        return desk.get(name ? reports + to(name.replace(/^reports\/|\.json$/g, '')) : reports);
+        const appId = await meantApp(input, desk);
+        const reportId = input.text('name')?.replace(/^reports\/|\.json$/g, '');
+        return reportId
+          ? desk.get(to('/apps/:appId/reports/:reportId', { appId, reportId }))
+          : desk.get(to('/apps/:appId/reports', { appId }));
       },
       print: (shown) =>
         'reports' in shown
@@ -108,11 +108,12 @@ agent/replays/<name>.json   of an app that is an agent: a message from one of it
             )
           : reportTable(shown),
     }),
-    command<WalkthroughAnswer>({
+    command({
       usage: 'walkthrough show',
       about: 'The main way through the app, as its file says',
       options: APP,
-      run: async (input, desk) => desk.get(to('apps', await meantApp(input, desk), 'walkthrough')),
+      run: async (input, desk) =>
+        desk.get(to('/apps/:appId/walkthrough', { appId: await meantApp(input, desk) })),
       print: ({ declared, title, steps, notes, caption }) =>
         declared
           ? lines(
@@ -125,15 +126,15 @@ agent/replays/<name>.json   of an app that is an agent: a message from one of it
             )
           : caption,
     }),
-    command<Pick<SavedRequestsAnswer, 'requests' | 'notes'> & { services: ApiCatalogAnswer['services'] }>({
+    command({
       usage: 'api show',
       about: 'What a service offers, as the owner sees it, and the calls that are kept',
       options: APP,
       async run(input, desk) {
         const appId = await meantApp(input, desk);
         const [{ services }, { requests, notes }] = await Promise.all([
-          desk.get<ApiCatalogAnswer>(to('projects', needProject(desk.place), 'api-catalog'), { appId }),
-          desk.get<SavedRequestsAnswer>(to('apps', appId, 'api', 'requests')),
+          desk.get(to('/projects/:projectId/api-catalog', { projectId: needProject(desk.place) }), { appId }),
+          desk.get(to('/apps/:appId/api/requests', { appId })),
         ]);
         return { services, requests, notes };
       },

@@ -1,9 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse, understood } from '@/cli/command';
 import type { Place } from '@/cli/place';
 import { facts, table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { Project } from '@/common/records/project';
@@ -19,7 +19,7 @@ export const appsOf = async ({ get, place }: Desk) =>
 
 /** Where an app runs on this computer, when it does. */
 export async function localUrlOf({ get }: Desk, webAppId: string): Promise<string | undefined> {
-  const { server } = await get<{ server: { url: string } | null }>('/dev-server', { webAppId });
+  const { server } = await get('/dev-server', { webAppId });
   return server?.url;
 }
 
@@ -33,7 +33,7 @@ export const project: Group = {
       usage: 'project',
       about: 'The project you are in',
       reads: Project,
-      run: (_, { get, place }) => get(to('projects', needProject(place))),
+      run: (_, { get, place }) => get(to('/projects/:projectId', { projectId: needProject(place) })),
       print: showProject,
     }),
     command({
@@ -53,7 +53,7 @@ export const project: Group = {
       async run(input, desk) {
         const webAppId = input.need('id');
         const [app, folders, localUrl] = await Promise.all([
-          desk.get<object>(to('apps', webAppId)),
+          desk.get(to('/apps/:appId', { appId: webAppId })),
           desk.get('/app-folders', { webAppId }),
           localUrlOf(desk, webAppId),
         ]);
@@ -70,7 +70,7 @@ export const project: Group = {
       about: 'Link this folder to a project, for every later command in it',
       reads: Project,
       run: async (input, { get, place }) => {
-        const answer = await get(to('projects', input.need('id')));
+        const answer = await get(to('/projects/:projectId', { projectId: input.need('id') }));
         const found = understood(Project, answer);
         if (!place.cwd) throw misuse('This folder does not exist any more. Go to another one and try again.');
         const folder = join(place.cwd, '.brimlet');

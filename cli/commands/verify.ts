@@ -1,7 +1,7 @@
-import { to } from '@/cli/client';
 import { command, type Group } from '@/cli/command';
 import { lines } from '@/cli/print';
 import type { VerifyResult } from '@/common/apps/verify-result';
+import { to } from '@/common/daemon/routes';
 import { meantApp } from './deploy';
 
 const print = ({ checks, note }: VerifyResult) =>
@@ -19,7 +19,7 @@ export const verify: Group = {
 exits with 1 when one of them fails, and when a project has none: then nothing proves that it works. In a project's folder it
 checks every app below.`,
   commands: [
-    command<VerifyResult>({
+    command({
       usage: 'verify',
       about: 'Run the checks of this folder and say what failed',
       options: { '--only <check>...': 'this check alone, by its name, such as build' },
@@ -30,11 +30,12 @@ checks every app below.`,
       print,
       exitCode: ({ ok, unverifiable }) => (ok && !unverifiable ? 0 : 1),
     }),
-    command<VerifyResult>({
+    command({
       usage: 'verify app',
       about: 'Check an app against what its kind promises, in its code and where it is published',
       options: { '--app <id>': "another app than this folder's" },
-      run: async (input, desk) => desk.post(to('apps', await meantApp(input, desk), 'verify')),
+      run: async (input, desk) =>
+        desk.post(to('/apps/:appId/verify', { appId: await meantApp(input, desk) })),
       print,
       exitCode: ({ ok, ran }) => (ok && ran ? 0 : 1),
     }),

@@ -1,23 +1,18 @@
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { lines, table } from '@/cli/print';
-import type { RestorePoint } from '@/common/apps/restore-point';
-import type { SyncedApp, SyncResult } from '@/common/apps/source-sync';
+import { to } from '@/common/daemon/routes';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { needProject } from './project';
 
-/** One answer for the app somebody stands in, or one for each app of the project. */
-type SyncAnswer = Partial<SyncResult> | SyncedApp[];
-
 const APP = { '--app <id>': "another app than this folder's" };
 
-const sync = (usage: string, about: string, verb: string) =>
-  command<SyncAnswer>({
+const sync = (usage: string, about: string, verb: 'pull' | 'push' | 'sync' | 'switch') =>
+  command({
     usage,
     about,
     options: APP,
     run: (input: Input, { place, post }: Desk) =>
-      post<SyncAnswer>(to('projects', needProject(place), 'git', verb), {
+      post(to(`/projects/:projectId/git/${verb}`, { projectId: needProject(place) }), {
         cwd: place.cwd,
         webAppId: input.text('app') ?? place.appId,
         branch: input.text('branch'),
@@ -28,11 +23,11 @@ const sync = (usage: string, about: string, verb: string) =>
             answer.map(({ cwd, ok, error }) => [ok ? 'done' : 'FAILED', cwd, error]),
             'No app of this project is on this computer.',
           )
-        : (answer.message ?? (answer.state === 'empty' ? 'There is no code to bring yet.' : 'Done.')),
-    exitCode: (answer) => ([answer].flat().some(({ ok }) => ok === false) ? 1 : 0),
+        : 'ref' in answer
+          ? 'Done.'
+          : (answer.message ?? (answer.state === 'empty' ? 'There is no code to bring yet.' : 'Done.')),
+    exitCode: (answer) => ([answer].flat().some((one) => 'ok' in one && !one.ok) ? 1 : 0),
   });
-
-type Restored = { points: RestorePoint[] } | { filesChanged?: number; savedAs: string };
 
 const NOT_THE_APPS =
   "These are the project's own files. Each app below has checkpoints of its own, made in its folder.";
@@ -50,11 +45,11 @@ Where an app was changed on two computers at once, neither version is overwritte
 \`brimlet restore --list\`. To bring the two together, run \`git merge <point>\` (the one use for it), settle in the files what git
 can't decide, then run \`brimlet sync\`. The other computer gets the result with its next turn.`,
   commands: [
-    command<{ point: RestorePoint; isApp: boolean }>({
+    command({
       usage: 'checkpoint [what...]',
       about: 'Save the state of this folder before you try something',
       run: async (input, { place, post }) => ({
-        ...(await post<{ point: RestorePoint }>('/checkpoints', {
+        ...(await post('/checkpoints', {
           cwd: place.cwd,
           label: input.text('what'),
         })),
@@ -62,12 +57,12 @@ can't decide, then run \`brimlet sync\`. The other computer gets the result with
       }),
       print: ({ isApp }) => lines('Saved. `brimlet restore` brings this state back.', !isApp && NOT_THE_APPS),
     }),
-    command<Restored>({
+    command({
       usage: 'restore [point]',
       about: 'Bring the files of this folder back to the last checkpoint, or to another one',
       only: 'builder',
       options: { '--list': 'only show what there is to go back to' },
-      run: (input, { place, get, post }) =>
+      run: async (input, { place, get, post }) =>
         input.has('list')
           ? get('/undo', { cwd: place.cwd })
           : post('/undo', { cwd: place.cwd, ref: input.text('point') }),

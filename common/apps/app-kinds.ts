@@ -70,7 +70,7 @@ export interface AppKind {
   /** How it can be tried out, where the cloud doesn't say. */
   triedAs: 'url' | 'chat' | 'none';
   /** The panel from which it reaches its people, when what was published has no address. */
-  reachedUnder?: KindPanel;
+  reachedUnder?: 'phones' | 'installers';
   /** Below its mark, while there is no picture. */
   pictureHint: string;
   /** Above its tab beside a task that changes it. */

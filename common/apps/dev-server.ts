@@ -32,3 +32,15 @@ export interface DevServerEnd {
   /** The app has changed since, so it may run again. */
   changed?: true;
 }
+
+/** What one sees who looks at an app on this computer. */
+export interface DevServerLook {
+  server: DevServer | null;
+  /** The end of what it printed. */
+  output: string;
+  ended: DevServerEnd | null;
+  /** Whether something answers at the address that was asked about. */
+  urlLive?: boolean;
+  /** Where it will be found once it runs. */
+  expectedPort?: number;
+}

@@ -23,6 +23,14 @@ export const COLUMN_TYPES = {
 
 export type ColumnType = keyof typeof COLUMN_TYPES;
 
+export interface NewColumn {
+  name: string;
+  type: ColumnType;
+  nullable: boolean;
+  primary_key: boolean;
+  default_kind?: 'now' | 'none';
+}
+
 const READS = /^(select|with|show|explain|values|table)\b/i;
 /** Words that write, also in a statement that starts like a read or hides behind what only looks like a comment. */
 const WRITES = /\b(alter|create|delete|drop|execute|grant|insert|into|merge|revoke|truncate|update)\b/i;

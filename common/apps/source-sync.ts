@@ -15,3 +15,17 @@ export interface SyncedApp {
   ok: boolean;
   error?: string;
 }
+
+/** How bringing an app's first code into its new folder ended. */
+export interface SeedResult {
+  /** Nothing went wrong; that alone doesn't mean that there is code. */
+  ok: boolean;
+  /** This call brought code in. */
+  seeded: boolean;
+  /** There is code in the folder now. */
+  ready: boolean;
+  state: SyncState;
+  /** Trying again later may help. */
+  retryable?: boolean;
+  message?: string;
+}

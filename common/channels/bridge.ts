@@ -22,7 +22,9 @@ export interface BridgeRequests {
   'bridge:updateSecurity': (policy: Partial<SecurityPolicy>) => BridgeResult;
   'bridge:getSecurity': () => SecurityPolicy | null;
   'bridge:setEnabled': (enabled: boolean) => BridgeResult;
+}
 
+export interface ConfigurationRequests {
   'configuration:read': (owner: ConfigurationOwner) => ConfigurationView;
   /** Replaces one area whole. */
   'configuration:save': (owner: ConfigurationOwner, changes: DesktopConfiguration) => ConfigurationView;

@@ -115,16 +115,21 @@ export interface PermissionRequestResults {
   accessibility: { trusted: boolean; error: string | null; requiresManualSetup: boolean };
 }
 
-export interface DesktopRequests {
+export interface BrowserRequests {
   'browser:listProfiles': (userDataDir: string) => { profiles: BrowserProfile[]; error: string | null };
   'open-chrome-extensions-page': () => void;
   /** Opens the page of a shop for extensions, in a browser that takes them. */
   'browser:open-extension-shop': (url: string) => Done;
+}
+
+export interface ExtensionRequests {
   'browser-extension:getStatus': () => ExtensionStatus;
   /** Lets an extension in, now or when it comes back. */
   'browser-extension:connect': (id: string) => ExtensionStatus;
   'browser-extension:disconnect': () => ExtensionStatus;
+}
 
+export interface VoiceDesktopRequests {
   /** Whether the voice agent may do this: what agents call the operation, and what they would pass to it. */
   'voice:permit': (tool: string, params: Record<string, unknown>) => Done;
   /** A file's text or a folder's entries, once the owner has let the voice agent have them. */
@@ -137,7 +142,9 @@ export interface DesktopRequests {
   'voice:system-info': () => VoiceSystemInfo;
   'voice:clipboard-read': () => string;
   'voice:clipboard-write': (text: string) => Done;
+}
 
+export interface PermissionRequests {
   'open-privacy-settings': (section: string) => Done;
   'request-screen-capture-access': () =>
     | { success: true; granted: boolean; status?: string; requiresManualSetup?: boolean; message?: string }
@@ -158,7 +165,9 @@ export interface DesktopRequests {
         message: string;
       }
     | { success: false; error: string };
+}
 
+export interface ScreenContextRequests {
   'context:list-windows': () => { title: string }[];
   'context:list-windows-with-thumbnails': () => WindowThumbnail[];
   'context:list-applications': () => RunningApp[];

@@ -53,7 +53,7 @@ export interface OpenInAppParams {
   command?: string;
 }
 
-export interface FilesRequests {
+export interface CollabRequests {
   'collab:approveDirectory': (folder: string) => Done;
   'collab:listDirectory': (folder: string) => FileTreeEntry[];
   'collab:listDirectoryShallow': (folder: string) => FileTreeEntry[];
@@ -72,17 +72,20 @@ export interface FilesRequests {
   'collab:openInNativeApp': (path: string) => Done;
   'collab:openInFinder': (path: string) => Done;
   'collab:openUrlInBrowser': (url: string) => Done;
-
   'files:get-default-application': (path: string) => DefaultApplication | null;
+  'localArtifact:getResolvedApps': () => Record<string, ResolvedApp>;
+  'localArtifact:checkProcess': (pid: number) => { alive: boolean };
+  'localArtifact:openInApp': (params: OpenInAppParams) => Done;
+}
+
+export interface AttachmentRequests {
   /** Only the window itself tells this, never a page: somebody dropped or picked this file there. */
   'files:handed-over': (path: string) => void;
   'files:attach-paths': (paths: string[]) => AttachmentDescription[];
   'files:attach-bytes': (items: { name?: string; bytes: Uint8Array }[]) => AttachmentDescription[];
+}
 
-  'localArtifact:getResolvedApps': () => Record<string, ResolvedApp>;
-  'localArtifact:checkProcess': (pid: number) => { alive: boolean };
-  'localArtifact:openInApp': (params: OpenInAppParams) => Done;
-
+export interface TerminalRequests {
   'terminal:create': (cwd: string, options?: { injectBrimletPath?: boolean }) => { id: string };
   'terminal:write': (id: string, data: string) => void;
   'terminal:resize': (id: string, cols: number, rows: number) => void;

@@ -1,21 +1,61 @@
-import type { BridgePushes, BridgeRequests } from './bridge';
-import type { DesktopPushes, DesktopRequests } from './desktop';
-import type { FilesPushes, FilesRequests } from './files';
+import type { BridgePushes, BridgeRequests, ConfigurationRequests } from './bridge';
+import type {
+  BrowserRequests,
+  DesktopPushes,
+  ExtensionRequests,
+  PermissionRequests,
+  ScreenContextRequests,
+  VoiceDesktopRequests,
+} from './desktop';
+import type { AttachmentRequests, CollabRequests, FilesPushes, TerminalRequests } from './files';
 import type { QuarnPushes, QuarnRequests } from './quarn';
-import type { ShellPushes, ShellRequests } from './shell';
-import type { WorkspacePushes, WorkspaceRequests } from './workspace';
+import type {
+  ApprovalSurfaceRequests,
+  ChatWindowRequests,
+  DeckRequests,
+  DesktopAuthRequests,
+  DialogRequests,
+  MainWindowRequests,
+  NativeServiceRequests,
+  ShellPushes,
+  StartRequests,
+  TalkRequests,
+  UnsavedRequests,
+  UpdaterRequests,
+  VoiceHudRequests,
+} from './shell';
+import type { WorkflowRequests, WorkspacePushes, WorkspaceRequests } from './workspace';
 
 /**
- * Every request a page can make of the desktop process: channel name to the function it calls.
- * The preload, the handler and the page all take their types from here.
+ * Every request a page can make of the desktop process: channel name to the function it calls. The preload, the handler
+ * and the page all take their types from here. Each family is answered whole, in one place.
  */
-interface PageRequests
-  extends QuarnRequests,
-    ShellRequests,
-    DesktopRequests,
-    FilesRequests,
+export interface PageRequests
+  extends BridgeRequests,
+    ConfigurationRequests,
+    BrowserRequests,
+    ExtensionRequests,
+    VoiceDesktopRequests,
+    PermissionRequests,
+    ScreenContextRequests,
+    CollabRequests,
+    AttachmentRequests,
+    TerminalRequests,
+    QuarnRequests,
+    StartRequests,
+    MainWindowRequests,
+    UnsavedRequests,
+    NativeServiceRequests,
+    DialogRequests,
+    UpdaterRequests,
+    DesktopAuthRequests,
+    DeckRequests,
+    ChatWindowRequests,
+    VoiceHudRequests,
+    TalkRequests,
+    ApprovalSurfaceRequests,
     WorkspaceRequests,
-    BridgeRequests {}
+    WorkflowRequests {}
 
 /** Every message the process pushes to pages: channel name to the payload it carries. */
 export interface PagePushes

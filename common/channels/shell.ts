@@ -101,7 +101,7 @@ export type ApprovalSurface = 'hud' | 'in-app';
 export type VoiceConnectionState = 'connected' | 'speaking' | 'idle';
 
 /** What the voice session heard or said last. */
-export interface VoiceTranscriptUpdate {
+interface VoiceTranscriptUpdate {
   source: 'user' | 'agent';
   text: string;
   final?: boolean;
@@ -113,50 +113,37 @@ export type Unsaved = 'files' | 'typed' | 'keys' | 'team' | 'workflow' | 'publis
 type Done = { success: true } | { success: false; error: string };
 type Accepted = { ok: boolean };
 
-export interface ShellRequests {
-  ping: () => string;
+export interface StartRequests {
   /** Answers once everything else here can be asked. */
   'shell:is-up': () => void;
-  /** Turns light into dark and back for all windows; answers whether it is dark now. */
-  'dark-mode:toggle': () => boolean;
-  /** Follows the system again. */
-  'dark-mode:system': () => void;
+}
 
+export interface MainWindowRequests {
   'window:is-full-screen': () => boolean;
   /** What a request to the page server carries as `PAGE_KEY_HEADER`. */
   'window:page-key': () => string;
+}
+
+export interface UnsavedRequests {
   /** What would be lost with the page. */
   'window:set-unsaved': (unsaved: readonly Unsaved[]) => void;
   /** The answer to "window:leaving": what couldn't be saved. */
   'window:ready-to-leave': (unsaved: readonly Unsaved[]) => void;
+}
+
+export interface NativeServiceRequests {
+  ping: () => string;
+  /** Turns light into dark and back for all windows; answers whether it is dark now. */
+  'dark-mode:toggle': () => boolean;
+  /** Follows the system again. */
+  'dark-mode:system': () => void;
   /** Opens an http, https or mailto address in the system browser. */
   'shell:openExternal': (url: string) => Done;
   'shell:openFolder': (path: string) => Done;
   'shell:openTerminalCommand': (folder: string, command: string) => Done;
-
-  'updater:getState': () => UpdateState;
-  'updater:checkForUpdates': () => unknown;
-  'updater:downloadUpdate': () => Done;
-  'updater:quitAndInstall': () => void;
-
-  'desktop-auth:start': () => DesktopAuthTransaction;
-  'desktop-auth:poll': (transactionId: string) => DesktopAuthPoll;
-  'desktop-auth:consume': (transactionId: string, consumeToken: string) => DesktopAuthTokens;
-  'desktop-auth:cancel': (transactionId: string) => void;
-
-  'dialog:select-file': () => PickedPath;
-  'dialog:select-image': () => PickedImage;
-  'dialog:select-images': () => AttachmentDescription[];
-  'dialog:select-folder': () => PickedPath;
   'files:get-native-icon': (pathOrFileUrl: string) => string | null;
-  'fs:classifyPaths': (paths: string[]) => ClassifiedPath[];
   // biome-ignore lint/suspicious/noConfusingVoidType: nothing at all when it worked
   'send-notification': (title: string, body: string) => { error: string } | void;
-  'show-ai-request-dialog': (
-    title: string,
-    message: string,
-    type: string,
-  ) => { action: 'open' | 'dismiss' } | { error: string };
   'request-media-access': (
     type: MediaType,
   ) => { success: true; granted: boolean } | { success: false; error: string; granted: false };
@@ -164,7 +151,36 @@ export interface ShellRequests {
     type: MediaType,
   ) => { success: true; status: string } | { success: false; error: string; status: 'unknown' };
   'notification:play-sound': () => void;
+}
 
+export interface DialogRequests {
+  'dialog:select-file': () => PickedPath;
+  'dialog:select-image': () => PickedImage;
+  'dialog:select-images': () => AttachmentDescription[];
+  'dialog:select-folder': () => PickedPath;
+  'fs:classifyPaths': (paths: string[]) => ClassifiedPath[];
+  'show-ai-request-dialog': (
+    title: string,
+    message: string,
+    type: string,
+  ) => { action: 'open' | 'dismiss' } | { error: string };
+}
+
+export interface UpdaterRequests {
+  'updater:getState': () => UpdateState;
+  'updater:checkForUpdates': () => unknown;
+  'updater:downloadUpdate': () => Done;
+  'updater:quitAndInstall': () => void;
+}
+
+export interface DesktopAuthRequests {
+  'desktop-auth:start': () => DesktopAuthTransaction;
+  'desktop-auth:poll': (transactionId: string) => DesktopAuthPoll;
+  'desktop-auth:consume': (transactionId: string, consumeToken: string) => DesktopAuthTokens;
+  'desktop-auth:cancel': (transactionId: string) => void;
+}
+
+export interface DeckRequests {
   'deck:ready': () => DeckSnapshot;
   'deck:resize': (measurement: { mode: DeckMode; height: number }) => Accepted;
   'deck:setMode': (mode: 'deck' | 'peek') => Accepted;
@@ -176,10 +192,14 @@ export interface ShellRequests {
   'deck:setLayout': (layout: Partial<DeckLayout>) => ({ ok: true } & DeckLayout) | { ok: false };
   /** Opens a route of the app in the main window. */
   'deck:navigate': (path: string) => Accepted;
+}
 
+export interface ChatWindowRequests {
   'minimize-chat-window': () => void;
   'set-chat-title': (title: string) => void;
+}
 
+export interface VoiceHudRequests {
   /** What the assistant is doing as the page of the bar begins to listen. */
   'voice-hud:ready': () => VoiceConnectionState;
   'voice-hud:set-content': (content: VoiceHudContent) => void;
@@ -189,9 +209,14 @@ export interface ShellRequests {
   'voice-hud:open': () => void;
   'voice-hud:set-transcript': (update: VoiceTranscriptUpdate) => void;
   'voice-hud:set-state': (state: VoiceConnectionState) => void;
+}
+
+export interface TalkRequests {
   /** Whether the calling page holds the talk with this record: one that it has ended itself, it doesn't. */
   'voice:hold-talk': (talk: string, holds: boolean) => void;
+}
 
+export interface ApprovalSurfaceRequests {
   'approval:getSurface': () => ApprovalSurface;
   'approval:setSurface': (surface: ApprovalSurface) => ApprovalSurface;
   'approval:resize': (contentHeight: number) => void;

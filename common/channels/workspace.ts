@@ -135,7 +135,9 @@ export interface WorkspaceRequests {
   ) => SkillCommandResult;
   'workspace:listDirectoryFiles': (path: string) => FileTreeEntry[];
   'workspace:readFileContent': (path: string) => string;
+}
 
+export interface WorkflowRequests {
   'workflow:syncTriggers': (projectId: string) => ScheduleOutcome & { count: number };
   'workflow:registerTrigger': (
     triggerId: string,

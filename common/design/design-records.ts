@@ -159,11 +159,6 @@ export interface DesignCanvasManifest {
   annotations: CanvasAnnotations;
 }
 
-/** `GET /v1/design-pages/publish`; without a date nothing is shared. */
-export type PublishedCanvas =
-  | { publishedAt: null; pages: [] }
-  | (DesignCanvasManifest & { shareId: string; url?: string; deviceLabel: string });
-
 // Pictures of pages
 
 /** `POST /v1/design-shot`; every path is from `root`. */

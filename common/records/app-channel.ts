@@ -35,6 +35,7 @@ const ChannelCredential = record({
 /** What a chat service wants before people reach the app on it. */
 export const ChannelNeeds = record({ steps: listIn(SetupStep), env: listIn(ChannelCredential) });
 
+export type ChannelNeeds = Read<typeof ChannelNeeds>;
 export type OfferedChannel = Read<typeof OfferedChannel>;
 export type AttachedChannel = Read<typeof AttachedChannel>;
 export type SetupStep = Read<typeof SetupStep>;

@@ -33,5 +33,7 @@ const ManifestEntry = record({ id: id(), description: optionalText(), outcomes: 
 
 export const Manifests = record({ manifests: listIn(ManifestEntry) });
 
+export type AppTypes = Read<typeof AppTypes>;
+export type Manifests = Read<typeof Manifests>;
 export type OfferedAppType = Read<typeof OfferedAppType>;
 export type ManifestEntry = Read<typeof ManifestEntry>;

@@ -56,3 +56,12 @@ export const AppVariableValue = record({
 export type AppVariableValue = Read<typeof AppVariableValue>;
 export type StoredVariable = Read<typeof StoredVariable>;
 export type AppVariable = Read<typeof AppVariable>;
+
+/** A value to keep, and for which sites; without any, for all of them. */
+export interface SentVariable {
+  key: string;
+  value: string;
+  target?: readonly string[];
+  isSecret?: boolean;
+  description?: string;
+}

@@ -11,6 +11,7 @@ import {
   shaped,
   text,
   textOr,
+  texts,
 } from './schema';
 
 const STATUS_WORDS: Readonly<Record<string, readonly string[]>> = {
@@ -92,6 +93,19 @@ export const AppRecord = shaped(AppRow, (row) => {
 });
 
 export type AppRecord = Read<typeof AppRecord>;
+
+/** An app that is to be made. */
+export interface AppWish {
+  type: string;
+  name: string;
+  framework?: string;
+  manifestId?: string;
+  manifestVariant?: string;
+}
+
+/** What is left of a deleted app because it could not be removed. */
+export const DeletedApp = record({ leaked: texts() });
+export type DeletedApp = Read<typeof DeletedApp>;
 
 /** The apps of a project. The list came in two shapes over time. */
 export const AppList = either(

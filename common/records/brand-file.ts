@@ -10,3 +10,4 @@ export const BrandFiles = record({
 });
 
 export type BrandFile = Read<typeof BrandFile>;
+export type BrandFiles = Read<typeof BrandFiles>;

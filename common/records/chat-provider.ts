@@ -18,3 +18,4 @@ export const ChatProvider = record({
 export const ChatCheck = record({ ok: flag(), message: optionalText() });
 
 export type ChatProvider = Read<typeof ChatProvider>;
+export type ChatCheck = Read<typeof ChatCheck>;

@@ -40,3 +40,6 @@ export const DatabaseRepair = record({ redeployed: flag() });
 
 export type TableSummary = Read<typeof TableSummary>;
 export type TableColumn = Read<typeof TableColumn>;
+export type Database = Read<typeof Database>;
+export type TableRows = Read<typeof TableRows>;
+export type DatabaseRepair = Read<typeof DatabaseRepair>;

@@ -21,3 +21,6 @@ export const ObjectBucket = record({ id: id(), bucket_name: textOr(''), access_l
 export const BucketObjects = record({ objects: listIn(StoredObject) });
 
 export type ObjectBucket = Read<typeof ObjectBucket>;
+export type DedicatedBackend = Read<typeof DedicatedBackend>;
+export type CloudFunction = Read<typeof CloudFunction>;
+export type BucketObjects = Read<typeof BucketObjects>;

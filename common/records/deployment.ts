@@ -80,8 +80,12 @@ export const AppAddresses = record({ hostname: text(), production_url: text() })
 /** The name that an app was given under Brimlet's domain. */
 export const GivenAddress = record({ hostname: text(), full_hostname: text() });
 
+export type AppLog = Read<typeof AppLog>;
+export type BuildLog = Read<typeof BuildLog>;
 export type PublishRecord = Read<typeof PublishRecord>;
 export type SentDeployment = Read<typeof SentDeployment>;
 export type BuildLogLine = Read<typeof BuildLogLine>;
 export type Deployment = Read<typeof Deployment>;
 export type DeploymentList = Read<typeof DeploymentList>;
+export type AppAddresses = Read<typeof AppAddresses>;
+export type GivenAddress = Read<typeof GivenAddress>;

@@ -6,3 +6,4 @@ const GeneratedImage = record({ publicUrl: id(), filename: textOr('') });
 export const GeneratedImages = record({ images: listIn(GeneratedImage), texts: texts() });
 
 export type GeneratedImage = Read<typeof GeneratedImage>;
+export type GeneratedImages = Read<typeof GeneratedImages>;

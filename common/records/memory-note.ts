@@ -23,3 +23,5 @@ export const FoundDocuments = record({ results: listOf(FoundDocument) });
 
 export type FoundNote = Read<typeof FoundNote>;
 export type FoundDocument = Read<typeof FoundDocument>;
+export type KeptNote = Read<typeof KeptNote>;
+export type FoundNotes = Read<typeof FoundNotes>;

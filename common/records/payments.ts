@@ -12,3 +12,6 @@ export const PaymentModeChange = record({ warnings: texts() });
 
 export type PaymentEnvironment = Read<typeof PaymentEnvironment>;
 export type PaymentMode = PaymentEnvironment['mode'];
+export type PaymentOverview = Read<typeof PaymentOverview>;
+export type PaymentAccount = Read<typeof PaymentAccount>;
+export type PaymentModeChange = Read<typeof PaymentModeChange>;

@@ -59,6 +59,42 @@ export const ArchitectureDecisionRow = record({
   status: textOr(''),
 });
 
+/** What is said of a record besides its text. */
+interface Filing {
+  labels?: readonly string[];
+  /** Null: it is about no single app. */
+  webAppId?: string | null;
+  infraRefs?: readonly string[];
+}
+
+/** What is written of a document. */
+export interface DocumentChanges extends Filing {
+  title?: string;
+  /** The editor's blocks as JSON text; they count before the markdown, which can't hold all of them. */
+  contentJson?: string;
+  markdown?: string;
+  /** Null clears it. */
+  kind?: string | null;
+}
+
+export interface RequirementChanges {
+  title?: string;
+  body?: string;
+  status?: string;
+}
+
+/** All that changes of a decision: its text stays as it was written. */
+export interface DecisionChanges extends Filing {
+  status?: string;
+}
+
+export interface NewDecision extends DecisionChanges {
+  title: string;
+  context: string;
+  decision: string;
+  consequences?: string;
+}
+
 /** One page of a longer list. */
 export interface RecordPage<Row> {
   items: Row[];

@@ -21,3 +21,6 @@ export const ProjectStorage = record({ bucket: id() });
 
 export type SentFile = Read<typeof SentFile>;
 export type StoredObject = Read<typeof StoredObject>;
+export type StoredObjects = Read<typeof StoredObjects>;
+export type StorageTotals = Read<typeof StorageTotals>;
+export type ProjectStorage = Read<typeof ProjectStorage>;

@@ -38,5 +38,10 @@ export const AttachmentRow = record({
 });
 
 export type WorkItemRow = Read<typeof WorkItemRow>;
+
+/** What is said of a card. Null clears it; a card without an app is about the whole project. */
+export type WorkItemFields = Partial<
+  Omit<WorkItemRow, 'id' | 'projectId' | 'key' | 'createdAt' | 'updatedAt'>
+>;
 export type LabelRow = Read<typeof LabelRow>;
 export type AttachmentRow = Read<typeof AttachmentRow>;

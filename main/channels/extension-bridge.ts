@@ -4,42 +4,89 @@ import { leaveOwnersBrowser, setExtensionProxy } from '@/bridge/capabilities/bro
 import { ExtensionBrowserProxy } from '@/bridge/extension-browser-proxy';
 import { ExtensionBridgeServer } from '@/bridge/extension-server';
 import { createTokenEndpoint } from '@/bridge/extension-token-origin';
-import type { ExtensionStatus } from '@/common/channels/desktop';
+import type { ExtensionRequests, ExtensionStatus } from '@/common/channels/desktop';
 import { recordOf } from '@/common/daemon/json.pure';
 import { PORT_CONFIG } from '@/main/ports';
 import { readJsonFile, writeJsonFile } from '@/system/json-file';
-import { pageChannels } from '@/system/page-channels';
-
-let server: ExtensionBridgeServer | undefined;
-let endpoint: Server | undefined;
-/** What the owner said of each extension, by its id. */
-const decisions = new Map<string, unknown>();
-/** The extensions that the owner was asked about since the start. */
-const asked = new Set<string>();
-let decisionsFile = '';
+import { answerPages, pageChannels } from '@/system/page-channels';
 
 /**
  * Lets agents work in the owner's own browser, through the extension in it. Any extension there can fetch the token, so
- * the owner says which one is let in. `file` keeps what they said.
+ * the owner says which one is let in.
  */
-export async function startExtensionBridge(file: string): Promise<void> {
-  decisionsFile = file;
-  for (const [id, said] of Object.entries(recordOf(await readJsonFile(file)))) decisions.set(id, said);
-  const bridge = new ExtensionBridgeServer(
+export class ExtensionBridge {
+  private readonly server = new ExtensionBridgeServer(
     PORT_CONFIG.extensionWebSocket,
-    (id) => decisions.get(id) === true,
+    (id) => this.decisions.get(id) === true,
   );
-  const decide = async (id: string, allowed: boolean) => {
-    decisions.set(id, allowed);
-    await keepDecisions();
-  };
+  private endpoint: Server | undefined;
+  /** What the owner said of each extension, by its id. */
+  private readonly decisions = new Map<string, unknown>();
+  /** The extensions that the owner was asked about since the start. */
+  private readonly asked = new Set<string>();
 
-  const { handle, broadcast } = pageChannels();
-  const tellPages = () => broadcast('browser-extension:changed', statusOf(bridge));
-  const askAboutNewcomer = async () => {
-    const { waiting } = bridge.getStatus();
-    if (!waiting || decisions.has(waiting.id) || asked.has(waiting.id)) return;
-    asked.add(waiting.id);
+  /** `file` keeps what the owner said. */
+  constructor(private readonly file: string) {}
+
+  async startExtensionBridge(): Promise<void> {
+    const { server } = this;
+    for (const [id, said] of Object.entries(recordOf(await readJsonFile(this.file)))) {
+      this.decisions.set(id, said);
+    }
+    const tellPages = () => pageChannels().broadcast('browser-extension:changed', this.status());
+    server.on('connected', tellPages);
+    server.on('disconnected', tellPages);
+    server.on('waiting', () => {
+      tellPages();
+      void this.askAboutNewcomer();
+    });
+
+    answerPages<ExtensionRequests>({
+      'browser-extension:getStatus': () => this.status(),
+      // The one that the owner saw: another may have taken its place meanwhile.
+      'browser-extension:connect': async (_page, id) => {
+        await this.decide(id, true);
+        server.letIn();
+        return this.status();
+      },
+      'browser-extension:disconnect': async () => {
+        const { client } = server.getStatus();
+        if (client) await this.decide(client.id, false);
+        await leaveOwnersBrowser();
+        server.disconnect();
+        return this.status();
+      },
+    });
+
+    setExtensionProxy(new ExtensionBrowserProxy(server));
+    await server.start();
+    if (!server.getStatus().serverRunning) return;
+    this.endpoint = createTokenEndpoint(() => server.getAuthToken());
+    this.endpoint.on('error', (error) => console.error('[Extension] Token endpoint error:', error));
+    this.endpoint.listen(PORT_CONFIG.extensionTokenHttp, '127.0.0.1');
+  }
+
+  /** For another owner: it is their browser now in which agents would work, so they are asked themselves. */
+  async forgetExtensions(): Promise<void> {
+    if (this.decisions.size === 0) return;
+    this.decisions.clear();
+    this.asked.clear();
+    await this.keepDecisions();
+    await leaveOwnersBrowser();
+    this.server.disconnect();
+  }
+
+  async stopExtensionBridge(): Promise<void> {
+    this.endpoint?.close();
+    this.endpoint?.closeAllConnections();
+    await leaveOwnersBrowser();
+    this.server.stop();
+  }
+
+  private async askAboutNewcomer(): Promise<void> {
+    const { waiting } = this.server.getStatus();
+    if (!waiting || this.decisions.has(waiting.id) || this.asked.has(waiting.id)) return;
+    this.asked.add(waiting.id);
     const answer = await askOwner({
       title: 'Connect Your Browser',
       message: [
@@ -48,61 +95,22 @@ export async function startExtensionBridge(file: string): Promise<void> {
       ].join('\n\n'),
       buttons: ['Not Now', 'Connect'],
     });
-    if (answer === undefined || decisions.has(waiting.id)) return;
-    await decide(waiting.id, answer === 1);
-    bridge.letIn();
-  };
-  bridge.on('connected', tellPages);
-  bridge.on('disconnected', tellPages);
-  bridge.on('waiting', () => {
-    tellPages();
-    void askAboutNewcomer();
-  });
+    if (answer === undefined || this.decisions.has(waiting.id)) return;
+    await this.decide(waiting.id, answer === 1);
+    this.server.letIn();
+  }
 
-  handle('browser-extension:getStatus', () => statusOf(bridge));
-  // The one that the owner saw: another may have taken its place meanwhile.
-  handle('browser-extension:connect', async (_page, id) => {
-    await decide(id, true);
-    bridge.letIn();
-    return statusOf(bridge);
-  });
-  handle('browser-extension:disconnect', async () => {
-    const { client } = bridge.getStatus();
-    if (client) await decide(client.id, false);
-    await leaveOwnersBrowser();
-    bridge.disconnect();
-    return statusOf(bridge);
-  });
+  private async decide(id: string, allowed: boolean): Promise<void> {
+    this.decisions.set(id, allowed);
+    await this.keepDecisions();
+  }
 
-  server = bridge;
-  setExtensionProxy(new ExtensionBrowserProxy(bridge));
-  await bridge.start();
-  if (!bridge.getStatus().serverRunning) return;
-  endpoint = createTokenEndpoint(() => bridge.getAuthToken());
-  endpoint.on('error', (error) => console.error('[Extension] Token endpoint error:', error));
-  endpoint.listen(PORT_CONFIG.extensionTokenHttp, '127.0.0.1');
-}
+  private keepDecisions(): Promise<void> {
+    return writeJsonFile(this.file, Object.fromEntries(this.decisions), { mode: 0o600 });
+  }
 
-const keepDecisions = () => writeJsonFile(decisionsFile, Object.fromEntries(decisions), { mode: 0o600 });
-
-/** For another owner: it is their browser now in which agents would work, so they are asked themselves. */
-export async function forgetExtensions(): Promise<void> {
-  if (decisions.size === 0) return;
-  decisions.clear();
-  asked.clear();
-  await keepDecisions();
-  await leaveOwnersBrowser();
-  server?.disconnect();
-}
-
-export async function stopExtensionBridge(): Promise<void> {
-  endpoint?.close();
-  endpoint?.closeAllConnections();
-  await leaveOwnersBrowser();
-  server?.stop();
-}
-
-function statusOf(bridge: ExtensionBridgeServer): ExtensionStatus {
-  const { serverRunning, client, waiting } = bridge.getStatus();
-  return { listening: serverRunning, connected: client, waiting };
+  private status(): ExtensionStatus {
+    const { serverRunning, client, waiting } = this.server.getStatus();
+    return { listening: serverRunning, connected: client, waiting };
+  }
 }

@@ -1,7 +1,8 @@
 import type { PagePushes, PushChannel } from '@/common/channels';
 import type { ChannelReply } from '@/common/channels/reply';
 import { messageOf } from '@/common/text/error-message.pure';
-import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from '@/main/desktop';
+import { BrowserWindow, type IpcMainInvokeEvent, ipcMain } from '@/desktop/runtime';
+import { windowOf } from '@/desktop/windows';
 import type { PageAnswer, PageChannels } from '@/system/page-channels';
 
 /**
@@ -18,10 +19,7 @@ export function createPageChannels(origin: string): PageChannels {
       for (const window of BrowserWindow.getAllWindows()) push(window, channel, payload);
     },
     sendTo(pageId, channel, payload) {
-      const window = BrowserWindow.getAllWindows().find(
-        (candidate) => !candidate.isDestroyed() && candidate.webContents.id === pageId,
-      );
-      if (window) push(window, channel, payload);
+      push(windowOf(pageId), channel, payload);
     },
   };
 }

@@ -5,47 +5,47 @@ import {
   requestAllPermissions,
   requestScreenAccess,
 } from '@/bridge/capabilities/platform/system-permissions';
+import type { PermissionRequests } from '@/common/channels/desktop';
 import { messageOf } from '@/common/text/error-message.pure';
-import { desktopCapturer } from '@/main/desktop';
-import { pageChannels } from '@/system/page-channels';
+import { desktopCapturer } from '@/desktop/runtime';
+import { answerPages } from '@/system/page-channels';
 
 const PREVIEW = { width: 1280, height: 720 };
 
 /** What pages ask of the system's permissions. No failure rejects a call. */
 export function registerPermissionChannels(): void {
-  const { handle } = pageChannels();
-  handle('open-privacy-settings', (_page, section) =>
-    attempt({}, async () => {
-      await openPrivacySettings(section);
-      return {};
-    }),
-  );
-  handle('request-screen-capture-access', () => attempt({ granted: false as const }, requestScreenAccess));
-  handle('request-accessibility-access', () =>
-    attempt({ trusted: false as const }, async () => requestAccessibility()),
-  );
-  handle('check-system-permissions', () => attempt({}, async () => ({ permissions: readPermissions() })));
-  handle('request-all-permissions', () => attempt({}, requestAllPermissions));
+  answerPages<PermissionRequests>({
+    'open-privacy-settings': (_page, section) =>
+      attempt({}, async () => {
+        await openPrivacySettings(section);
+        return {};
+      }),
+    'request-screen-capture-access': () => attempt({ granted: false as const }, requestScreenAccess),
+    'request-accessibility-access': () =>
+      attempt({ trusted: false as const }, async () => requestAccessibility()),
+    'check-system-permissions': () => attempt({}, async () => ({ permissions: readPermissions() })),
+    'request-all-permissions': () => attempt({}, requestAllPermissions),
 
-  handle('screen-recording:get-sources', async () => {
-    try {
-      const types = ['window', 'screen'] as ('window' | 'screen')[];
-      const sources = await desktopCapturer.getSources({
-        types,
-        thumbnailSize: PREVIEW,
-        fetchWindowIcons: true,
-      });
-      return sources.map(({ id, name, thumbnail, appIcon, display_id }) => ({
-        id,
-        name,
-        thumbnail: thumbnail.toDataURL(),
-        appIcon: appIcon && !appIcon.isEmpty() ? appIcon.toDataURL() : null,
-        display_id,
-      }));
-    } catch (error) {
-      console.error('[SCREEN-RECORDING] Failed to get sources:', error);
-      return [];
-    }
+    'screen-recording:get-sources': async () => {
+      try {
+        const types = ['window', 'screen'] as ('window' | 'screen')[];
+        const sources = await desktopCapturer.getSources({
+          types,
+          thumbnailSize: PREVIEW,
+          fetchWindowIcons: true,
+        });
+        return sources.map(({ id, name, thumbnail, appIcon, display_id }) => ({
+          id,
+          name,
+          thumbnail: thumbnail.toDataURL(),
+          appIcon: appIcon && !appIcon.isEmpty() ? appIcon.toDataURL() : null,
+          display_id,
+        }));
+      } catch (error) {
+        console.error('[SCREEN-RECORDING] Failed to get sources:', error);
+        return [];
+      }
+    },
   });
 }
 

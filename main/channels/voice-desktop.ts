@@ -5,35 +5,35 @@ import { filesystem } from '@/bridge/capabilities/filesystem';
 import { windowContext } from '@/bridge/capabilities/window-context';
 import { done } from '@/collab/done';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
-import type { VoiceSystemInfo } from '@/common/channels/desktop';
+import type { VoiceDesktopRequests, VoiceSystemInfo } from '@/common/channels/desktop';
 import { isRecord } from '@/common/daemon/json.pure';
 import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import { messageOf } from '@/common/text/error-message.pure';
-import { pageChannels } from '@/system/page-channels';
+import { clipboard } from '@/desktop/runtime';
+import { answerPages } from '@/system/page-channels';
 
 /** What the voice assistant does on this computer, and who lets it. */
 export function registerVoiceDesktopChannels(approvals: BridgeApprovals): void {
-  const { handle } = pageChannels();
-  handle('voice:permit', (_page, tool, params) =>
-    done(() => permit(approvals, tool, isRecord(params) ? params : {})),
-  );
-  handle('voice:read-file', (_page, path) =>
-    answerWith(async () => {
-      await permitPlace(approvals, 'readFile', path);
-      return { content: (await filesystem.readFile({ path })).content.slice(0, MOST_READ) };
-    }),
-  );
-  handle('voice:list-folder', (_page, path) =>
-    answerWith(async () => {
-      await permitPlace(approvals, 'listDirectory', path);
-      return { entries: (await filesystem.listDirectory({ path })).items };
-    }),
-  );
-  handle('voice:quit-app', (_page, name) => done(() => quitApp(textOr(name, 'App name is required'))));
-  handle('voice:focus-window', (_page, title) =>
-    done(() => windowContext.focusWindow({ title: textOr(title, 'Window title is required') })),
-  );
-  handle('voice:system-info', () => systemInfo());
+  answerPages<VoiceDesktopRequests>({
+    'voice:permit': (_page, tool, params) =>
+      done(() => permit(approvals, tool, isRecord(params) ? params : {})),
+    'voice:read-file': (_page, path) =>
+      answerWith(async () => {
+        await permitPlace(approvals, 'readFile', path);
+        return { content: (await filesystem.readFile({ path })).content.slice(0, MOST_READ) };
+      }),
+    'voice:list-folder': (_page, path) =>
+      answerWith(async () => {
+        await permitPlace(approvals, 'listDirectory', path);
+        return { entries: (await filesystem.listDirectory({ path })).items };
+      }),
+    'voice:quit-app': (_page, name) => done(() => quitApp(textOr(name, 'App name is required'))),
+    'voice:focus-window': (_page, title) =>
+      done(() => windowContext.focusWindow({ title: textOr(title, 'Window title is required') })),
+    'voice:system-info': () => systemInfo(),
+    'voice:clipboard-read': () => clipboard.readText(),
+    'voice:clipboard-write': (_page, text) => done(() => clipboard.writeText(text)),
+  });
 }
 
 /** More than is ever told aloud. */

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { vi } from 'vitest';
+import type { AppWindows } from '@/main/app-window';
 
 /** As much of a window as the shell's small ones use, to look at from a test. */
 export class FakeWindow extends EventEmitter {
@@ -17,7 +18,6 @@ export class FakeWindow extends EventEmitter {
   setAlwaysOnTop() {}
   setVisibleOnAllWorkspaces() {}
   setPosition() {}
-  loadURL = async () => {};
   focus = vi.fn();
   getBounds = () => this.bounds;
   setBounds = (bounds: object) => {
@@ -33,4 +33,18 @@ export class FakeWindow extends EventEmitter {
   close = () => {
     this.emit('closed');
   };
+}
+
+/** Makes these in place of the app's windows, and keeps them. */
+export function fakeWindows(): { windows: AppWindows; made: FakeWindow[] } {
+  const made: FakeWindow[] = [];
+  const windows = {
+    createFloatingWindow: () => {
+      const window = new FakeWindow();
+      made.push(window);
+      return window;
+    },
+    loadPage: async () => {},
+  };
+  return { windows: windows as unknown as AppWindows, made };
 }

@@ -1,5 +1,10 @@
 import type { ApiFetchRequest, ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
 import { isRecord, jsonOrText } from '@/common/daemon/json.pure';
+import type { DaemonLine } from '@/common/daemon/routes';
+import { partsOf, router } from '@/common/router.pure';
+
+const PUBLISH = 'POST /projects/:projectId/deploy' satisfies DaemonLine;
+const findPublish = router([{ [PUBLISH]: PUBLISH }]);
 
 /** The path of the daemon's API that a page means: "projects", "/projects" and "/v1/projects" are one. */
 function daemonPath(path: string): string {
@@ -18,9 +23,9 @@ export function requestTarget(path: string, query: ApiFetchRequest['query'] = {}
 
 /** The project whose production button the user pressed with this call, if it is such a call. */
 export function pressedProductionDeploy({ path, method, body }: ApiFetchRequest): string | undefined {
-  const project = /^\/v1\/projects\/([^/?#]+)\/deploy$/.exec(daemonPath(path))?.[1];
-  if (!project || (method ?? 'POST').toUpperCase() !== 'POST') return undefined;
-  return isRecord(body) && body.prod === true ? project : undefined;
+  const [, ...parts] = partsOf(daemonPath(path));
+  const found = findPublish((method ?? 'POST').toUpperCase(), parts);
+  return isRecord(body) && body.prod === true ? found?.params.projectId : undefined;
 }
 
 /** Turns the daemon's reply into what a page gets: the bare value, or an error that can be shown. */

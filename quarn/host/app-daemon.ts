@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { BridgeConfig } from '@/common/bridge/bridge-types';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { stopAllDevServers } from '@/quarn/daemon/apps/dev-servers';
 import { Outbox } from '@/quarn/daemon/cloud/outbox';
@@ -13,7 +14,7 @@ import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
 import { type ApprovalPresenter, Approvals } from '@/quarn/daemon/server/approvals';
 import { daemonParts } from '@/quarn/daemon/server/parts';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
-import type { DaemonParts } from '@/quarn/daemon/server/types';
+import type { DaemonParts, OpenPageWindow } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
 import { apiFetch, NOT_RUNNING } from './api-fetch';
 import { ensureCliInstalled } from './cli-refresh';
@@ -37,6 +38,13 @@ export interface OwnerNews {
   refused(reason: string): void;
 }
 
+/** What it needs of the desktop process that it runs in. */
+export interface Surroundings {
+  /** Who is signed in, and to which cloud. */
+  signIn(): BridgeConfig | undefined;
+  openPageWindow: OpenPageWindow;
+}
+
 /**
  * The daemon of this app with all that it works with. Its parts are there before it listens. Windows are, too: what they
  * ask by then waits until it is known whether it runs.
@@ -53,12 +61,18 @@ export class AppDaemon {
     this.tellKnown = done;
   });
 
-  constructor(owner: OwnerNews) {
-    const host = buildHostContext();
+  constructor(owner: OwnerNews, { signIn, openPageWindow }: Surroundings) {
+    const host = buildHostContext(signIn);
     const upstream = new UpstreamClient(host);
     const outbox = new Outbox(upstream, owner.refused);
     const approvals = new Approvals(owner.approvals);
-    this.parts = daemonParts(host, { upstream, outbox, approvals, ...desktopParts(), equipFolder });
+    this.parts = daemonParts(host, {
+      upstream,
+      outbox,
+      approvals,
+      ...desktopParts(openPageWindow),
+      equipFolder,
+    });
     this.feed = new ConsoleFeed(
       this.parts.openProject,
       async (path) => {

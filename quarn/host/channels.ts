@@ -1,7 +1,7 @@
 import type { ConnectResult } from '@/common/agents/detection';
-import type { CaptureRect, CaptureReply, DaemonDiagnostics } from '@/common/channels/quarn';
+import type { CaptureRect, CaptureReply, DaemonDiagnostics, QuarnRequests } from '@/common/channels/quarn';
 import { messageOf } from '@/common/text/error-message.pure';
-import { BrowserWindow } from '@/main/desktop';
+import { windowOf } from '@/desktop/windows';
 import { detectAgent, detectAgentsAnew } from '@/quarn/cli/agent-detector';
 import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
 import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
@@ -12,7 +12,7 @@ import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import type { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { getProgressStatus } from '@/quarn/daemon/shipping/deploy-poller';
 import { announceChange } from '@/system/changes';
-import { pageChannels } from '@/system/page-channels';
+import { answerPages } from '@/system/page-channels';
 import { activeScope, setActiveProject } from './active-project';
 import type { AppDaemon } from './app-daemon';
 import { ensureCliInstalled } from './cli-refresh';
@@ -33,68 +33,65 @@ const PREVIEW_REGISTER_PATHS = [
 
 /** Answers the pages' channels to the daemon. */
 export function registerQuarnIpc(daemon: AppDaemon): void {
-  const channels = pageChannels();
   const { feed, parts } = daemon;
   const { approvals, openProject } = parts;
 
-  channels.handle('quarn:apiFetch', (_, request) => daemon.ask(request));
-  channels.handle('quarn:getStatus', async () => {
-    const server = await daemon.whenKnown();
-    return server
-      ? { running: true, endpoint: server.getEndpoint(), port: server.getPort() }
-      : { running: false };
+  answerPages<QuarnRequests>({
+    'quarn:apiFetch': (_, request) => daemon.ask(request),
+    'quarn:getStatus': async () => {
+      const server = await daemon.whenKnown();
+      return server
+        ? { running: true, endpoint: server.getEndpoint(), port: server.getPort() }
+        : { running: false };
+    },
+    'quarn:getDiagnostics': async () => diagnostics(await daemon.whenKnown()),
+    'quarn:getSession': async () => {
+      const server = await daemon.whenKnown();
+      const { token: _kept, ...session } = server?.getSession() ?? {};
+      return server && session;
+    },
+
+    'quarn:getActiveScope': () => activeScope(openProject),
+    'quarn:setActiveProject': (_, input) => setActiveProject(daemon, input ?? {}),
+
+    'quarn:detectAgents': detectAgentsAnew,
+    'quarn:connectAgent': (_, input) => connect(daemon, input),
+    'quarn:agentInstallStatus': agentInstallStatus,
+    'quarn:ensureCli': (_, input) => ensureCliInstalled({ force: input?.force === true }),
+    'quarn:injectRoles': async (_, input) => {
+      try {
+        return await injectRolesIntoMainAgent(await daemon.whenKnown(), { projectDir: input?.projectDir });
+      } catch (error) {
+        return { ok: false, reason: messageOf(error) };
+      }
+    },
+
+    'quarn:approval:respond': (_, { id, allow }) => approvals.resolveApproval(id, allow === true),
+    'quarn:approval:pending': () => approvals.listPendingApprovals(),
+
+    'quarn:console:subscribe': ({ pageId }, options) => {
+      feed.subscribeConsoleFeed(pageId, options?.expanded === true);
+      forgetWhenClosed(feed, pageId);
+    },
+    'quarn:console:unsubscribe': ({ pageId }) => feed.unsubscribeConsoleFeed(pageId),
+    'quarn:console:setExpanded': ({ pageId }, expanded) =>
+      feed.setConsoleFeedExpanded(pageId, expanded === true),
+    'quarn:console:refresh': refreshConsoleFeed,
+
+    'quarn:announceChange': (_, change) => announceChange(change),
+
+    'quarn:registerPreviewUrl': async ({ pageId, url: page }, url) => {
+      const { pathname } = new URL(page);
+      if (!PREVIEW_REGISTER_PATHS.some((path) => pathname === path || pathname.startsWith(`${path}/`))) {
+        return false;
+      }
+      return registerQuarnPreviewUrl(pageId, url) && ensurePreviewReachable(url);
+    },
+    'quarn:inspectPreview': ({ pageId }, input) =>
+      inspectPreview(windowOf(pageId)?.webContents.mainFrame.frames ?? [], input),
+    'quarn:findSource': (_, { url, built }) => findSource(url, built),
+    'quarn:design:captureRect': ({ pageId }, rect) => captureRect(pageId, rect),
   });
-  channels.handle('quarn:getDiagnostics', async () => diagnostics(await daemon.whenKnown()));
-  channels.handle('quarn:getSession', async () => {
-    const server = await daemon.whenKnown();
-    const { token: _kept, ...session } = server?.getSession() ?? {};
-    return server && session;
-  });
-
-  channels.handle('quarn:getActiveScope', () => activeScope(openProject));
-  channels.handle('quarn:setActiveProject', (_, input) => setActiveProject(daemon, input ?? {}));
-
-  channels.handle('quarn:detectAgents', detectAgentsAnew);
-  channels.handle('quarn:connectAgent', (_, input) => connect(daemon, input));
-  channels.handle('quarn:agentInstallStatus', agentInstallStatus);
-  channels.handle('quarn:ensureCli', (_, input) => ensureCliInstalled({ force: input?.force === true }));
-  channels.handle('quarn:injectRoles', async (_, input) => {
-    try {
-      return await injectRolesIntoMainAgent(await daemon.whenKnown(), { projectDir: input?.projectDir });
-    } catch (error) {
-      return { ok: false, reason: messageOf(error) };
-    }
-  });
-
-  channels.handle('quarn:approval:respond', (_, { id, allow }) =>
-    approvals.resolveApproval(id, allow === true),
-  );
-  channels.handle('quarn:approval:pending', () => approvals.listPendingApprovals());
-
-  channels.handle('quarn:console:subscribe', ({ pageId }, options) => {
-    feed.subscribeConsoleFeed(pageId, options?.expanded === true);
-    forgetWhenClosed(feed, pageId);
-  });
-  channels.handle('quarn:console:unsubscribe', ({ pageId }) => feed.unsubscribeConsoleFeed(pageId));
-  channels.handle('quarn:console:setExpanded', ({ pageId }, expanded) =>
-    feed.setConsoleFeedExpanded(pageId, expanded === true),
-  );
-  channels.handle('quarn:console:refresh', refreshConsoleFeed);
-
-  channels.handle('quarn:announceChange', (_, change) => announceChange(change));
-
-  channels.handle('quarn:registerPreviewUrl', async ({ pageId, url: page }, url) => {
-    const { pathname } = new URL(page);
-    if (!PREVIEW_REGISTER_PATHS.some((path) => pathname === path || pathname.startsWith(`${path}/`))) {
-      return false;
-    }
-    return registerQuarnPreviewUrl(pageId, url) && ensurePreviewReachable(url);
-  });
-  channels.handle('quarn:inspectPreview', ({ pageId }, input) =>
-    inspectPreview(windowOf(pageId)?.webContents.mainFrame.frames ?? [], input),
-  );
-  channels.handle('quarn:findSource', (_, { url, built }) => findSource(url, built));
-  channels.handle('quarn:design:captureRect', ({ pageId }, rect) => captureRect(pageId, rect));
 }
 
 /** Gives an agent the `brimlet` tool, its teaching, the way to the daemon, and the team it leads. */
@@ -159,11 +156,6 @@ function forgetWhenClosed(feed: ConsoleFeed, pageId: number): void {
     feed.unsubscribeConsoleFeed(pageId);
   });
 }
-
-const windowOf = (pageId: number) =>
-  BrowserWindow.getAllWindows().find(
-    (candidate) => !candidate.isDestroyed() && candidate.webContents.id === pageId,
-  );
 
 /** A picture of a part of the calling window: only the process can draw what a page shows. */
 async function captureRect(pageId: number, rect: CaptureRect): Promise<CaptureReply> {

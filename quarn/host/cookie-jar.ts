@@ -1,4 +1,4 @@
-import type { Session } from '@/main/desktop';
+import type { Session } from '@/desktop/runtime';
 import { type CookieMutations, cookieHeaderValue, cookieMutationsFor } from './cookies.pure';
 
 /** Whose cookies are meant, by their names. */

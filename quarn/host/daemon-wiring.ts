@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { getBridgeClient } from '@/bridge/bridge-ipc';
-import { app } from '@/main/desktop';
-import { openPageWindow } from '@/main/page-windows';
+import { app } from '@/desktop/runtime';
 import { flushPendingSettlements } from '@/quarn/daemon/agents/gateway-credential';
 import { startHealthWatch } from '@/quarn/daemon/console/health-watch';
 import { writeProjectSkills } from '@/quarn/daemon/context/agent-doc-files';
@@ -9,7 +8,7 @@ import { stopAllPreviewRoots } from '@/quarn/daemon/design/preview-server';
 import { startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { ROUTES } from '@/quarn/daemon/routes';
 import { getActiveRun } from '@/quarn/daemon/runs/active-runs';
-import type { DaemonHooks, DaemonParts } from '@/quarn/daemon/server/types';
+import type { DaemonHooks, DaemonParts, OpenPageWindow } from '@/quarn/daemon/server/types';
 
 /** What the daemon's server calls of the areas above it, one line each. */
 export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
@@ -21,7 +20,9 @@ export const daemonHooks: Omit<DaemonHooks, 'sessionChanged'> = {
 };
 
 /** What the daemon gets of the desktop around it. */
-export const desktopParts = (): Pick<DaemonParts, 'dataFolder' | 'desktop'> => ({
+export const desktopParts = (
+  openPageWindow: OpenPageWindow,
+): Pick<DaemonParts, 'dataFolder' | 'desktop'> => ({
   dataFolder: join(app.getPath('userData'), 'quarn'),
   desktop: { openPageWindow, toolEngine: getBridgeClient },
 });

@@ -1,13 +1,12 @@
+import type { BridgeConfig } from '@/common/bridge/bridge-types';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
-import { configManager } from '@/main/config-manager';
 import type { QuarnHostContext } from '@/quarn/daemon/server/types';
 
 /**
  * How the daemon learns who is signed in and where the cloud is. It keeps nothing: signing in or out or
  * choosing another project counts at the next call.
  */
-export function buildHostContext(): QuarnHostContext {
-  const bridge = () => configManager.cached?.bridge;
+export function buildHostContext(bridge: () => BridgeConfig | undefined): QuarnHostContext {
   const project = () => bridge()?.projectId || undefined;
   return {
     getBridgeJwt: () => bridge()?.authToken || undefined,

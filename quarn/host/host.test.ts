@@ -5,15 +5,20 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getDefaultBridgeConfig } from '@/bridge/bridge-config';
 import type { ApiFetchRequest } from '@/common/daemon/envelope';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import { type PageChannels, setPageChannels } from '@/system/page-channels';
 
-const bridge = { authToken: '', coreApiUrl: 'http://localhost:1', projectId: 'p1' };
+const bridge = {
+  ...getDefaultBridgeConfig(),
+  authToken: '',
+  coreApiUrl: 'http://localhost:1',
+  projectId: 'p1',
+};
 const window = { isDestroyed: () => false, once: () => {}, webContents: { id: 7, capturePage: vi.fn() } };
-vi.mock('@/main/config-manager', () => ({ configManager: { cached: { bridge } } }));
-vi.mock('@/main/desktop', () => ({
+vi.mock('@/desktop/runtime', () => ({
   app: { isPackaged: false, getPath: () => tmpdir() },
   BrowserWindow: { getAllWindows: () => [window] },
 }));
@@ -50,7 +55,10 @@ beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
   setPageChannels(channels);
-  app = new AppDaemon({ approvals: { show: vi.fn(), hide: vi.fn() }, announce: vi.fn(), refused: vi.fn() });
+  app = new AppDaemon(
+    { approvals: { show: vi.fn(), hide: vi.fn() }, announce: vi.fn(), refused: vi.fn() },
+    { signIn: () => bridge, openPageWindow: vi.fn() },
+  );
   registerQuarnIpc(app);
   pushed.length = 0;
   sendTo.mockReset();

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 
-vi.mock('@/main/desktop', () => ({}));
+vi.mock('@/desktop/runtime', () => ({}));
 const preview = await import('./preview-headers');
 
 afterEach(() => preview.clearQuarnPreviewUrls(1));

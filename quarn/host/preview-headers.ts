@@ -1,5 +1,5 @@
 import { isLoopbackHost, portOfUrl } from '@/common/text/web-address.pure';
-import type { Session } from '@/main/desktop';
+import type { Session } from '@/desktop/runtime';
 import { waitForPort } from '@/system/loopback';
 
 /** Where apps made with Brimlet are published, and where the service that hosts them serves each deployment. */

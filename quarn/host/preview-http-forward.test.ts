@@ -1,10 +1,10 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { Session } from '@/main/desktop';
+import type { Session } from '@/desktop/runtime';
 import { cookieMutationsFor } from './cookies.pure';
 
-vi.mock('@/main/desktop', () => ({ net: {} }));
+vi.mock('@/desktop/runtime', () => ({ net: {} }));
 const { forwardExternalHttp, installExternalHttpForwarder } = await import('./preview-http-forward');
 const { clearQuarnPreviewUrls, registerQuarnPreviewUrl } = await import('./preview-headers');
 

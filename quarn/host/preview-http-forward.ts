@@ -2,7 +2,7 @@ import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { isLoopbackHost } from '@/common/text/web-address.pure';
-import { net, type OnBeforeRequestListenerDetails, type Session } from '@/main/desktop';
+import { net, type OnBeforeRequestListenerDetails, type Session } from '@/desktop/runtime';
 import { lookupHere } from '@/system/loopback';
 import { cookiesFor, keepCookies } from './cookie-jar';
 import { isRegisteredPreview, patchQuarnPreviewResponseHeaders } from './preview-headers';

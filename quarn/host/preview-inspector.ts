@@ -1,7 +1,7 @@
 import type { InspectPreviewInput } from '@/common/channels/quarn';
 import { isNonce } from '@/common/design/frame-messages';
 import { messageOf } from '@/common/text/error-message.pure';
-import type { WebFrameMain } from '@/main/desktop';
+import type { WebFrameMain } from '@/desktop/runtime';
 import { inspectorProgram } from '@/quarn/daemon/design/inspector-script';
 import { isQuarnHostedPreviewUrl } from './preview-headers';
 

@@ -32,9 +32,11 @@ export interface DaemonRequest<T = unknown> extends ApiFetchRequest {
 }
 
 /** One request to the local daemon. A failure comes in words for the person who reads them, whatever shows it. */
-export function askDaemon<P extends DaemonPath, M extends MethodOf<P> = 'GET' & MethodOf<P>>(
-  request: RequestTo<P, M> & ReadBy<RelayedBy<`${M} ${P}`>>,
-): Promise<ApiFetchResult<RelayedBy<`${M} ${P}`>>>;
+export function askDaemon<
+  T extends RelayedBy<`${M} ${P}`>,
+  P extends DaemonPath,
+  M extends MethodOf<P> = 'GET' & MethodOf<P>,
+>(request: RequestTo<P, M> & ReadBy<T>): Promise<ApiFetchResult<T>>;
 export function askDaemon<P extends DaemonPath, M extends MethodOf<P> = 'GET' & MethodOf<P>>(
   request: RequestTo<P, M> & { reads?: undefined },
 ): Promise<ApiFetchResult<GivenBy<`${M} ${P}`>>>;

@@ -1,5 +1,7 @@
 import { focusManager, notifyManager, type Query, QueryClient } from '@tanstack/react-query';
 import type { Change } from '@/common/daemon/kinds';
+import { to } from '@/common/daemon/routes';
+import { changedBy } from '@/common/daemon/routes/news';
 import { quarnApi } from './desktop-api';
 
 /** For whoever comes back to a page: they see something at once. */
@@ -73,7 +75,8 @@ function hearOfChanges(): void {
     // It also tells how far a build has come, which changes nothing else.
     if (latest === `${deployId} ${status}`) return;
     latest = `${deployId} ${status}`;
-    renewReads({ kind: 'deployments', of: { projectId } });
+    for (const change of changedBy('POST', to('/projects/:projectId/deploy', { projectId })))
+      renewReads(change);
   });
 }
 

@@ -3,8 +3,9 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { toast } from 'sonner';
 import { isFinalStatus } from '@/common/apps/deploy-status.pure';
-import type { Environment, ShipStatus } from '@/common/apps/ship-status';
+import type { Environment } from '@/common/apps/ship-status';
 import type { ApiFetchResult, QuarnError } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
 import {
   AppLog,
   BuildLog,
@@ -38,11 +39,9 @@ const WARNING = { duration: 60_000, cancel: { label: 'Close', onClick: () => {} 
 const howOften = (list: DeploymentList | null) =>
   list?.deployments.some(({ status }) => !isFinalStatus(status)) ? BUILDING_MS : RESTING_MS;
 
-const projectPath = (projectId: string) => `/projects/${encodeURIComponent(projectId)}`;
-
 /** What was published of an app lately, the newest first. */
 export function useDeployments(projectId: string, webAppId: string | null | undefined) {
-  return useQuarnFetch(webAppId ? `${projectPath(projectId)}/deployments` : null, {
+  return useQuarnFetch(webAppId && to('/projects/:projectId/deployments', { projectId }), {
     reads: DeploymentList,
     query: { webAppId, limit: LISTED },
     refreshMs: howOften,
@@ -54,7 +53,7 @@ export function useProjectDeployments(
   projectId: string | null,
   { webAppId, environment }: { webAppId?: string; environment?: Environment } = {},
 ) {
-  const list = useQuarnFetch(projectId ? `${projectPath(projectId)}/deployments` : null, {
+  const list = useQuarnFetch(projectId && to('/projects/:projectId/deployments', { projectId }), {
     reads: DeploymentList,
     query: { webAppId, environment, limit: LISTED },
     refreshMs: howOften,
@@ -88,12 +87,14 @@ export function useBuildLog(
 
   const source = { webAppId: webAppId ?? undefined, environment };
   const pushed = useLogStream(watching ? projectId : null, source, MAX_LINES);
-  const { data: earlier } = useQuarnFetch(watching ? `${projectPath(projectId)}/logs` : null, {
+  const { data: earlier } = useQuarnFetch(watching && to('/projects/:projectId/logs', { projectId }), {
     reads: AppLog,
     query: { ...source, lines: MAX_LINES },
   });
   const { data: stored } = useQuarnFetch(
-    id && !watching ? `${projectPath(projectId)}/deployments/${encodeURIComponent(id)}/logs` : null,
+    id &&
+      !watching &&
+      to('/projects/:projectId/deployments/:deploymentId/logs', { projectId, deploymentId: id }),
     { reads: BuildLog },
   );
   return useMemo(() => {
@@ -158,7 +159,7 @@ export function usePublish(
         show(webAppId, asked);
         const reply = await call({
           reads: SentDeployment,
-          path: `${projectPath(projectId)}/deploy`,
+          path: to('/projects/:projectId/deploy', { projectId }),
           method: 'POST',
           body,
         });
@@ -193,9 +194,8 @@ export function usePublish(
 
 /** How far an app's work has come, and the way to send it on. */
 export function usePublishing(projectId: string, webAppId: string | null, cwd: string | null) {
-  const base = projectPath(projectId);
-  const { data: ship, reload: reloadShip } = useQuarnFetch<ShipStatus>(
-    webAppId ? `${base}/git/ship-status` : null,
+  const { data: ship, reload: reloadShip } = useQuarnFetch(
+    webAppId && to('/projects/:projectId/git/ship-status', { projectId }),
     { query: { webAppId, cwd: cwd ?? undefined } },
   );
   const list = useDeployments(projectId, webAppId);

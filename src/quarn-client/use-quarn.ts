@@ -42,10 +42,10 @@ type Read<P extends DaemonPath> = Address<P> | null | undefined | '' | false;
 type Options<L, T> = FetchOptions<T> & { query?: Query<L> };
 
 /** Reads a route of the local daemon. Every component that reads the same shares one request and one clock. */
-export function useQuarnFetch<P extends DaemonPath>(
+export function useQuarnFetch<T extends RelayedBy<`GET ${P}`>, P extends DaemonPath>(
   path: Read<P>,
-  options: Options<`GET ${P}`, RelayedBy<`GET ${P}`>> & ReadBy<RelayedBy<`GET ${P}`>>,
-): QuarnFetchState<RelayedBy<`GET ${P}`>>;
+  options: Options<`GET ${P}`, T> & ReadBy<T>,
+): QuarnFetchState<T>;
 export function useQuarnFetch<P extends DaemonPath>(
   path: Read<P>,
   options?: Options<`GET ${P}`, GivenBy<`GET ${P}`>> & { reads?: undefined },

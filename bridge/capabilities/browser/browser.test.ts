@@ -177,9 +177,10 @@ test('tells what a page did that its text does not show', async () => {
   await call('evalJs', { code: 'confirm = () => true; 0' });
   expect(await happens('Delete')).toBeUndefined();
   expect(await textOf('p')).toBe('Deleted');
-  await call('click', { ref: await refOf('Terms') });
+  // The click may have answered before its tab was there.
+  const told = (await happens('Terms')) ?? [];
   await expect
-    .poll(async () => (await call('listTabs')).pageEvents)
+    .poll(async () => told.concat((await call('listTabs')).pageEvents ?? []))
     .toEqual([expect.stringContaining('new tab: "http')]);
   await call('closeTab', { index: 1 });
 });

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { app } from '@/main/desktop';
+import { app } from '@/desktop/runtime';
 
 const icons = new Map<string, string | null>();
 

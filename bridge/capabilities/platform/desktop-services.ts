@@ -1,4 +1,3 @@
-import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 import {
   app,
   BrowserWindow,
@@ -13,8 +12,7 @@ import {
   powerMonitor,
   screen,
   shell,
-} from '@/main/desktop';
-import { updateVoiceHudContent } from '@/main/voice-hud';
+} from '@/desktop/runtime';
 import { withHandsOff } from '@/system/hands-off';
 import { serialQueue } from '@/system/serial-queue';
 import type { Area } from './desktop-types';
@@ -39,9 +37,6 @@ export function showNotice(notice: { title: string; body: string; urgency: Urgen
   new Notification(notice).show();
   return true;
 }
-
-/** Shows something in the activity panel and on the voice HUD, if that is open. */
-export const showOnHud = (content: VoiceHudContent): void => updateVoiceHudContent('', content);
 
 export const readClipboardText = (): Promise<string> => clipboard.readText();
 export const writeClipboardText = (text: string): Promise<void> => clipboard.writeText(text);

@@ -1,4 +1,4 @@
-import { type NativeImage, nativeImage } from '@/main/desktop';
+import { type NativeImage, nativeImage } from '@/desktop/runtime';
 import type { Area } from './desktop-types';
 
 /**

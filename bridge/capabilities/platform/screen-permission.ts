@@ -1,4 +1,4 @@
-import { desktopCapturer, systemPreferences } from '@/main/desktop';
+import { desktopCapturer, systemPreferences } from '@/desktop/runtime';
 
 /**
  * Without its permission macOS gives pictures that show nothing but the wallpaper, and an agent would take that for the

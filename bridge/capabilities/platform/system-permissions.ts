@@ -1,6 +1,6 @@
 import type { PermissionRequestResults, SystemPermissions } from '@/common/channels/desktop';
 import { messageOf } from '@/common/text/error-message.pure';
-import { shell, systemPreferences } from '@/main/desktop';
+import { shell, systemPreferences } from '@/desktop/runtime';
 
 /** What macOS lets an application do with the computer only once its user has said so. Other systems ask for nothing. */
 

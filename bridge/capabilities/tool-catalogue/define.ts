@@ -1,4 +1,5 @@
 import type { ToolDefinition, ToolParameter } from '@/common/bridge/bridge-types';
+import type { OperationKey } from '@/common/bridge/operations.pure';
 
 /** The few words in which the catalogue is written. */
 
@@ -18,14 +19,21 @@ interface Tool extends Omit<ToolDefinition, 'category'> {
   category?: string;
 }
 
+/** The capabilities that have a method of this name. */
+type CapabilityWith<Method extends string> = OperationKey extends infer Key
+  ? Key extends `${infer Capability}.${Method}`
+    ? Capability
+    : never
+  : never;
+
 /** `leadsTo` is `capability.method`, or the capability alone when the method has the tool's name. */
-export function tool(
-  name: string,
-  leadsTo: string,
+export function tool<Name extends string>(
+  name: Name,
+  leadsTo: OperationKey | CapabilityWith<Name>,
   description: string,
   parameters: Record<string, Parameter> = {},
 ): Tool {
-  const [capability = '', method = name] = leadsTo.split('.');
+  const [capability = '', method = name]: string[] = leadsTo.split('.');
   return {
     name,
     description,

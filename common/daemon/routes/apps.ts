@@ -1,64 +1,134 @@
+import type { DevServer, DevServerLook } from '@/common/apps/dev-server';
+import type { LocalVariable } from '@/common/apps/local-env';
+import type { SeedResult } from '@/common/apps/source-sync';
+import type { AppRecord, AppWish, DeletedApp } from '@/common/records/app';
+import type { AttachedChannel, ChannelNeeds, OfferedChannel, SetupStep } from '@/common/records/app-channel';
+import type { AppFolder } from '@/common/records/app-folder';
+import type { AppTypes, Manifests } from '@/common/records/app-type';
+import type { AppLog } from '@/common/records/deployment';
+import type { JobAnswer } from '@/common/records/job-run';
 import { changes, looks, shows } from './line';
+
+/** Which app's folder is meant, with the names after which a new one is called. */
+interface NamedApp {
+  projectId: string;
+  projectName?: string;
+  webAppId: string;
+  appName?: string;
+}
 
 export const appsLines = {
   // apps
-  'GET /apps': shows('apps'),
-  'POST /apps': changes('apps', 'app-folders', 'deployments', 'env'),
-  'PATCH /apps/:appId': changes('apps', 'app-folders', 'deployments', 'env'),
-  'DELETE /apps/:appId': changes('apps', 'app-folders', 'deployments', 'env'),
-  'POST /apps/:appId/primary': changes('apps', 'app-folders', 'deployments', 'env'),
-  'GET /apps/:appId': shows('apps'),
+  'GET /apps': shows('apps').asks<'project'>().relays<AppRecord[]>(),
+  'POST /apps': changes('apps')
+    .takes<AppWish & { projectId?: string; description?: string }>()
+    .relays<AppRecord>(),
+  'PATCH /apps/:appId': changes('apps', 'deployments')
+    .takes<{ name?: string; description?: string }>()
+    .relays<AppRecord>(),
+  'DELETE /apps/:appId': changes('apps', 'app-folders', 'deployments').relays<DeletedApp | null>(),
+  'POST /apps/:appId/primary': changes('apps').takes<{ projectId?: string | null }>().relays<AppRecord>(),
+  'GET /apps/:appId': shows('apps').relays<AppRecord>(),
 
   // app_types
-  'GET /app-types': looks(),
+  'GET /app-types': looks().relays<AppTypes>(),
 
   // app_folders
-  'GET /app-folders': shows('app-folders'),
-  'PUT /app-folders': changes('app-folders', 'app-files', 'dev-servers', 'versions'),
-  'DELETE /app-folders': changes('app-folders', 'app-files', 'dev-servers', 'versions'),
-  'GET /app-folders/project': shows('app-folders'),
-  'GET /app-folders/agent': shows('app-folders'),
-  'GET /app-folders/default': shows('app-folders'),
-  'POST /app-folders/prepare': changes('app-folders', 'app-files', 'dev-servers', 'versions'),
-  'POST /app-folders/seed': changes('app-folders', 'app-files', 'dev-servers', 'versions'),
-  'POST /app-folders/install': changes('app-folders', 'app-files', 'dev-servers', 'versions'),
+  'GET /app-folders': shows('app-folders').asks<'project' | 'webAppId'>().relays<AppFolder[]>(),
+  'PUT /app-folders': changes('app-folders', 'app-files', 'versions')
+    .takes<{ projectId: string; webAppId?: string; localPath: string }>()
+    .relays<AppFolder>(),
+  'DELETE /app-folders': changes('app-folders', 'app-files', 'versions').asks<'id' | 'webAppId'>(),
+  'GET /app-folders/project': shows('app-folders').asks<'projectId' | 'projectName'>().gives<{
+    path: string;
+    /** It was made just now. */
+    created: boolean;
+  }>(),
+  'GET /app-folders/agent': shows('app-folders')
+    .asks<'projectId' | 'agentId' | 'agentName' | 'projectName'>()
+    .gives<{ path: string; created: boolean; empty: boolean }>(),
+  'GET /app-folders/default': shows('app-folders')
+    .asks<keyof NamedApp>()
+    .gives<{ path: string; state: string; usable: boolean; reason?: string }>(),
+  'POST /app-folders/prepare': changes('app-folders', 'app-files', 'versions')
+    .takes<NamedApp & { localPath?: string; adoptExisting?: boolean }>()
+    .gives<{
+      localPath: string;
+      created: boolean;
+      isDefault: boolean;
+      folder: AppFolder;
+      docs: string[];
+    }>(),
+  'POST /app-folders/seed': changes('app-folders', 'app-files', 'versions')
+    .takes<{ projectId: string; webAppId: string; localPath: string; requireSource?: boolean }>()
+    .gives<SeedResult>(),
+  'POST /app-folders/install': changes('app-files')
+    .takes<{ localPath: string }>()
+    .gives<{ ok: boolean; ran?: boolean; tool?: string | null; message?: string }>(),
 
   // app_env
-  'GET /app-env': shows('env'),
-  'POST /app-env': changes('env', 'dev-servers'),
-  'DELETE /app-env': changes('env', 'dev-servers'),
-  'POST /app-env/pull': changes('env', 'dev-servers'),
+  'GET /app-env': shows('env').asks<'webAppId'>().gives<{
+    /** Where new values are written. */
+    file: string;
+    dir: string;
+    vars: LocalVariable[];
+  }>(),
+  'POST /app-env': changes('env')
+    .takes<{
+      webAppId: string;
+      projectId?: string;
+      vars: Pick<LocalVariable, 'key' | 'value'>[];
+      restart?: boolean;
+    }>()
+    .gives<{ file: string; written: number; skipped: string[]; restarted: boolean }>(),
+  'DELETE /app-env': changes('env')
+    .asks<'webAppId' | 'key'>()
+    .gives<{ removedFrom: string[]; restarted: boolean }>(),
+  'POST /app-env/pull': changes('env')
+    .takes<{ webAppId: string; projectId: string }>()
+    .gives<{ pulled: number; unread: number; restarted: boolean }>(),
 
   // app_keys
   'GET /apps/:appId/keys': shows('env'),
-  'POST /apps/:appId/keys/:key/rotate': changes('env'),
+  'POST /apps/:appId/keys/:key/rotate': changes('env').asks<'project'>().takes<{ environment?: string }>(),
 
   // dev_server
-  'GET /dev-server': shows('dev-servers'),
-  'POST /dev-server': changes('dev-servers'),
-  'DELETE /dev-server': changes('dev-servers'),
-  'POST /dev-server/tunnel-dependency': changes('dev-servers'),
+  'GET /dev-server': shows('dev-servers').asks<'webAppId' | 'url'>().gives<DevServerLook>(),
+  'POST /dev-server': changes('dev-servers')
+    .takes<{ webAppId: string; projectId?: string; kind?: string; tunnel?: boolean; restart?: boolean }>()
+    .gives<{ server: DevServer }>(),
+  'DELETE /dev-server': changes('dev-servers').asks<'webAppId'>().gives<{ stopped: true }>(),
+  'POST /dev-server/tunnel-dependency': looks()
+    .takes<{ webAppId: string; projectId?: string }>()
+    .gives<{ installed: true }>(),
 
   // manifests
-  'GET /manifests': looks(),
-  'GET /manifests/:type': looks(),
-  'GET /manifests/:type/prompt': looks(),
-  'GET /channels': looks(),
+  'GET /manifests': looks().relays<Manifests>(),
+  'GET /manifests/:type': looks().asks<'variant'>(),
+  'GET /manifests/:type/prompt': looks().asks<'variant' | 'userPrompt'>(),
+  'GET /channels': looks().asks<'appType'>().relays<OfferedChannel[]>(),
   'GET /apps/:appId/manifest': shows('apps'),
-  'POST /apps/:appId/run': changes('apps', 'app-folders', 'deployments', 'env'),
-  'POST /apps/:appId/config': changes('apps', 'env'),
-  'GET /apps/:appId/setup': shows('apps'),
-  'POST /apps/:appId/setup/:step/verify': changes('apps', 'env'),
-  'GET /apps/:appId/channels': shows('apps'),
-  'POST /apps/:appId/channels': changes('apps', 'env'),
-  'DELETE /apps/:appId/channels/:channelId': changes('apps', 'env'),
-  'PUT /apps/:appId/channels/:channelId/config': changes('apps', 'env'),
-  'GET /apps/:appId/channels/:channelId/setup': shows('apps'),
-  'POST /apps/:appId/channels/:channelId/setup/:step/verify': changes('apps', 'env'),
+  // The app's schedule tells when it ran last.
+  'POST /apps/:appId/run': changes('app-files').relays<JobAnswer | null>(),
+  'POST /apps/:appId/config': changes('apps').takes<Record<string, unknown>>(),
+  'GET /apps/:appId/setup': shows('apps').asks<'deployUrl'>(),
+  'POST /apps/:appId/setup/:step/verify': changes('apps').takes<{ deployUrl?: string }>().relays<SetupStep>(),
+  'GET /apps/:appId/channels': shows('chat-apps').relays<AttachedChannel[]>(),
+  'POST /apps/:appId/channels': changes('chat-apps').takes<{ channelId: string; appType?: string }>(),
+  'DELETE /apps/:appId/channels/:channelId': changes('chat-apps'),
+  'PUT /apps/:appId/channels/:channelId/config': changes('chat-apps', 'env').takes<{
+    values: Record<string, string>;
+  }>(),
+  'GET /apps/:appId/channels/:channelId/setup': shows('chat-apps').asks<'deployUrl'>().relays<ChannelNeeds>(),
+  'POST /apps/:appId/channels/:channelId/setup/:step/verify': changes('chat-apps')
+    .takes<{ deployUrl?: string }>()
+    .relays<SetupStep>(),
 
   // logs
-  'GET /projects/:projectId/logs': looks(),
+  'GET /projects/:projectId/logs': looks()
+    .asks<'lines' | 'after' | 'webAppId' | 'environment'>()
+    .relays<AppLog>(),
 
   // preview
-  'GET /preview': looks(),
+  'GET /preview': looks().asks<'path'>().gives<{ url: string; root: string }>(),
 };

@@ -61,7 +61,7 @@ export type MethodOf<P extends string> = DaemonLine extends infer L
 
 declare const line: unique symbol;
 /** A path of the daemon with its names filled in. */
-export type Filled<P extends string> = string & { readonly [line]: P };
+export type Filled<P extends string> = P extends P ? string & { readonly [line]: P } : never;
 /** What can be asked for: a path as it stands in its line, or one with names that `to` has filled in. */
 export type Address<P extends DaemonPath> = P extends `${string}/:${string}` ? Filled<P> : P | Filled<P>;
 

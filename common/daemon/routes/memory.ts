@@ -1,3 +1,15 @@
+import type { FoundNotes, KeptNote } from '@/common/records/memory-note';
+import type {
+  ArchitectureDecisionRow,
+  DecisionChanges,
+  DocumentChanges,
+  DocumentRow,
+  NewDecision,
+  RecordPage,
+  RequirementChanges,
+  RequirementRow,
+} from '@/common/records/project-memory';
+import type { AttachmentRow, LabelRow, WorkItemFields, WorkItemRow } from '@/common/records/work-item';
 import { changes, shows } from './line';
 
 /** What a step of a plan tells the others. */
@@ -9,34 +21,71 @@ export interface TeamNote {
   at: number;
 }
 
+interface Deleted {
+  deleted: boolean;
+  id: string;
+}
+
+/** What a list of records is narrowed to. */
+type Listing = 'q' | 'label' | 'webAppId' | 'infra' | 'limit' | 'offset' | 'withTotal';
+/** All of them, or with `withTotal` one page: whoever asks knows by which schema to read it. */
+type Listed = { id: string }[] | RecordPage<{ id: string }>;
+
+/** People type the words of the board, too: the daemon refuses those that it doesn't have. */
+type CardFields = Omit<WorkItemFields, 'status' | 'priority'> & { status?: string; priority?: string };
+
 export const memoryLines = {
   // documents
-  'GET /projects/:projectId/documents': shows('documents'),
-  'POST /projects/:projectId/documents': changes('documents'),
-  'GET /projects/:projectId/documents/:documentId': shows('documents'),
-  'PATCH /projects/:projectId/documents/:documentId': changes('documents'),
-  'DELETE /projects/:projectId/documents/:documentId': changes('documents'),
+  'GET /projects/:projectId/documents': shows('documents')
+    .asks<Listing | 'kind' | 'workItemId'>()
+    .relays<Listed>(),
+  'POST /projects/:projectId/documents': changes('documents')
+    .takes<DocumentChanges & { title: string; workItemId?: string }>()
+    .gives<DocumentRow>(),
+  'GET /projects/:projectId/documents/:documentId': shows('documents')
+    .asks<'markdown'>()
+    .gives<DocumentRow & { markdown?: string }>(),
+  'PATCH /projects/:projectId/documents/:documentId': changes('documents')
+    // `basedOn` is the state that was read before it was written.
+    .takes<DocumentChanges & { basedOn?: string }>()
+    .gives<DocumentRow>(),
+  'DELETE /projects/:projectId/documents/:documentId': changes('documents').gives<Deleted>(),
 
   // labels
-  'GET /projects/:projectId/labels': shows('labels'),
-  'POST /projects/:projectId/labels': changes('labels'),
-  'DELETE /projects/:projectId/labels/:labelId': changes('labels'),
+  'GET /projects/:projectId/labels': shows('labels').gives<LabelRow[]>(),
+  'POST /projects/:projectId/labels': changes('labels')
+    .takes<{ name: string; color?: string }>()
+    .gives<LabelRow>(),
+  'DELETE /projects/:projectId/labels/:labelId': changes('labels').gives<Deleted>(),
 
   // memory
-  'POST /projects/:projectId/memory': changes('notes'),
-  'GET /projects/:projectId/memory/search': shows('notes'),
+  'POST /projects/:projectId/memory': changes('notes').takes<{ content: string }>().relays<KeptNote>(),
+  'GET /projects/:projectId/memory/search': shows('notes')
+    .asks<'q' | 'limit' | 'threshold'>()
+    .relays<FoundNotes>(),
   'POST /projects/:projectId/memory/:noteId/forget': changes('notes'),
 
   // memory_entities
-  'GET /projects/:projectId/requirements': shows('requirements'),
-  'POST /projects/:projectId/requirements': changes('requirements'),
-  'GET /projects/:projectId/requirements/:requirementId': shows('requirements'),
-  'PATCH /projects/:projectId/requirements/:requirementId': changes('requirements'),
-  'GET /projects/:projectId/architecture-decisions': shows('decisions'),
-  'POST /projects/:projectId/architecture-decisions': changes('decisions'),
-  'GET /projects/:projectId/architecture-decisions/:decisionId': shows('decisions'),
-  'PATCH /projects/:projectId/architecture-decisions/:decisionId': changes('decisions'),
-  'DELETE /projects/:projectId/architecture-decisions/:decisionId': changes('decisions'),
+  'GET /projects/:projectId/requirements': shows('requirements').gives<RequirementRow[]>(),
+  'POST /projects/:projectId/requirements': changes('requirements')
+    .takes<RequirementChanges & { title: string }>()
+    .gives<RequirementRow>(),
+  'GET /projects/:projectId/requirements/:requirementId': shows('requirements').gives<RequirementRow>(),
+  'PATCH /projects/:projectId/requirements/:requirementId': changes('requirements')
+    .takes<RequirementChanges>()
+    .gives<RequirementRow>(),
+  'GET /projects/:projectId/architecture-decisions': shows('decisions')
+    .asks<Listing | 'status'>()
+    .relays<Listed>(),
+  'POST /projects/:projectId/architecture-decisions': changes('decisions')
+    .takes<NewDecision>()
+    .gives<ArchitectureDecisionRow>(),
+  'GET /projects/:projectId/architecture-decisions/:decisionId':
+    shows('decisions').gives<ArchitectureDecisionRow>(),
+  'PATCH /projects/:projectId/architecture-decisions/:decisionId': changes('decisions')
+    .takes<DecisionChanges>()
+    .gives<ArchitectureDecisionRow>(),
+  'DELETE /projects/:projectId/architecture-decisions/:decisionId': changes('decisions').gives<Deleted>(),
 
   // team_notes
   'GET /team-notes': shows('notes').asks<'cwd' | 'taskId'>().gives<{ notes: TeamNote[] }>(),
@@ -45,12 +94,18 @@ export const memoryLines = {
     .gives<{ notes: TeamNote[] }>(),
 
   // work_items
-  'GET /projects/:projectId/work-items': shows('cards'),
-  'POST /projects/:projectId/work-items': changes('cards'),
-  'GET /projects/:projectId/work-items/:cardId': shows('cards'),
-  'PATCH /projects/:projectId/work-items/:cardId': changes('cards'),
-  'DELETE /projects/:projectId/work-items/:cardId': changes('cards'),
-  'GET /projects/:projectId/work-items/:cardId/attachments': shows('cards'),
-  'POST /projects/:projectId/work-items/:cardId/attachments': changes('cards'),
-  'POST /projects/:projectId/work-items/:cardId/dispatch': changes('cards').takes<{ autonomy?: string }>(),
+  'GET /projects/:projectId/work-items': shows('cards').asks<'app' | 'label'>().gives<WorkItemRow[]>(),
+  'POST /projects/:projectId/work-items': changes('cards')
+    .takes<CardFields & { title: string }>()
+    .gives<WorkItemRow>(),
+  'GET /projects/:projectId/work-items/:cardId': shows('cards').gives<WorkItemRow>(),
+  'PATCH /projects/:projectId/work-items/:cardId': changes('cards').takes<CardFields>().gives<WorkItemRow>(),
+  'DELETE /projects/:projectId/work-items/:cardId': changes('cards').gives<Deleted>(),
+  'GET /projects/:projectId/work-items/:cardId/attachments': shows('cards').gives<AttachmentRow[]>(),
+  'POST /projects/:projectId/work-items/:cardId/attachments': changes('cards')
+    .takes<{ fileName: string; dataBase64: string; mimeType?: string }>()
+    .gives<AttachmentRow>(),
+  'POST /projects/:projectId/work-items/:cardId/dispatch': changes('cards')
+    .takes<{ autonomy?: string }>()
+    .gives<{ started: true; conversationId: string; workItemId: string }>(),
 };

@@ -1,24 +1,67 @@
+import type { Restored, RestorePoint } from '@/common/apps/restore-point';
+import type { LocalRef, ShipStatus } from '@/common/apps/ship-status';
+import type { SyncedApp, SyncResult, SyncState } from '@/common/apps/source-sync';
+import type { BuildLog, Deployment, DeploymentList, SentDeployment } from '@/common/records/deployment';
 import { changes, looks, shows } from './line';
+
+/** A shell may leave the app to be found by its folder. */
+interface Shipped {
+  webAppId?: string;
+  cwd?: string;
+}
+
+interface Synced extends Shipped {
+  cwd?: string;
+  branch?: string;
+  /** Its workspace is meant, in place of an app. */
+  agentId?: string;
+}
+
+/** Of the app that was meant; from a project's folder, of each of its apps. */
+export type SyncAnswer = SyncResult | { ref: string } | SyncedApp[];
+
+const publishes = changes('apps', 'deployments', 'domains', 'versions');
+const bringsCode = changes('app-files', 'app-folders', 'versions').takes<Synced>().gives<SyncAnswer>();
+
+interface Restorable {
+  points: RestorePoint[];
+  /** The one before the last change made here. Versions of other computers can be newer. */
+  last?: RestorePoint;
+}
 
 export const shippingLines = {
   // deploy
-  'POST /projects/:projectId/deploy': changes('deployments', 'domains', 'versions'),
-  'POST /projects/:projectId/deployments/promote': changes('deployments', 'domains', 'versions'),
-  'GET /projects/:projectId/deployments': shows('deployments'),
-  'GET /projects/:projectId/deployments/latest': shows('deployments'),
-  'GET /projects/:projectId/deployments/:deploymentId/logs': looks(),
+  'POST /projects/:projectId/deploy': publishes
+    .takes<Shipped & { prod?: boolean }>()
+    .relays<SentDeployment>(),
+  'POST /projects/:projectId/deployments/promote': publishes
+    .takes<Shipped & { version?: string }>()
+    .relays<Deployment>(),
+  'GET /projects/:projectId/deployments': shows('deployments')
+    .asks<'webAppId' | 'environment' | 'limit'>()
+    .relays<DeploymentList>(),
+  'GET /projects/:projectId/deployments/latest': shows('deployments')
+    .asks<'webAppId'>()
+    .relays<Deployment | null>(),
+  'GET /projects/:projectId/deployments/:deploymentId/logs': looks().relays<BuildLog>(),
 
   // git
-  'POST /projects/:projectId/git/push': changes('versions'),
-  'POST /projects/:projectId/git/pull': changes('versions'),
-  'POST /projects/:projectId/git/sync': changes('versions'),
-  'POST /projects/:projectId/git/switch': changes('versions'),
-  'GET /projects/:projectId/git/status': shows('versions'),
-  'GET /projects/:projectId/git/ship-status': shows('versions'),
+  'POST /projects/:projectId/git/push': changes('versions').takes<Synced>().gives<SyncAnswer>(),
+  'POST /projects/:projectId/git/pull': bringsCode,
+  'POST /projects/:projectId/git/sync': bringsCode,
+  'POST /projects/:projectId/git/switch': bringsCode,
+  'GET /projects/:projectId/git/status': shows('versions')
+    .asks<'cwd'>()
+    .gives<LocalRef & { state: SyncState }>(),
+  'GET /projects/:projectId/git/ship-status': shows('versions')
+    .asks<'webAppId' | 'cwd'>()
+    .gives<ShipStatus>(),
 
   // undo
-  'GET /undo': shows('versions'),
-  'GET /checkpoints': shows('versions'),
-  'POST /undo': changes('versions'),
-  'POST /checkpoints': changes('versions'),
+  'GET /undo': shows('versions').asks<'cwd'>().gives<Restorable>(),
+  'GET /checkpoints': shows('versions').asks<'cwd'>().gives<Restorable>(),
+  'POST /undo': changes('app-files', 'versions').takes<{ cwd?: string; ref?: string }>().gives<Restored>(),
+  'POST /checkpoints': changes('versions')
+    .takes<{ cwd?: string; label?: string }>()
+    .gives<{ point: RestorePoint }>(),
 };

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isEnvKey, parseEnvText, removeEnvKey, setEnvLine } from '@/common/apps/env-lines.pure';
+import type { LocalVariable } from '@/common/apps/local-env';
 import { writeWholeFileSync } from '@/system/whole-file';
 
 /** An app's settings on this computer: what its dev server and the agent in its folder see. */
@@ -34,21 +35,11 @@ const PLAIN_ENV_FRAMEWORKS: ReadonlySet<string> = new Set([
 const envWriteFile = (framework?: string | null): (typeof ENV_FILE_ORDER)[number] =>
   PLAIN_ENV_FRAMEWORKS.has(framework?.trim().toLowerCase() ?? '') ? ENV_WRITE_FILE_PLAIN : ENV_WRITE_FILE;
 
-export interface AppEnvEntry {
-  key: string;
-  value: string;
-  /** The file whose definition holds. */
-  file: string;
-  exported: boolean;
-  /** It was defined before, in an earlier file or line. */
-  shadowed: boolean;
-}
-
 export const hasLocalEnvFile = (folder: string): boolean =>
   ENV_FILE_ORDER.some((file) => existsSync(join(folder, file)));
 
-export function readAppEnv(folder: string): AppEnvEntry[] {
-  const entries = new Map<string, AppEnvEntry>();
+export function readAppEnv(folder: string): LocalVariable[] {
+  const entries = new Map<string, LocalVariable>();
   for (const file of ENV_FILE_ORDER) {
     for (const pair of parseEnvText(readIfPossible(join(folder, file)))) {
       entries.set(pair.key, { ...pair, file, shadowed: entries.has(pair.key) });

@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BUILD_PROFILE, type MobileBuildJob } from '@/common/apps/builds';
-import { isRecord, parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import type { BuildEvent } from '@/common/records/build-event';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
 import { createJobStore } from '@/system/child-job';
 import { isStoppingAll } from '@/system/child-registry';
@@ -22,23 +23,6 @@ const TOO_LONG = 'The build ran for 45 minutes without finishing.';
 const GOES_ON =
   'Brimlet followed the build for 45 minutes. It goes on at Expo: open its page to see how it ends.';
 
-/** What the cloud keeps of a build or an update, for the app's history. */
-export interface MobileDeployEvent {
-  kind: 'build' | 'publish';
-  jobId: string;
-  appId: string;
-  status: MobileBuildJob['status'];
-  startedAt: string;
-  finishedAt?: string;
-  error?: string;
-  platform?: string;
-  profile?: string;
-  artifactUrl?: string;
-  buildUrl?: string;
-  channel?: string;
-  updateGroupId?: string;
-}
-
 export interface BuildOptions {
   appId: string;
   cwd: string | undefined;
@@ -52,7 +36,7 @@ export interface BuildOptions {
   ascIssuerId?: string;
   appleTeamId?: string;
   appleTeamType?: string;
-  onEvent?: (event: MobileDeployEvent) => void;
+  onEvent?: (event: BuildEvent) => void;
 }
 
 type Details = Pick<
@@ -127,14 +111,13 @@ async function cancelAtExpo(job: MobileBuildJob, options: { cwd: string; env: No
 const idAtExpo = (buildUrl = '') => /\/builds\/(\w[\w-]*)/.exec(buildUrl)?.[1];
 
 /** Nobody here follows it any more: Brimlet was quit meanwhile, or has given up waiting. */
-export const isLeftToExpo = (event: unknown): event is MobileDeployEvent & { buildUrl: string } =>
-  isRecord(event) &&
+export const isLeftToExpo = (event: BuildEvent): boolean =>
   event.kind === 'build' &&
   event.status === 'running' &&
-  idAtExpo(textOf(event.buildUrl)) !== undefined &&
-  jobs.getJob(String(event.jobId))?.status !== 'running';
+  idAtExpo(event.buildUrl) !== undefined &&
+  jobs.getJob(event.jobId)?.status !== 'running';
 
-const ENDS: Readonly<Record<string, MobileDeployEvent['status']>> = {
+const ENDS: Readonly<Record<string, BuildEvent['status']>> = {
   FINISHED: 'succeeded',
   ERRORED: 'failed',
   CANCELED: 'cancelled',
@@ -143,9 +126,9 @@ const ENDS: Readonly<Record<string, MobileDeployEvent['status']>> = {
 /** How such a build ended; undefined while it goes on, and while Expo can't be asked. */
 export async function endAtExpo(
   daemon: WithDataFolder,
-  event: MobileDeployEvent,
+  event: BuildEvent,
   { cwd, expoToken }: { cwd: string; expoToken: string },
-): Promise<MobileDeployEvent | undefined> {
+): Promise<BuildEvent | undefined> {
   const command = ['eas-cli', 'build:view', idAtExpo(event.buildUrl)!, '--json'];
   const options = { cwd, env: await expoEnv(expoToken), fetch: true, timeoutMs: 60_000 };
   const { ok, stdout } = await runNpx(command, options);
@@ -153,7 +136,7 @@ export async function endAtExpo(
   const status = ENDS[textOf(build.status) ?? ''];
   if (!status) return undefined;
   const artifacts = recordOf(build.artifacts);
-  const ended: MobileDeployEvent = {
+  const ended: BuildEvent = {
     ...event,
     status,
     finishedAt: textOf(build.completedAt) ?? new Date().toISOString(),
@@ -204,7 +187,7 @@ async function judge(daemon: WithDataFolder, job: MobileBuildJob & { exitCode: n
   return undefined;
 }
 
-type Built = Pick<MobileDeployEvent, 'appId' | 'platform' | 'profile' | 'artifactUrl' | 'buildUrl'>;
+type Built = Pick<BuildEvent, 'appId' | 'platform' | 'profile' | 'artifactUrl' | 'buildUrl'>;
 
 async function keepTestApp(daemon: WithDataFolder, build: Built, builtRuntime: string | null): Promise<void> {
   const { appId, platform = '', profile, artifactUrl, buildUrl } = build;

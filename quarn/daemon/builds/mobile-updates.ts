@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { BUILD_PROFILE, type EasJob } from '@/common/apps/builds';
+import type { BuildEvent } from '@/common/records/build-event';
 import { messageOf } from '@/common/text/error-message.pure';
 import { stopDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { recordCommandActivity } from '@/quarn/daemon/server/command-center-activity';
@@ -17,7 +18,6 @@ import {
   noteEasCliReady,
   publishCommand,
 } from './eas-cli';
-import type { MobileDeployEvent } from './mobile-build';
 import { MAX_OUTPUT, shownJob, shownJobsOf } from './shown-job';
 
 /** The test app: installed once, it then shows every update within seconds. Each job is a chain of commands. */
@@ -35,7 +35,7 @@ interface Chain {
   expoToken?: string;
   kind: EasJob['kind'];
   commands: readonly string[][];
-  onEvent?: (event: MobileDeployEvent) => void;
+  onEvent?: (event: BuildEvent) => void;
 }
 
 /** Fetches the tool, so that a first set-up doesn't seem to hang. */
@@ -61,7 +61,7 @@ export function publishUpdate(options: {
   cwd: string;
   message: string;
   expoToken?: string;
-  onEvent: (event: MobileDeployEvent) => void;
+  onEvent: (event: BuildEvent) => void;
 }): EasStart {
   const { message, ...rest } = options;
   if (!rest.expoToken) return { ok: false, error: NO_ACCOUNT };

@@ -3,7 +3,7 @@ import { given } from '@/common/daemon/json.pure';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { normalizeDocKind } from '@/common/memory/doc-kinds';
 import type { EditorBlock } from '@/common/memory/editor-blocks';
-import { DocumentRow, type RecordPage } from '@/common/records/project-memory';
+import { type DocumentChanges, DocumentRow, type RecordPage } from '@/common/records/project-memory';
 import { readAs } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -25,16 +25,7 @@ import { reviseBlocks } from './revise-blocks';
  * The pages that people and agents write about a project. The cloud keeps each as the editor's blocks; whoever sends
  * markdown along, or markdown alone, also gets it as a file in the project's folder.
  */
-export interface DocumentFields {
-  title?: string;
-  /** The editor's blocks as JSON text; they count before the markdown, which can't hold all of them. */
-  contentJson?: string;
-  markdown?: string;
-  labels?: string[];
-  /** Null clears it, as with `kind`. */
-  webAppId?: string | null;
-  infraRefs?: string[];
-  kind?: string | null;
+export interface DocumentFields extends DocumentChanges {
   /** The project's folder, where it has one on this computer. */
   cwd?: string;
 }

@@ -1,5 +1,12 @@
 import { given } from '@/common/daemon/json.pure';
-import { ArchitectureDecisionRow, type RecordPage, RequirementRow } from '@/common/records/project-memory';
+import {
+  ArchitectureDecisionRow,
+  type DecisionChanges,
+  type NewDecision,
+  type RecordPage,
+  type RequirementChanges,
+  RequirementRow,
+} from '@/common/records/project-memory';
 import { readAs, type Schema } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
@@ -50,10 +57,7 @@ type Kept = { id: string; filePath: string | null };
 
 // Requirements
 
-export interface RequirementFields {
-  title?: string;
-  body?: string;
-  status?: string;
+export interface RequirementFields extends RequirementChanges {
   /** The project's folder, where it has one on this computer. */
   cwd?: string;
 }
@@ -88,19 +92,7 @@ export async function updateRequirement(
 
 // Decisions
 
-export interface DecisionMeta {
-  status?: string;
-  labels?: string[];
-  /** Null: it is about no single app. */
-  webAppId?: string | null;
-  infraRefs?: string[];
-}
-
-export interface NewDecision extends DecisionMeta {
-  title: string;
-  context: string;
-  decision: string;
-  consequences?: string;
+export interface DecisionFields extends NewDecision {
   /** The conversation whose work led to it. */
   conversationId?: string;
   cwd?: string;
@@ -111,7 +103,7 @@ export type DecisionFilters = ListFilters & { status?: string };
 export function createArchitectureDecision(
   upstream: UpstreamLike,
   projectId: string,
-  { cwd, status = 'accepted', ...fields }: NewDecision,
+  { cwd, status = 'accepted', ...fields }: DecisionFields,
 ): Promise<ArchitectureDecisionRow> {
   return create(upstream, DECISIONS, projectId, { ...fields, status }, cwd);
 }
@@ -142,7 +134,7 @@ export const getArchitectureDecision = (upstream: UpstreamLike, id: string, cwd?
 export async function updateArchitectureDecisionMeta(
   upstream: UpstreamLike,
   id: string,
-  { status, labels, webAppId, infraRefs }: DecisionMeta,
+  { status, labels, webAppId, infraRefs }: DecisionChanges,
 ): Promise<ArchitectureDecisionRow | undefined> {
   const changes = given({ status, labels, webAppId, infraRefs });
   if (Object.keys(changes).length === 0) return getArchitectureDecision(upstream, id);

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { given } from '@/common/daemon/json.pure';
 import { readAs } from '@/common/records/schema';
-import { AttachmentRow, LabelRow, WorkItemRow } from '@/common/records/work-item';
+import { AttachmentRow, LabelRow, type WorkItemFields, WorkItemRow } from '@/common/records/work-item';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
@@ -13,11 +13,6 @@ import { askCloud, askIfThere, createInCloud, readRows } from './cloud-records';
  * The cards of a project's board, their labels and the files attached to them. The cloud keeps everything but the bytes
  * of the files: these stay on the computer they were attached on, and elsewhere the row names a file that isn't there.
  */
-
-/** What is said of a card. Null clears it; a card without an app is about the whole project. */
-export type WorkItemFields = Partial<
-  Omit<WorkItemRow, 'id' | 'projectId' | 'key' | 'createdAt' | 'updatedAt'>
->;
 
 const MAX_CARDS = 200;
 const ITEMS = '/work-items';

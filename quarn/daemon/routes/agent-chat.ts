@@ -3,12 +3,7 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
-import {
-  type AgentHealth,
-  checkAgentHealth,
-  resolveAgentTarget,
-  sendAgentMessage,
-} from '@/quarn/daemon/workbench/agent-chat';
+import { checkAgentHealth, resolveAgentTarget, sendAgentMessage } from '@/quarn/daemon/workbench/agent-chat';
 import { publishedAddress } from '@/quarn/daemon/workbench/eve-contract';
 import { passAppHere } from './apps';
 
@@ -20,17 +15,17 @@ export const agentChatRoutes = routes({
   'POST /agent-chat': answerMessage,
 });
 
-async function answerHealth(call: Call): Promise<void> {
+async function answerHealth(call: Call<'GET /agent-chat/health'>): Promise<void> {
   const { response, query } = call;
   const appId = firstText(query.get('webAppId'));
   if (!appId) throw new Refusal('webAppId is required.');
   if (!(await passAppHere({ ...call, appId }))) return;
   const target = await findAgent(call, appId);
-  const health: AgentHealth = target ? await checkAgentHealth(target) : { ok: false, message: `${NOWHERE}.` };
+  const health = target ? await checkAgentHealth(target) : { ok: false, message: `${NOWHERE}.` };
   sendData(response, { target, health });
 }
 
-async function answerMessage(call: Call): Promise<void> {
+async function answerMessage(call: Call<'POST /agent-chat'>): Promise<void> {
   const { request, response } = call;
   const fields = await readFields(request);
   const [appId, message] = [firstText(fields.webAppId), firstText(fields.message)];

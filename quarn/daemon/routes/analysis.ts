@@ -14,7 +14,8 @@ import { runAnalysis } from '@/quarn/daemon/console/python-sandbox';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
-import type { Answer, Call } from '@/quarn/daemon/server/types';
+import type { Reply, Sendable } from '@/quarn/daemon/server/terms';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passAppHere } from './apps';
 
 const NOT_HERE = "We do not have this app's code on this computer, so its local workflows are unavailable.";
@@ -35,15 +36,15 @@ export const analysisRoutes = guarded(passAppHere, {
 type Fields = Record<string, unknown>;
 
 /** Answers with what is found or done in the app's folder. */
-function inFolder<Name extends string>(
-  make: (folder: string, fields: Fields, call: Call<'appId' | Name>) => unknown,
-): Answer<'appId' | Name> {
-  return async (call) => {
+function inFolder<T, C extends Call<'appId'> = Call<'appId'>>(
+  make: (folder: string, fields: Fields, call: C) => T | Promise<T>,
+) {
+  return async (call: C & { response: Reply<T> }) => {
     const fields = await sentFields(call);
     const folder = await resolveAppFolder(call, call.appId);
     // A link outlives a folder that was deleted by hand.
     if (!folder || !existsSync(folder)) throw new Refusal(NOT_HERE, 404);
-    sendData<unknown>(call.response, await make(folder, fields, call));
+    sendData<T>(call.response, (await make(folder, fields, call)) as Sendable<T>);
   };
 }
 

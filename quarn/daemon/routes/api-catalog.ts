@@ -1,4 +1,3 @@
-import type { ApiCatalogAnswer } from '@/common/apps/api-calls';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import { type CatalogEnvironment, readApiCatalog } from '@/quarn/daemon/workbench/api-catalog';
@@ -12,7 +11,7 @@ export const apiCatalogRoutes = routes({
       appId: query.get('appId') ?? undefined,
       environment: ENVIRONMENTS.find((one) => one === query.get('environment')),
     });
-    if (catalog.ok) sendData(response, { projectId, services: catalog.data } satisfies ApiCatalogAnswer);
+    if (catalog.ok) sendData(response, { projectId, services: catalog.data });
     else relayUpstream(response, catalog);
   },
 });

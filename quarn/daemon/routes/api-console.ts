@@ -22,7 +22,7 @@ export const apiConsoleRoutes = guarded(passAppHere, {
   'POST /apps/:appId/api/call': sendOne,
 });
 
-async function listSaved(call: Call<'appId'>): Promise<void> {
+async function listSaved(call: Call<'GET /apps/:appId/api/requests'>): Promise<void> {
   const { response, upstream, appId } = call;
   const folder = await resolveAppFolder(call, appId);
   const saved = readRequests(folder && (await readAppFile(folder, REQUESTS_FILE)));
@@ -31,7 +31,7 @@ async function listSaved(call: Call<'appId'>): Promise<void> {
   sendData(response, folder ? answer : { ...answer, notes: [NOT_HERE] });
 }
 
-async function sendOne(call: Call<'appId'>): Promise<void> {
+async function sendOne(call: Call<'POST /apps/:appId/api/call'>): Promise<void> {
   const { response, upstream, appId } = call;
   const folder = await resolveAppFolder(call, appId);
   const fields = await sentFields(call);

@@ -33,7 +33,7 @@ function refuse() {
   throw new Refusal('Unsupported method.', 405);
 }
 
-async function list(call: Call): Promise<void> {
+async function list(call: Call<'GET /app-env'>): Promise<void> {
   const { response, query } = call;
   const appId = query.get('webAppId')?.trim();
   if (!appId) throw new Refusal('webAppId is required.');
@@ -45,7 +45,7 @@ async function list(call: Call): Promise<void> {
   sendData(response, { file: ENV_WRITE_FILE, dir, vars });
 }
 
-async function set(call: Call): Promise<void> {
+async function set(call: Call<'POST /app-env'>): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
   const appId = typeof body.webAppId === 'string' ? body.webAppId.trim() : '';
@@ -67,7 +67,7 @@ async function set(call: Call): Promise<void> {
 }
 
 /** Takes over what is set online, also in place of what was set here. */
-async function pull(call: Call): Promise<void> {
+async function pull(call: Call<'POST /app-env/pull'>): Promise<void> {
   const { response, upstream } = call;
   const body = await sentFields(call);
   const [webAppId, projectId] = [textOf(body.webAppId), textOf(body.projectId)];
@@ -93,7 +93,7 @@ async function pull(call: Call): Promise<void> {
   sendData(response, { pulled: result.pulled, unread: result.unread.length, restarted });
 }
 
-async function remove(call: Call): Promise<void> {
+async function remove(call: Call<'DELETE /app-env'>): Promise<void> {
   const { response, query } = call;
   const [appId, key] = [query.get('webAppId')?.trim(), query.get('key')];
   if (!appId || !key) throw new Refusal('webAppId and key are required.');

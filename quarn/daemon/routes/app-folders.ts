@@ -30,7 +30,7 @@ export const appFolderRoutes = routes({
   'POST /app-folders/install': install,
 });
 
-async function projectFolder(call: Call): Promise<void> {
+async function projectFolder(call: Call<'GET /app-folders/project'>): Promise<void> {
   const { response } = call;
   const [projectId, projectName] = ask(call, 'projectId', 'projectName');
   if (!projectId) throw new Refusal('projectId is required.');
@@ -40,7 +40,7 @@ async function projectFolder(call: Call): Promise<void> {
   sendData(response, { path: folder.path, created: folder.created });
 }
 
-async function agentFolder(call: Call): Promise<void> {
+async function agentFolder(call: Call<'GET /app-folders/agent'>): Promise<void> {
   const { response } = call;
   const [projectId, agentId, agentName, projectName] = ask(
     call,
@@ -59,7 +59,7 @@ async function agentFolder(call: Call): Promise<void> {
   sendData(response, { path, created, empty: workspaceIsEmpty(path) });
 }
 
-async function defaultFolder(call: Call): Promise<void> {
+async function defaultFolder(call: Call<'GET /app-folders/default'>): Promise<void> {
   const { response } = call;
   const [projectId, webAppId, appName, projectName] = ask(
     call,
@@ -76,7 +76,7 @@ async function defaultFolder(call: Call): Promise<void> {
   sendData(response, { path, state, usable: state !== 'occupied', ...(reason && { reason }) });
 }
 
-async function prepare(call: Call): Promise<void> {
+async function prepare(call: Call<'POST /app-folders/prepare'>): Promise<void> {
   const { response, upstream } = call;
   const body = await sentFields(call);
   const [projectId, webAppId] = [firstText(body.projectId), firstText(body.webAppId)];
@@ -102,7 +102,7 @@ async function prepare(call: Call): Promise<void> {
   sendData(response, { localPath: path, created, isDefault: !chosen, folder: linked.data, docs });
 }
 
-async function seed(call: Call): Promise<void> {
+async function seed(call: Call<'POST /app-folders/seed'>): Promise<void> {
   const { response, upstream } = call;
   const body = await sentFields(call);
   const [projectId, webAppId] = [firstText(body.projectId), firstText(body.webAppId)];
@@ -122,7 +122,7 @@ async function seed(call: Call): Promise<void> {
   }
 }
 
-async function install(call: Call): Promise<void> {
+async function install(call: Call<'POST /app-folders/install'>): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
   const localPath = firstText(body.localPath);
@@ -153,7 +153,7 @@ const tailLines = (text: string, count: number): string =>
     .slice(-count)
     .join('\n');
 
-async function list(call: Call): Promise<void> {
+async function list(call: Call<'GET /app-folders'>): Promise<void> {
   const { response, upstream, query } = call;
   const { project = ownProject(call), webAppId } = pickQuery(query, 'project', 'webAppId');
   // An app may be one of another project that the caller can reach.
@@ -162,13 +162,13 @@ async function list(call: Call): Promise<void> {
   relayUpstream(response, await listAppFolders(upstream, { webAppId, ...(!isAppAlone && { project }) }));
 }
 
-async function link(call: Call): Promise<void> {
+async function link(call: Call<'PUT /app-folders'>): Promise<void> {
   const body = await sentFields(call);
   if (await passFolder(call, firstText(body.localPath))) await relay(call);
 }
 
 /** Only forgets where the code lies; nothing on this computer is touched. */
-async function unlink(call: Call): Promise<void> {
+async function unlink(call: Call<'DELETE /app-folders'>): Promise<void> {
   const query = pickQuery(call.query, 'id', 'webAppId');
   if (ownProject(call)) {
     const { data } = await call.upstream.call({ path: '/app-folders', reads: AppFolders });

@@ -11,7 +11,7 @@ export const appKeyRoutes = guarded(passApp, {
   'POST /apps/:appId/keys/:key/rotate': rotate,
 });
 
-async function rotate(call: Call<'appId' | 'key'>): Promise<void> {
+async function rotate(call: Call<'POST /apps/:appId/keys/:key/rotate'>): Promise<void> {
   const { query, appId, key } = call;
   const fields = await sentFields(call);
   const { environment } = fields;

@@ -22,7 +22,7 @@ export const appVerifyRoutes = guarded(passAppHere, {
   'POST /apps/:appId/verify': check,
 });
 
-async function check(call: Call<'appId'>): Promise<void> {
+async function check(call: Call<'POST /apps/:appId/verify'>): Promise<void> {
   const { request, response, upstream, appId } = call;
   const fields = await readFields(request);
   const checkId = anyText(fields.checkId);

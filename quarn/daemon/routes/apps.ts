@@ -23,7 +23,7 @@ export const appRoutes: Routes = {
   ...guarded(anyone, { 'GET /apps/:appId': answerApp }),
 };
 
-async function listApps(call: Call): Promise<void> {
+async function listApps(call: Call<'GET /apps'>): Promise<void> {
   const { response, upstream, query } = call;
   const asked = { project: ownProject(call), ...pickQuery(query, 'project') };
   const answer = await upstream.call({ path: '/apps', query: asked, reads: AppList });
@@ -32,12 +32,12 @@ async function listApps(call: Call): Promise<void> {
 }
 
 /** A shell that names no project means its own, not the one this computer is linked to. */
-function createApp(call: Call) {
+function createApp(call: Call<'POST /apps'>) {
   const body = (sent: unknown) => ({ projectId: ownProject(call), ...(isRecord(sent) && sent) });
   return relay(call, { body });
 }
 
-async function answerApp(call: Call<'appId'>): Promise<void> {
+async function answerApp(call: Call<'GET /apps/:appId'>): Promise<void> {
   const app = await askForApp(call.upstream, call.appId);
   if (await refuseForeignApp(call, app)) relayUpstream(call.response, app);
 }

@@ -1,33 +1,16 @@
+import { businessLines } from '@/common/daemon/routes/business';
 import { relayed } from '@/quarn/daemon/server/relay';
 import { routes } from '@/quarn/daemon/server/route';
 
-const RESOURCES = [
-  'business-config',
-  'business-settings',
-  'products',
-  'collections',
-  'navigations',
-  'orders',
-  'customers',
-  'sales',
-  'pages',
-  'blog-posts',
-  'media',
-  'campaigns',
-  'email-templates',
-  'discounts',
-  'seo-configs',
-  'social-accounts',
-  'support',
-  'analytics',
-];
+/** What its records lie under, such as "orders" and "sales". */
+const FAMILIES = new Set(Object.keys(businessLines).map((line) => line.split('/')[3]));
 
 /** What a project's owner trades with: products, orders, customers, campaigns and so on. The cloud keeps the rules. */
 export const businessRoutes = routes(
   Object.fromEntries(
-    RESOURCES.flatMap((resource) => [
-      [`* /projects/:projectId/${resource}`, relayed('*')],
-      [`* /projects/:projectId/${resource}/*`, relayed('*')],
+    [...FAMILIES].flatMap((family) => [
+      [`* /projects/:projectId/${family}`, relayed('*')],
+      [`* /projects/:projectId/${family}/*`, relayed('*')],
     ]),
   ),
 );

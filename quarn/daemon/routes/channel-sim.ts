@@ -41,7 +41,7 @@ export const channelSimRoutes = guarded(passAppHere, {
   'POST /apps/:appId/replays/:replayId': replay,
 });
 
-async function simulate(call: Call<'appId' | 'channel'>): Promise<void> {
+async function simulate(call: Call<'POST /apps/:appId/channel-sim/:channel'>): Promise<void> {
   const { request, response, channel } = call;
   if (!buildMessage(channel, '')) throw new Refusal(unsupportedReason(channel));
   const text = firstText((await readFields(request)).text);
@@ -52,7 +52,7 @@ async function simulate(call: Call<'appId' | 'channel'>): Promise<void> {
   sendData(response, { ...(await post(base + route, headers, body)), caveats });
 }
 
-async function replay(call: Call<'appId' | 'replayId'>): Promise<void> {
+async function replay(call: Call<'POST /apps/:appId/replays/:replayId'>): Promise<void> {
   const { response, appId, replayId } = call;
   const folder = await resolveAppFolder(call, appId);
   const file = folder && (await loadReplay(folder, replayId));

@@ -35,13 +35,14 @@ interface Meant {
   /** As in "Publish Shop". */
   name: string;
   cwd?: string;
-  body: Record<string, unknown>;
 }
 
 /** The app that the request is about, and its folder here. When it gives nothing, the request has been answered. */
-async function meantApp(call: Call<'projectId'>): Promise<Meant | undefined> {
+async function meantApp(
+  call: Call<'projectId'>,
+  body: { webAppId?: unknown; cwd?: unknown },
+): Promise<Meant | undefined> {
   const { response, upstream, projectId } = call;
-  const body = await sentFields(call);
   const given = { webAppId: firstText(body.webAppId), cwd: firstText(body.cwd) };
   const { webAppId, error } = await resolveAppForFolder(call, projectId, { ...given, verb: 'publish' });
   if (!webAppId) throw new Refusal(error ?? '');
@@ -55,15 +56,16 @@ async function meantApp(call: Call<'projectId'>): Promise<Meant | undefined> {
     throw new Refusal(message, 403, 'out_of_scope');
   }
   const cwd = await folderOfApp(call, webAppId, given.cwd);
-  return { webAppId, name: app.data.name, cwd, body };
+  return { webAppId, name: app.data.name, cwd };
 }
 
-async function publish(call: Call<'projectId'>): Promise<void> {
+async function publish(call: Call<'POST /projects/:projectId/deploy'>): Promise<void> {
   const { response, daemon, projectId } = call;
-  const app = await meantApp(call);
+  const body = await sentFields(call);
+  const app = await meantApp(call, body);
   if (!app) return;
   const { webAppId, name, cwd } = app;
-  const prod = app.body.prod === true;
+  const prod = body.prod === true;
   if (!prod && !cwd) throw withoutFolder();
 
   const run = call.run && getActiveRun(call.run.id);
@@ -99,12 +101,13 @@ function recordPublish(
 }
 
 /** Makes an earlier preview what customers see. */
-async function promote(call: Call<'projectId'>): Promise<void> {
+async function promote(call: Call<'POST /projects/:projectId/deployments/promote'>): Promise<void> {
   const { response, daemon, upstream, projectId } = call;
-  const app = await meantApp(call);
+  const body = await sentFields(call);
+  const app = await meantApp(call, body);
   if (!app) return;
   const { webAppId, name } = app;
-  const version = app.body.version === undefined ? undefined : String(app.body.version);
+  const version = body.version === undefined ? undefined : String(body.version);
   const what = version ? `version ${version} of ${name}` : name;
   const summary = `Make ${what} live for customers?`;
   if (!(await passGate(call, { action: 'deploy.prod', projectId, summary }))) return;

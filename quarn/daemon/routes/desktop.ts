@@ -1,4 +1,4 @@
-import type { DesktopBuildJob, DesktopTargets } from '@/common/apps/builds';
+import type { DesktopBuildJob } from '@/common/apps/builds';
 import { textOf } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAppEnv } from '@/quarn/daemon/apps/env-file';
@@ -42,7 +42,7 @@ function jobIn({ appId, jobId }: Call<'appId' | 'jobId'>): DesktopBuildJob {
   throw new Refusal('No such build.', 404);
 }
 
-async function answerTargets(call: Call<'appId'>): Promise<void> {
+async function answerTargets(call: Call<'GET /apps/:appId/desktop/targets'>): Promise<void> {
   const { response, daemon, appId } = call;
   const cwd = await resolveAppFolder(call, appId);
   const signing = cwd ? readSigning(cwd) : {};
@@ -60,7 +60,7 @@ async function answerTargets(call: Call<'appId'>): Promise<void> {
       win: Boolean(signing.WIN_CSC_LINK && signing.WIN_CSC_KEY_PASSWORD),
     },
     linked: Boolean(cwd),
-  } satisfies DesktopTargets);
+  });
 }
 
 /** The owner's certificates stand in the app's own environment files, and go from there to the packager alone. */
@@ -69,7 +69,7 @@ function readSigning(cwd: string): Signing {
   return Object.fromEntries(SIGNING_KEYS.flatMap((key) => (values.get(key) ? [[key, values.get(key)]] : [])));
 }
 
-async function build(call: Call<'appId'>): Promise<void> {
+async function build(call: Call<'POST /apps/:appId/desktop/build'>): Promise<void> {
   const { response, appId } = call;
   const fields = await sentFields(call);
   const named = textOf(fields.target);
@@ -86,7 +86,7 @@ async function build(call: Call<'appId'>): Promise<void> {
   sendData(response, { jobId: started.job.id, status: started.job.status });
 }
 
-async function publish(call: Call<'appId' | 'jobId'>): Promise<void> {
+async function publish(call: Call<'POST /apps/:appId/desktop/build/:jobId/publish'>): Promise<void> {
   const { response, daemon, appId } = call;
   const job = jobIn(call);
   const projectId = await projectOfApp(call, appId);

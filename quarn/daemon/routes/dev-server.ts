@@ -35,7 +35,7 @@ export const devServerRoutes = routes({
 });
 
 /** Asked every few seconds while a preview is open. */
-async function look(call: Call): Promise<void> {
+async function look(call: Call<'GET /dev-server'>): Promise<void> {
   const { response, query } = call;
   const [appId, url] = [firstText(query.get('webAppId')), query.get('url')];
   if (appId && !(await passAppHere({ ...call, appId }))) return;
@@ -56,7 +56,7 @@ async function liveServer(call: Call, webAppId: string) {
   return (await getLiveDevServer(webAppId)) ?? findAgentServer(webAppId, describe);
 }
 
-async function stop(call: Call): Promise<void> {
+async function stop(call: Call<'DELETE /dev-server'>): Promise<void> {
   const appId = await passNamed(call, call.query.get('webAppId'));
   if (!appId) return;
   await stopDevServer(appId);
@@ -71,23 +71,23 @@ async function passNamed(call: Call, named: unknown): Promise<string | undefined
 }
 
 /** The same with its folder here. */
-async function passSent(call: Call) {
-  const fields = await sentFields(call);
-  const webAppId = await passNamed(call, fields.webAppId);
+async function passHere(call: Call, named: unknown) {
+  const webAppId = await passNamed(call, named);
   if (!webAppId) return undefined;
   const cwd = await resolveAppFolder(call, webAppId);
   if (!cwd) throw withoutFolder();
-  return { fields, webAppId, cwd };
+  return { webAppId, cwd };
 }
 
 const starts = serialQueue();
 
-async function start(call: Call): Promise<void> {
+async function start(call: Call<'POST /dev-server'>): Promise<void> {
   const { response, upstream } = call;
-  const sent = await passSent(call);
-  if (!sent) return;
-  const { webAppId, cwd } = sent;
-  const { projectId, kind, tunnel, restart } = sent.fields;
+  const fields = await sentFields(call);
+  const named = await passHere(call, fields.webAppId);
+  if (!named) return;
+  const { webAppId, cwd } = named;
+  const { projectId, kind, tunnel, restart } = fields;
   const running = getDevServer(webAppId);
   if (tunnel === true && !hasTunnelDependency(cwd)) {
     const message =
@@ -120,12 +120,13 @@ async function start(call: Call): Promise<void> {
   else sendError(response, 'internal', error, 500);
 }
 
-async function installTunnel(call: Call): Promise<void> {
+async function installTunnel(call: Call<'POST /dev-server/tunnel-dependency'>): Promise<void> {
   const { response } = call;
-  const sent = await passSent(call);
-  if (!sent) return;
-  if (hasTunnelDependency(sent.cwd)) return sendData(response, { installed: true });
-  const result = await installTunnelDependency(sent.cwd);
+  const { webAppId } = await sentFields(call);
+  const named = await passHere(call, webAppId);
+  if (!named) return;
+  if (hasTunnelDependency(named.cwd)) return sendData(response, { installed: true });
+  const result = await installTunnelDependency(named.cwd);
   if (result.ok) return sendData(response, { installed: true });
   const problem = lackedNetwork(result) ? notDownloaded('@expo/ngrok') : "Couldn't install @expo/ngrok.";
   const said = result.log ? ` It said:\n${result.log.trim()}` : '';

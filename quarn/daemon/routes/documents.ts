@@ -40,7 +40,12 @@ export const documentRoutes = routes({
   'DELETE /projects/:projectId/documents/:documentId': remove,
 });
 
-async function list({ response, upstream, query, projectId }: Call<'projectId'>): Promise<void> {
+async function list({
+  response,
+  upstream,
+  query,
+  projectId,
+}: Call<'GET /projects/:projectId/documents'>): Promise<void> {
   const workItemId = query.get('workItemId');
   if (workItemId) {
     const linked = await getDocumentForWorkItem(upstream, projectId, workItemId);
@@ -51,7 +56,7 @@ async function list({ response, upstream, query, projectId }: Call<'projectId'>)
   sendData(response, await read(upstream, projectId, filters));
 }
 
-async function create(call: Call<'projectId'>): Promise<void> {
+async function create(call: Call<'POST /projects/:projectId/documents'>): Promise<void> {
   const { response, projectId } = call;
   const fields = await sentFields(call);
   const title = anyText(fields.title)?.trim();
@@ -74,7 +79,7 @@ async function find({ upstream, projectId, documentId }: DocumentCall) {
   return document;
 }
 
-async function show(call: DocumentCall): Promise<void> {
+async function show(call: Call<'GET /projects/:projectId/documents/:documentId'>): Promise<void> {
   const { response, query, projectId } = call;
   const document = await find(call);
   seenBy(call).set(document.id, document.updatedAt);
@@ -83,14 +88,14 @@ async function show(call: DocumentCall): Promise<void> {
   sendData(response, { ...document, markdown: await markdownOf(document, cwd) });
 }
 
-async function remove(call: DocumentCall): Promise<void> {
+async function remove(call: Call<'DELETE /projects/:projectId/documents/:documentId'>): Promise<void> {
   const { id, projectId } = await find(call);
   const cwd = await resolveProjectWorkspace(call, projectId);
   if (!(await deleteDocument(call.upstream, id, cwd))) throw noDocument(id);
   sendData(call.response, { deleted: true, id });
 }
 
-async function change(call: DocumentCall): Promise<void> {
+async function change(call: Call<'PATCH /projects/:projectId/documents/:documentId'>): Promise<void> {
   const { response, projectId } = call;
   const document = await find(call);
   const fields = await sentFields(call);

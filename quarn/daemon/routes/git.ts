@@ -1,4 +1,3 @@
-import type { ShipStatus } from '@/common/apps/ship-status';
 import { firstText } from '@/common/daemon/json.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { agentFolderOwner } from '@/quarn/daemon/apps/app-workspace';
@@ -32,7 +31,7 @@ export const gitRoutes = routes({
   'GET /projects/:projectId/git/ship-status': answerShipStatus,
 });
 
-async function answerShipStatus(call: Call<'projectId'>): Promise<void> {
+async function answerShipStatus(call: Call<'GET /projects/:projectId/git/ship-status'>): Promise<void> {
   const { response, upstream, query, projectId } = call;
   const webAppId = query.get('webAppId')?.trim();
   if (!webAppId) throw new Refusal('webAppId is required.');
@@ -42,10 +41,10 @@ async function answerShipStatus(call: Call<'projectId'>): Promise<void> {
     shipStatus(upstream, { projectId, webAppId, cwd }),
     whyUnsent(webAppId),
   ]);
-  sendData(response, { ...ship, unsent } satisfies ShipStatus);
+  sendData(response, { ...ship, unsent });
 }
 
-async function sync(call: Call<'projectId'>, verb: SyncVerb): Promise<void> {
+async function sync(call: Call<`POST /projects/:projectId/git/${SyncVerb}`>, verb: SyncVerb): Promise<void> {
   const { response, upstream, projectId } = call;
   const body = await sentFields(call);
   const [standing, branch, agentId] = [body.cwd, body.branch, body.agentId].map((value) => firstText(value));

@@ -18,7 +18,7 @@ export const labelRoutes = routes({
   },
 });
 
-async function create(call: Call<'projectId'>): Promise<void> {
+async function create(call: Call<'POST /projects/:projectId/labels'>): Promise<void> {
   const fields = await sentFields(call);
   const word = anyText(fields.name)?.trim();
   if (!word) throw new Refusal('`name` is required.');

@@ -1,4 +1,5 @@
 import { anyText, firstText } from '@/common/daemon/json.pure';
+import type { ArchitectureDecisionRow, RequirementRow } from '@/common/records/project-memory';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import {
   createArchitectureDecision,
@@ -21,26 +22,37 @@ import { aboutFields, listFilters, noRecord } from './record-fields';
 
 /** What a project must do, and why it is built the way it is. */
 export const memoryEntityRoutes = routes({
-  'GET /projects/:projectId/requirements': (call) => list(requirements, call),
-  'POST /projects/:projectId/requirements': (call) => create(requirements, call),
-  'GET /projects/:projectId/requirements/:id': (call) => show(requirements, call),
-  'PATCH /projects/:projectId/requirements/:id': (call) => change(requirements, call),
+  'GET /projects/:projectId/requirements': async (call) =>
+    sendData(call.response, await listRequirements(call.upstream, call.projectId, await folderOf(call))),
+  'POST /projects/:projectId/requirements': async (call) =>
+    sendData(call.response, await create(requirements, call), 201),
+  'GET /projects/:projectId/requirements/:requirementId': async (call) =>
+    sendData(call.response, await read(requirements, call, call.requirementId)),
+  'PATCH /projects/:projectId/requirements/:requirementId': async (call) =>
+    sendData(call.response, await change(requirements, call, call.requirementId)),
 
-  'GET /projects/:projectId/architecture-decisions': (call) => list(decisions, call),
-  'POST /projects/:projectId/architecture-decisions': (call) => create(decisions, call),
-  'GET /projects/:projectId/architecture-decisions/:id': (call) => show(decisions, call),
-  'PATCH /projects/:projectId/architecture-decisions/:id': (call) => change(decisions, call),
-  'DELETE /projects/:projectId/architecture-decisions/:id': removeDecision,
+  'GET /projects/:projectId/architecture-decisions': listDecisions,
+  'POST /projects/:projectId/architecture-decisions': async (call) =>
+    sendData(call.response, await create(decisions, call), 201),
+  'GET /projects/:projectId/architecture-decisions/:decisionId': async (call) =>
+    sendData(call.response, await read(decisions, call, call.decisionId)),
+  'PATCH /projects/:projectId/architecture-decisions/:decisionId': async (call) =>
+    sendData(call.response, await change(decisions, call, call.decisionId)),
+  async 'DELETE /projects/:projectId/architecture-decisions/:decisionId'(call) {
+    const { response, upstream, decisionId: id } = call;
+    const cwd = await findPlace(decisions, call, id);
+    if (!(await deleteArchitectureDecision(upstream, id, cwd))) throw noRecord(decisions.one, id);
+    sendData(response, { deleted: true, id });
+  },
 });
 
-interface Family {
+interface Family<Row> {
   one: string;
   /** What a new record can't do without. */
   needed: readonly string[];
-  list(call: Call<'projectId'>): Promise<unknown>;
-  get(upstream: Call['upstream'], id: string, cwd?: string): Promise<{ projectId: string } | undefined>;
-  create(request: Write): Promise<unknown>;
-  update(id: string, request: Write): Promise<unknown>;
+  get(upstream: Call['upstream'], id: string, cwd?: string): Promise<Row | undefined>;
+  create(request: Write): Promise<Row>;
+  update(id: string, request: Write): Promise<Row | undefined>;
 }
 
 interface Write {
@@ -50,10 +62,9 @@ interface Write {
   cwd?: string;
 }
 
-const requirements: Family = {
+const requirements: Family<RequirementRow> = {
   one: 'requirement',
   needed: ['title'],
-  list: async (call) => listRequirements(call.upstream, call.projectId, await folderOf(call)),
   get: getRequirement,
   create: ({ fields, call, cwd }) =>
     createRequirement(call.upstream, call.projectId, {
@@ -71,15 +82,9 @@ const requirementFields = ({ title, body, status }: Write['fields']) => ({
   status: firstText(status),
 });
 
-const decisions: Family = {
+const decisions: Family<ArchitectureDecisionRow> = {
   one: 'architecture decision',
   needed: ['title', 'context', 'decision'],
-  list: async (call) => {
-    const { upstream, query, projectId } = call;
-    const filters = { ...listFilters(query), status: query.get('status') ?? undefined };
-    if (query.get('withTotal') === '1') return listArchitectureDecisionsPage(upstream, projectId, filters);
-    return listArchitectureDecisions(upstream, projectId, await folderOf(call), filters);
-  },
   get: getArchitectureDecision,
   create: ({ fields, call, cwd }) =>
     createArchitectureDecision(call.upstream, call.projectId, {
@@ -103,43 +108,48 @@ const filing = (fields: Write['fields']) => ({
 
 const folderOf = (call: Call<'projectId'>) => resolveProjectWorkspace(call, call.projectId);
 
-async function list(family: Family, call: Call<'projectId'>): Promise<void> {
-  sendData(call.response, await family.list(call));
+async function listDecisions(call: Call<'GET /projects/:projectId/architecture-decisions'>): Promise<void> {
+  const { response, upstream, query, projectId } = call;
+  const filters = { ...listFilters(query), status: query.get('status') ?? undefined };
+  if (query.get('withTotal') === '1')
+    return sendData(response, await listArchitectureDecisionsPage(upstream, projectId, filters));
+  const all = await listArchitectureDecisions(upstream, projectId, await folderOf(call), filters);
+  sendData(response, all);
 }
 
-async function create(family: Family, call: Call<'projectId'>): Promise<void> {
+type Owned = { projectId: string };
+
+async function create<Row extends Owned>(family: Family<Row>, call: Call<'projectId'>): Promise<Row> {
   const fields = await sentFields(call);
   const missing = family.needed.find((name) => !firstText(fields[name]));
   if (missing) throw new Refusal(`\`${missing}\` is required.`);
-  sendData(call.response, await family.create({ fields, call, cwd: await folderOf(call) }), 201);
+  return family.create({ fields, call, cwd: await folderOf(call) });
 }
 
-type RecordCall = Call<'projectId' | 'id'>;
-
 /** A record of another project doesn't show through this one's path. Gives the project's folder. */
-async function findPlace(family: Family, call: RecordCall): Promise<string | undefined> {
-  const found = await family.get(call.upstream, call.id);
-  if (found?.projectId !== call.projectId) throw noRecord(family.one, call.id);
+async function findPlace(family: Family<Owned>, call: Call<'projectId'>, id: string) {
+  const found = await family.get(call.upstream, id);
+  if (found?.projectId !== call.projectId) throw noRecord(family.one, id);
   return folderOf(call);
 }
 
-async function show(family: Family, call: RecordCall): Promise<void> {
-  const found = await family.get(call.upstream, call.id, await findPlace(family, call));
-  if (!found) throw noRecord(family.one, call.id);
-  sendData(call.response, found);
+async function read<Row extends Owned>(
+  family: Family<Row>,
+  call: Call<'projectId'>,
+  id: string,
+): Promise<Row> {
+  const found = await family.get(call.upstream, id, await findPlace(family, call, id));
+  if (!found) throw noRecord(family.one, id);
+  return found;
 }
 
-async function change(family: Family, call: RecordCall): Promise<void> {
+async function change<Row extends Owned>(
+  family: Family<Row>,
+  call: Call<'projectId'>,
+  id: string,
+): Promise<Row> {
   const fields = await sentFields(call);
-  const changed = await family.update(call.id, { fields, call, cwd: await findPlace(family, call) });
-  if (!changed) throw noRecord(family.one, call.id);
-  sendData(call.response, changed);
-}
-
-async function removeDecision(call: RecordCall): Promise<void> {
-  const { response, id } = call;
-  if (!(await deleteArchitectureDecision(call.upstream, id, await findPlace(decisions, call)))) {
-    throw noRecord(decisions.one, id);
-  }
-  sendData(response, { deleted: true, id });
+  const changed = await family.update(id, { fields, call, cwd: await findPlace(family, call, id) });
+  if (!changed) throw noRecord(family.one, id);
+  return changed;
 }

@@ -1,7 +1,8 @@
-import type { ServerResponse } from 'node:http';
-import { BUILD_PROFILE, type UpdateReadiness } from '@/common/apps/builds';
+import { BUILD_PROFILE, type StartedJob, type UpdateReadiness } from '@/common/apps/builds';
 import { firstText, recordOf, textOf } from '@/common/daemon/json.pure';
+import type { Change } from '@/common/daemon/kinds';
 import { AppVariableValue } from '@/common/records/app-variable';
+import { type BuildEvent, BuildEvents } from '@/common/records/build-event';
 import { projectOfApp, resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { isEasCliReady, missingPackages, whoami } from '@/quarn/daemon/builds/eas-cli';
 import {
@@ -16,7 +17,6 @@ import {
   getBuild,
   isLeftToExpo,
   listBuildsForApp,
-  type MobileDeployEvent,
   startBuild,
 } from '@/quarn/daemon/builds/mobile-build';
 import { prepareBuild, prepareSetup, readAppConfig } from '@/quarn/daemon/builds/mobile-preconditions';
@@ -34,6 +34,7 @@ import { write } from '@/quarn/daemon/cloud/lasting';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
+import type { Reply } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
 import { passAppHere } from './apps';
 
@@ -73,7 +74,7 @@ async function folderOf(call: Call<'appId'>): Promise<string> {
   throw new Refusal(NO_FOLDER, 404);
 }
 
-async function build(call: Call<'appId'>): Promise<void> {
+async function build(call: Call<'POST /apps/:appId/mobile/build'>): Promise<void> {
   const { response, daemon, appId } = call;
   const body = await sentFields(call);
   const platform = textOf(body.platform) ?? 'android';
@@ -106,7 +107,7 @@ async function build(call: Call<'appId'>): Promise<void> {
   answerStart(response, started);
 }
 
-async function joinWaitlist(call: Call): Promise<void> {
+async function joinWaitlist(call: Call<'POST /apps/:appId/mobile/waitlist'>): Promise<void> {
   const { response, upstream } = call;
   const fields = await sentFields(call);
   const { email, featureLabel, appName } = fields;
@@ -121,29 +122,28 @@ async function joinWaitlist(call: Call): Promise<void> {
   sendData(response, { ok: recordOf(answer.data).ok !== false });
 }
 
-async function listEvents(call: Call<'appId'>): Promise<void> {
+async function listEvents(call: Call<'GET /apps/:appId/mobile/deploy-history'>): Promise<void> {
   const { response, upstream, query, appId } = call;
   const projectId = await projectOfApp(call, appId);
   const path = eventsPath(appId, projectId);
   const limit = query.get('limit') ?? '20';
-  const answer = path ? await upstream.call({ path, query: { limit } }) : undefined;
+  const answer = path ? await upstream.call({ path, query: { limit }, reads: BuildEvents }) : undefined;
   // That nothing was built is not the same as that nobody can tell.
   if (!answer?.ok) return sendData(response, { events: [], available: false });
-  const { events: found } = recordOf(answer.data);
-  const events: unknown[] = Array.isArray(found) ? found : [];
+  const { events } = answer.data;
   sendData(response, { events, available: true });
   noteEnds(call, projectId, events.filter(isLeftToExpo)).catch((error) =>
     console.warn('[Builds] Could not ask Expo for the end of a build:', error),
   );
 }
 
-async function answerStatus(call: Call<'appId'>): Promise<void> {
+async function answerStatus(call: Call<'GET /apps/:appId/mobile/updates/status'>): Promise<void> {
   const cwd = await resolveAppFolder(call, call.appId);
   const { updatesUrl, easProjectId } = (cwd && (await readAppConfig(cwd))) || readExpoConfig(null);
   sendData(call.response, { configured: Boolean(updatesUrl), updatesUrl, easProjectId });
 }
 
-async function setUpUpdates(call: Call<'appId'>): Promise<void> {
+async function setUpUpdates(call: Call<'POST /apps/:appId/mobile/updates/setup'>): Promise<void> {
   const { response, daemon, appId } = call;
   const fields = await sentFields(call);
   const account = firstText(fields.account);
@@ -155,7 +155,7 @@ async function setUpUpdates(call: Call<'appId'>): Promise<void> {
   answerStart(response, configureUpdates({ appId, cwd, expoToken, linked, account }));
 }
 
-async function publish(call: Call<'appId'>): Promise<void> {
+async function publish(call: Call<'POST /apps/:appId/mobile/updates/publish'>): Promise<void> {
   const { response, appId } = call;
   const fields = await sentFields(call);
   const message = firstText(fields.message) ?? 'Published from Brimlet';
@@ -166,7 +166,7 @@ async function publish(call: Call<'appId'>): Promise<void> {
   answerStart(response, publishUpdate({ appId, cwd, message, expoToken, onEvent }));
 }
 
-async function answerJob(call: Call<'appId' | 'jobId'>): Promise<void> {
+async function answerJob(call: Call<'GET /apps/:appId/mobile/updates/job/:jobId'>): Promise<void> {
   const { response, appId, jobId } = call;
   const job = getEasJob(appId, jobId);
   if (!job) throw new Refusal('No such job.', 404);
@@ -177,7 +177,7 @@ async function answerJob(call: Call<'appId' | 'jobId'>): Promise<void> {
 }
 
 function answerStart(
-  response: ServerResponse,
+  response: Reply<StartedJob>,
   started: EasStart | Awaited<ReturnType<typeof startBuild>>,
 ): void {
   if (!started.ok) throw new Refusal(started.error);
@@ -201,14 +201,9 @@ const eventsPath = (appId: string, projectId: string | undefined) =>
 /** For the app's history on other devices. No build depends on it. */
 function mirrorFor({ daemon, appId }: Call<'appId'>, projectId: string | undefined) {
   const path = eventsPath(appId, projectId);
-  return (event: MobileDeployEvent): void => {
-    if (!path) return;
-    write(daemon.outbox, `builds of ${appId}`, {
-      method: 'POST',
-      path,
-      body: event,
-      changes: [{ kind: 'builds', of: { appId } }],
-    });
+  const changes: Change[] = [{ kind: 'builds', of: { appId } }];
+  return (event: BuildEvent): void => {
+    if (path) write(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event, changes });
   };
 }
 
@@ -218,7 +213,7 @@ const beingAsked = new Set<string>();
 async function noteEnds(
   call: Call<'appId'>,
   projectId: string | undefined,
-  left: MobileDeployEvent[],
+  left: BuildEvent[],
 ): Promise<void> {
   const asked = left.filter(({ jobId }) => !beingAsked.has(jobId));
   if (asked.length === 0) return;

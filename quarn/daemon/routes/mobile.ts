@@ -40,7 +40,7 @@ export const mobileRoutes = guarded(passAppHere, {
   'PUT /apps/:appId/mobile/app-config': saveConfig,
 });
 
-async function saveCredentials(call: Call<'appId'>): Promise<void> {
+async function saveCredentials(call: Call<'PUT /apps/:appId/mobile/credentials'>): Promise<void> {
   const { response, daemon, appId } = call;
   const body = await sentFields(call);
   const { platform } = body;
@@ -55,7 +55,7 @@ async function saveCredentials(call: Call<'appId'>): Promise<void> {
   sendData(response, { credentials: await getCredentials(daemon, appId) });
 }
 
-async function saveIcon(call: Call<'appId'>): Promise<void> {
+async function saveIcon(call: Call<'POST /apps/:appId/mobile/icon'>): Promise<void> {
   const { request, response, query } = call;
   const cwd = await projectFolder(call);
   await readAppJson(cwd);
@@ -69,16 +69,16 @@ async function saveIcon(call: Call<'appId'>): Promise<void> {
   const facts = readImageFacts(picture.bytes);
   const problems = iconProblems(facts, platformOf(body.platform ?? query.get('platform')));
   if (problems.some(({ blocking }) => blocking))
-    return sendData(response, { saved: false, icon: null, facts, problems } satisfies AppIcon);
+    return sendData(response, { saved: false, icon: null, facts, problems });
   try {
     const icon = await writeIcon(cwd, picture.bytes, picture.extension);
-    sendData(response, { saved: true, icon, facts, problems } satisfies AppIcon);
+    sendData(response, { saved: true, icon, facts, problems });
   } catch (error) {
     throw new Refusal(messageOf(error) || "Couldn't save the icon.", 500);
   }
 }
 
-async function answerConfig(call: Call<'appId'>): Promise<void> {
+async function answerConfig(call: Call<'GET /apps/:appId/mobile/app-config'>): Promise<void> {
   const cwd = await projectFolder(call);
   const document = await readAppJson(cwd).catch(() => {
     throw new Refusal("This app's app.json could not be read.");
@@ -86,7 +86,7 @@ async function answerConfig(call: Call<'appId'>): Promise<void> {
   sendData(call.response, configAnswer(document));
 }
 
-async function saveConfig(call: Call<'appId'>): Promise<void> {
+async function saveConfig(call: Call<'PUT /apps/:appId/mobile/app-config'>): Promise<void> {
   const { response, appId } = call;
   const body = await sentFields(call);
   const patch = patchOf(body);

@@ -14,7 +14,7 @@ export const previewRoutes = routes({
   'GET /preview': openPreview,
 });
 
-async function openPreview({ response, query }: Call): Promise<void> {
+async function openPreview({ response, query }: Call<'GET /preview'>): Promise<void> {
   const path = query.get('path')?.trim() ?? '';
   if (!isAbsolute(path)) {
     throw new Refusal('Pass an absolute path to preview.');

@@ -1,4 +1,3 @@
-import type { ReportDetail, ReportList } from '@/common/apps/reports';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
@@ -12,12 +11,12 @@ export const reportRoutes = guarded(passAppHere, {
   async 'GET /apps/:appId/reports/:reportId'(call) {
     const { folder, entry } = await findReport(call);
     const view = await loadReport(folder, entry);
-    sendData(call.response, { appId: call.appId, ...view, ...knownCount(view) } satisfies ReportDetail);
+    sendData(call.response, { appId: call.appId, ...view, ...knownCount(view) });
   },
   'GET /apps/:appId/reports/:reportId/csv': sendTable,
 });
 
-async function listAll(call: Call<'appId'>): Promise<void> {
+async function listAll(call: Call<'GET /apps/:appId/reports'>): Promise<void> {
   const { response, appId } = call;
   const folder = await resolveAppFolder(call, appId);
   const reports = await Promise.all(
@@ -27,7 +26,7 @@ async function listAll(call: Call<'appId'>): Promise<void> {
     }),
   );
   const note = reports.length > 0 ? null : folder ? NONE_YET : NOT_HERE;
-  sendData(response, { appId, folder: folder ?? null, reports, note } satisfies ReportList);
+  sendData(response, { appId, folder: folder ?? null, reports, note });
 }
 
 async function findReport(call: Call<'appId' | 'reportId'>) {
@@ -37,7 +36,7 @@ async function findReport(call: Call<'appId' | 'reportId'>) {
   throw new Refusal(`There is no report called "${call.reportId}".`, 404);
 }
 
-async function sendTable(call: Call<'appId' | 'reportId'>): Promise<void> {
+async function sendTable(call: Call<'GET /apps/:appId/reports/:reportId/csv'>): Promise<void> {
   const { response, reportId } = call;
   const { folder, entry } = await findReport(call);
   const csv = await reportCsv(folder, entry);

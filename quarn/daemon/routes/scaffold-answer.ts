@@ -3,8 +3,11 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { readFields } from '@/quarn/daemon/server/read-body';
 import { Refusal, sendData, sendError } from '@/quarn/daemon/server/respond';
-import type { Answer, Call } from '@/quarn/daemon/server/types';
+import type { Reply } from '@/quarn/daemon/server/terms';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passAppHere } from './apps';
+
+type ScaffoldCall = Omit<Call<'appId'>, 'response'> & { response: Reply<ScaffoldResult> };
 
 interface ScaffoldWords {
   noFolder: string;
@@ -21,8 +24,8 @@ interface Scaffold<Name extends string> extends ScaffoldWords {
 
 /** Gives an agent app a new part. What is wrong with the request is said before the app is looked up. */
 export const scaffolding =
-  <Name extends string>(scaffold: Scaffold<Name>): Answer<'appId'> =>
-  async (call) => {
+  <Name extends string>(scaffold: Scaffold<Name>) =>
+  async (call: ScaffoldCall): Promise<void> => {
     const sent = await readFields(call.request);
     const fields = Object.fromEntries(
       scaffold.fields.map((name) => [name, String(sent[name] ?? '').trim()]),
@@ -34,7 +37,7 @@ export const scaffolding =
   };
 
 export async function answerScaffold(
-  call: Call<'appId'>,
+  call: ScaffoldCall,
   { noFolder, failed }: ScaffoldWords,
   write: (folder: string) => Promise<ScaffoldResult>,
 ): Promise<void> {

@@ -17,7 +17,7 @@ export const scheduleRoutes = guarded(passAppHere, {
   'GET /apps/:appId/schedule': answerPlan,
 });
 
-async function answerPlan(call: Call<'appId'>): Promise<void> {
+async function answerPlan(call: Call<'GET /apps/:appId/schedule'>): Promise<void> {
   const { response, appId } = call;
   const [folder, { configured, lastRun, isWhole }] = await Promise.all([
     resolveAppFolder(call, appId),

@@ -28,7 +28,7 @@ async function placeIn(call: Call, fields: Record<string, unknown>) {
   return (await passFolder(call, folder)) ? { folder, taskId } : undefined;
 }
 
-async function addNote(call: Call): Promise<void> {
+async function addNote(call: Call<'POST /team-notes'>): Promise<void> {
   const { response } = call;
   const fields = await sentFields(call);
   const place = await placeIn(call, fields);

@@ -32,7 +32,7 @@ async function passMeant(call: Call, fields: Record<string, unknown> = {}) {
   return { isAllowed, cwd };
 }
 
-async function listPoints(call: Call): Promise<void> {
+async function listPoints(call: Call<'GET /undo' | 'GET /checkpoints'>): Promise<void> {
   const { isAllowed, cwd } = await passMeant(call);
   if (!isAllowed) return;
   const [points, last] = await Promise.all([listRestorePoints(cwd), lastRestorePoint(cwd)]);
@@ -40,20 +40,19 @@ async function listPoints(call: Call): Promise<void> {
 }
 
 /** When it gives nothing, the request has been answered. */
-async function passSent(call: Call) {
-  const fields = await sentFields(call);
+async function passSent(call: Call, fields: Record<string, unknown>): Promise<string | undefined> {
   const { isAllowed, cwd } = await passMeant(call, fields);
   if (!isAllowed) return undefined;
   if (!cwd) throw new Refusal('cwd is required.');
   if (!gitBin()) throw new Refusal(NO_GIT_MESSAGE, 409);
-  return { fields, cwd };
+  return cwd;
 }
 
-async function goBack(call: Call): Promise<void> {
+async function goBack(call: Call<'POST /undo'>): Promise<void> {
   const { response } = call;
-  const sent = await passSent(call);
-  if (!sent) return;
-  const { fields, cwd } = sent;
+  const fields = await sentFields(call);
+  const cwd = await passSent(call, fields);
+  if (!cwd) return;
   const ref = firstText(fields.ref) ?? (await lastRestorePoint(cwd))?.ref;
   if (!ref) throw new Refusal("There's nothing to undo yet for this app.", 409);
   const result = await undoTo(cwd, ref);
@@ -62,11 +61,12 @@ async function goBack(call: Call): Promise<void> {
   sendData(response, result);
 }
 
-async function markPoint(call: Call): Promise<void> {
+async function markPoint(call: Call<'POST /checkpoints'>): Promise<void> {
   const { response } = call;
-  const sent = await passSent(call);
-  if (!sent) return;
-  const point = await markRestorePoint(sent.cwd, firstText(sent.fields.label) ?? 'a manual checkpoint');
+  const fields = await sentFields(call);
+  const cwd = await passSent(call, fields);
+  if (!cwd) return;
+  const point = await markRestorePoint(cwd, firstText(fields.label) ?? 'a manual checkpoint');
   if (!point) throw new Refusal("There's no folder here to checkpoint.", 409);
   sendData(response, { point });
 }

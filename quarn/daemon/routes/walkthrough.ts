@@ -1,4 +1,3 @@
-import type { WalkthroughAnswer, WalkthroughShots } from '@/common/apps/walkthrough';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
@@ -23,14 +22,14 @@ async function find(call: Call<'appId'>) {
   return { folder, walkthrough, previewUrl };
 }
 
-async function show(call: Call<'appId'>): Promise<void> {
+async function show(call: Call<'GET /apps/:appId/walkthrough'>): Promise<void> {
   const { response, appId } = call;
   const { folder, walkthrough, previewUrl } = await find(call);
   const caption = walkthroughCaption(walkthrough, 0);
-  sendData(response, { appId, folder, previewUrl, ...walkthrough, caption } satisfies WalkthroughAnswer);
+  sendData(response, { appId, folder, previewUrl, ...walkthrough, caption });
 }
 
-async function capture(call: Call<'appId'>): Promise<void> {
+async function capture(call: Call<'POST /apps/:appId/walkthrough/capture'>): Promise<void> {
   const { response, appId } = call;
   const { walkthrough, previewUrl } = await find(call);
   if (walkthrough.steps.length === 0) {
@@ -43,5 +42,5 @@ async function capture(call: Call<'appId'>): Promise<void> {
     walkthrough.steps.map(({ route }) => route),
   );
   const caption = walkthroughCaption(walkthrough, shots.filter((shot) => 'dataUri' in shot).length);
-  sendData(response, { appId, previewUrl, shots, caption } satisfies WalkthroughShots);
+  sendData(response, { appId, previewUrl, shots, caption });
 }

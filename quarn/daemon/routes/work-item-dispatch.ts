@@ -16,7 +16,7 @@ const MAX_LABEL = 120;
  * and whatever needs approval then waits for the owner, however free the run is otherwise.
  */
 export async function dispatchWorkItem(
-  call: Call,
+  call: Call<'POST /projects/:projectId/work-items/:cardId/dispatch'>,
   card: WorkItemRow,
   autonomy: string | undefined,
 ): Promise<void> {

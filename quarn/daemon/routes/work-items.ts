@@ -70,7 +70,7 @@ async function find({ upstream, projectId, cardId }: CardCall): Promise<WorkItem
   return card;
 }
 
-async function create(call: Call<'projectId'>): Promise<void> {
+async function create(call: Call<'POST /projects/:projectId/work-items'>): Promise<void> {
   const fields = await sentFields(call);
   const title = anyText(fields.title)?.trim();
   if (!title) throw new Refusal('`title` is required.');
@@ -78,7 +78,7 @@ async function create(call: Call<'projectId'>): Promise<void> {
   sendData(call.response, await createWorkItem(call.upstream, call.projectId, card), 201);
 }
 
-async function change(call: CardCall): Promise<void> {
+async function change(call: Call<'PATCH /projects/:projectId/work-items/:cardId'>): Promise<void> {
   const fields = await sentFields(call);
   const { id } = await find(call);
   const changes = { ...cardFields(fields), title: anyText(fields.title)?.trim() };
@@ -110,7 +110,7 @@ const WORDS = [
   ['priority', isPriority, WORK_ITEM_PRIORITIES],
 ] as const;
 
-async function attach(call: CardCall): Promise<void> {
+async function attach(call: Call<'POST /projects/:projectId/work-items/:cardId/attachments'>): Promise<void> {
   const fields = await sentFields(call);
   const { id } = await find(call);
   // The caller names the file, never where it goes.

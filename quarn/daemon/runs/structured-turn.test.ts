@@ -147,6 +147,8 @@ describe('an agent that fails', () => {
     session_id: '{{session}}',
     result: 'API Error: Overloaded. See https://status.anthropic.com.',
   };
+  const deploy = { type: 'tool_use', id: '1', name: 'Bash', input: { command: 'npm run deploy' } };
+  const deploying = { type: 'assistant', message: { content: [deploy] } };
   const cases: {
     name: string;
     claude: [steps: (string | object)[], exitCode?: number][];
@@ -194,6 +196,15 @@ describe('an agent that fails', () => {
       texts: ['Half of it.'],
       starts: [1, 0],
       sessions: ['claude_code'],
+    },
+    {
+      name: 'leaves what it did without a word to nobody who would do it again',
+      claude: [[[deploying], 1]],
+      opts: { backupAgentType: 'codex' },
+      outcome: 'failed',
+      texts: [/^The agent stopped before it had finished/],
+      starts: [1, 0],
+      sessions: [],
     },
     {
       name: "shows the provider's own words",

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { SyncResult, SyncState } from '@/common/apps/source-sync';
+import type { SeedResult, SyncResult } from '@/common/apps/source-sync';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { withFolderLock } from '@/system/folder-lock';
@@ -7,19 +7,6 @@ import { recoverCachedBaseline } from './git-adopt';
 import { gitBin, NO_GIT_MESSAGE } from './git-bin';
 import { syncPull } from './git-sync';
 import { headSha, isGitRepo } from './repository';
-
-export interface SeedResult {
-  /** Nothing went wrong; that alone doesn't mean that there is code. */
-  ok: boolean;
-  /** This call brought code in. */
-  seeded: boolean;
-  /** There is code in the folder now. */
-  ready: boolean;
-  state: SyncState;
-  /** Trying again later may help. */
-  retryable?: boolean;
-  message?: string;
-}
 
 export interface SeedRequest {
   upstream: UpstreamLike;

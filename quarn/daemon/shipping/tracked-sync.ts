@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { SyncedApp, SyncResult } from '@/common/apps/source-sync';
+import type { SeedResult, SyncedApp, SyncResult } from '@/common/apps/source-sync';
 import { AppRecord } from '@/common/records/app';
 import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
@@ -11,7 +11,7 @@ import {
   recordCommandActivity,
 } from '@/quarn/daemon/server/command-center-activity';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { type SeedResult, seedAppFolder } from './git-seed';
+import { seedAppFolder } from './git-seed';
 import { type SyncRequest, switchBranch, syncBoth, syncPull, syncPush } from './git-sync';
 import { managedFolder } from './undo';
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
-import type { RestorePoint } from '@/common/apps/restore-point';
+import type { Restored, RestorePoint } from '@/common/apps/restore-point';
 import { APP_MARKER, PROJECT_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { withFolderLock } from '@/system/folder-lock';
 import { appsRoot } from '@/system/home-paths';
@@ -105,18 +105,7 @@ async function logPoints(root: string, count: number, besideBranch: readonly str
   return stdout.split('\n');
 }
 
-export type UndoResult =
-  | {
-      ok: true;
-      /** The commit that records the return. */
-      restoredTo?: string;
-      /** What was there before, to go back to in turn. */
-      savedAs: string;
-      filesChanged?: number;
-      /** Files among them that people had worked on since. */
-      byHand?: string[];
-    }
-  | { ok: false; error: string };
+export type UndoResult = ({ ok: true } & Restored) | { ok: false; error: string };
 
 /**
  * Puts a folder's files back to what they were at a commit. Nothing is ever lost by it: the present state is committed

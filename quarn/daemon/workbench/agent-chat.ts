@@ -1,4 +1,4 @@
-import type { AgentChatReply, AgentTarget } from '@/common/apps/agent-reply';
+import type { AgentChatReply, AgentLook, AgentTarget } from '@/common/apps/agent-reply';
 import { parseRecord, textOf } from '@/common/daemon/json.pure';
 import { getDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { type HttpRead, readHttp } from '@/system/http-read';
@@ -9,12 +9,6 @@ import { EVE_HEALTH_ROUTE, EVE_SESSION_ROUTE, withoutSlash } from './eve-contrac
  * Talks to an owner's own agent for the page on which it is tried out. The page itself couldn't: the agent runs on another
  * origin. Each message opens a session of its own.
  */
-
-export interface AgentHealth {
-  ok: boolean;
-  status?: number;
-  message: string;
-}
 
 /** An agent thinks before it speaks. */
 const CHAT_TIMEOUT_MS = 60_000;
@@ -37,7 +31,7 @@ export async function resolveAgentTarget(
 }
 
 /** Asks the public route: a working agent may refuse strangers on every other. */
-export async function checkAgentHealth({ baseUrl, where }: AgentTarget): Promise<AgentHealth> {
+export async function checkAgentHealth({ baseUrl, where }: AgentTarget): Promise<AgentLook['health']> {
   const read = await readHttp(baseUrl + EVE_HEALTH_ROUTE, { timeoutMs: HEALTH_TIMEOUT_MS });
   if (!read.answered) {
     const message =

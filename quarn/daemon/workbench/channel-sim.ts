@@ -1,3 +1,4 @@
+import type { AnswerDiff, Replay } from '@/common/apps/agent-reply';
 import { firstText, isRecord, parseJson, parseRecord } from '@/common/daemon/json.pure';
 import { channelRoute } from './eve-contract';
 
@@ -109,14 +110,6 @@ export function buildMessage(channelId: string, text: string, seq = 0): Simulate
 /** Where an app keeps messages that are worth sending again, such as one that broke it. */
 export const REPLAYS_DIR = 'agent/replays';
 
-export interface Replay {
-  id: string;
-  channelId: string;
-  note: string | null;
-  body: string;
-  headers: Record<string, string>;
-}
-
 /** A text goes out byte for byte; anything else is JSON that people can read in the file. */
 const textForm = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
 
@@ -162,12 +155,6 @@ function withHeaders(own: Record<string, string>, more: [string, string][]): Rec
 export function expectedOf(text: string): string | null {
   const { expected } = parseRecord(text) ?? {};
   return expected === undefined ? null : textForm(expected);
-}
-
-export interface AnswerDiff {
-  changed: boolean;
-  expected: string;
-  actual: string;
 }
 
 /** Compares what two answers say, whatever their spacing and the order of their keys. */

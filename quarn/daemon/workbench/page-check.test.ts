@@ -57,7 +57,8 @@ afterAll(async () => {
 
 test('finds what a developer would see, and photographs the page', async () => {
   expect(summarizePage(await checkPage({}, base))).toBe("Couldn't open the app to check it.");
-  const shell = await import('@/main/page-windows');
+  const { pageWindows } = await import('@/main/page-windows');
+  const shell = { openPageWindow: pageWindows() };
 
   const closed = `http://localhost:${await freePort()}/`;
   const look = (path: string, timeoutMs?: number) =>

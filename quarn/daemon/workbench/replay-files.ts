@@ -1,7 +1,8 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import type { Replay } from '@/common/apps/agent-reply';
 import { readAppFile } from './app-file';
-import { REPLAYS_DIR, type Replay, readReplay } from './channel-sim';
+import { REPLAYS_DIR, readReplay } from './channel-sim';
 
 const MAX_REPLAYS = 50;
 

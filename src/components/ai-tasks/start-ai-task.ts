@@ -81,9 +81,7 @@ export async function startAiTask(
   onCreated: (task: AiAgentTask) => void = () => {},
 ): Promise<AiAgentTask> {
   const local = isLocalAgentModel(request.model);
-  const cwd = local
-    ? request.directory || (await getOrCreateProjectWorkspacePath(call, request.projectId))
-    : null;
+  const cwd = local ? request.directory || (await getOrCreateProjectWorkspacePath(request.projectId)) : null;
   if (local && !cwd) throw new Error('Could not set up a local workspace for this project.');
   const task = await createAiTask(request);
   onCreated(task);

@@ -25,6 +25,7 @@ import {
 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { AgentApproval, AgentShapeAnswer } from '@/common/apps/agent-shape';
+import { to } from '@/common/daemon/routes';
 import {
   agentHeadline,
   agentSummary,
@@ -175,9 +176,7 @@ const STATUS = { idle: 'idle', failed: 'failed', attention: 'waiting', passed: '
 
 /** What an agent app can do, read from its code, and the way to ask for more. */
 export function AgentCapabilitiesPanel({ appId, onAsk }: { appId: string; onAsk?: Ask }) {
-  const { data, error, loading, reload } = useQuarnFetch<AgentShapeAnswer>(
-    `/apps/${encodeURIComponent(appId)}/agent-shape`,
-  );
+  const { data, error, loading, reload } = useQuarnFetch(to('/apps/:appId/agent-shape', { appId }));
   if (loading) return <Spinner label="Reading what it can do…" />;
   if (!data)
     return <ErrorNote reason={error?.message || 'What it can do couldn’t be read.'} onRetry={reload} />;

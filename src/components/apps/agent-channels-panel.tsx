@@ -3,7 +3,7 @@
 import { ChevronDown, MessagesSquare, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
-import type { ScaffoldResult } from '@/common/apps/scaffold-result';
+import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { AttachedChannel, OfferedChannel } from '@/common/records/app-channel';
 import { listOf } from '@/common/records/schema';
@@ -28,7 +28,8 @@ const HAS_NO_TOOLS = /: not found|is not recognized/;
 
 /** The chat services on which people reach an agent app. */
 export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask }) {
-  const path = `/apps/${encodeURIComponent(app.id)}/channels`;
+  const appId = app.id;
+  const path = to('/apps/:appId/channels', { appId });
   const call = useQuarnAction();
   const attached = useQuarnFetch(path, { reads: listOf(AttachedChannel) });
   const offered = useQuarnFetch('/channels', { reads: listOf(OfferedChannel), query: { appType: app.type } });
@@ -48,10 +49,9 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
       setOpen(id);
       attached.reload();
       // Without its file the app doesn't answer there.
-      const file = await call<ScaffoldResult>({
-        path: `${path}/${encodeURIComponent(id)}/scaffold`,
+      const file = await call({
+        path: to('/apps/:appId/channels/:channelId/scaffold', { appId, channelId: id }),
         method: 'POST',
-        body: {},
       });
       const text = file.ok
         ? !file.data.written && !file.data.skipped && file.data.detail
@@ -60,7 +60,10 @@ export function AgentChannelsPanel({ app, onAsk }: { app: AppRecord; onAsk?: Ask
     } else setProblem({ text: reply.error.message || `${label} couldn’t be added. Try again.` });
   };
   const remove = async ({ channelId }: AttachedChannel) => {
-    const reply = await call({ path: `${path}/${encodeURIComponent(channelId)}`, method: 'DELETE' });
+    const reply = await call({
+      path: to('/apps/:appId/channels/:channelId', { appId, channelId }),
+      method: 'DELETE',
+    });
     if (!reply.ok) return reply.error.message || 'It couldn’t be removed. Try again.';
     attached.reload();
     return null;

@@ -2,6 +2,7 @@
 
 import { Play, Square } from 'lucide-react';
 import type { EvalRun } from '@/common/apps/agent-shape';
+import { to } from '@/common/daemon/routes';
 import { timeAgo } from '@/common/text/relative-time.pure';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { Button, ErrorNote, InlineStatus, useTry } from '@/src/components/kit';
@@ -11,13 +12,13 @@ const LIVE_MS = 1_500;
 
 /** Runs the tests of an agent app on this computer, and shows what they print. */
 export function AgentTestRun({ appId }: { appId: string }) {
-  const path = `/apps/${encodeURIComponent(appId)}/evals/run`;
+  const path = to('/apps/:appId/evals/run', { appId });
   const call = useQuarnAction();
-  const { data: run, reload } = useQuarnFetch<EvalRun>(path, {
+  const { data: run, reload } = useQuarnFetch(path, {
     refreshMs: (last) => (last?.running ? LIVE_MS : 10 * LIVE_MS),
   });
   const [busy, toggle, problem] = useTry(async () => {
-    const reply = await call({ path, method: run?.running ? 'DELETE' : 'POST' });
+    const reply = await (run?.running ? call({ path, method: 'DELETE' }) : call({ path, method: 'POST' }));
     reload();
     return reply.ok ? null : reply.error.message || 'The tests couldn’t be started. Try again.';
   });

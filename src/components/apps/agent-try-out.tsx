@@ -2,9 +2,10 @@
 
 import { ArrowUp, Bot, History, Play, Wrench } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import type { AgentChatReply, AgentTarget } from '@/common/apps/agent-reply';
-import type { AgentShapeAnswer } from '@/common/apps/agent-shape';
+import type { AgentChatReply, AgentLook, AgentTarget, ChannelReply, Replay } from '@/common/apps/agent-reply';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord, parseJson, textOf } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import { channelLabel, starterPrompts, toolLabel } from '@/src/components/agents/agent-shape-labels.pure';
 import { MarkdownView } from '@/src/components/common/markdown-view';
 import {
@@ -28,23 +29,6 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 /** The agent's own channel, on which only its owner writes. */
 const DIRECT = 'eve';
 
-interface ChannelReply {
-  ok: boolean;
-  status: number | null;
-  durationMs: number;
-  body: string;
-  error?: string;
-  caveats?: string[];
-  /** How it differs from the answer that was expected. */
-  diff?: { changed: boolean; expected: string } | null;
-}
-
-interface SavedMessage {
-  id: string;
-  channelId: string;
-  note: string | null;
-}
-
 interface Exchange {
   id: number;
   /** Where it was said, unless directly. */
@@ -65,11 +49,7 @@ interface Answer {
   caveats?: string[];
 }
 
-/** Whether there is an agent to talk to. */
-interface Look {
-  health: { ok: boolean; message?: string };
-}
-const lackIn = (look: Look | null | undefined) =>
+const lackIn = (look: AgentLook | null | undefined) =>
   look?.health.ok === false ? look.health.message : undefined;
 
 /** What a person would read of an answer, in whichever of the services' forms it comes. */
@@ -126,12 +106,11 @@ export function AgentTryOut({
   stopped?: { why: string | null; isStarting: boolean; onRun: () => void };
 }) {
   const call = useQuarnAction();
-  const path = `/apps/${encodeURIComponent(appId)}`;
-  const { data: simulated } = useQuarnFetch<{ channels: string[] }>(`${path}/channel-sim`);
-  const { data: shape } = useQuarnFetch<AgentShapeAnswer>(`${path}/agent-shape`);
-  const { data: saved } = useQuarnFetch<{ replays: SavedMessage[] }>(`${path}/replays`);
-  const looked = { path: '/agent-chat/health', query: { webAppId: appId } };
-  const { data: found } = useQuarnFetch<Look>(stopped ? null : looked.path, { query: looked.query });
+  const { data: simulated } = useQuarnFetch(to('/apps/:appId/channel-sim', { appId }));
+  const { data: shape } = useQuarnFetch(to('/apps/:appId/agent-shape', { appId }));
+  const { data: saved } = useQuarnFetch(to('/apps/:appId/replays', { appId }));
+  const query = { webAppId: appId };
+  const { data: found } = useQuarnFetch(!stopped && '/agent-chat/health', { query });
   const lack = lackIn(found);
   const [channel, setChannel] = useState(DIRECT);
   const [text, setText] = useState('');
@@ -151,14 +130,14 @@ export function AgentTryOut({
     const answer = await ask();
     setTalk((before) => before.map((one) => (one.id === id ? { ...one, answer } : one)));
   };
-  const post = async <T,>(to: string, body: object, read: (reply: T) => Answer): Promise<Answer> => {
-    const reply = await call<T>({ path: to, method: 'POST', body });
+  const answered = async <T,>(asked: Promise<ApiFetchResult<T>>, read: (reply: T) => Answer) => {
+    const reply = await asked;
     return reply.ok ? read(reply.data) : { error: reply.error.message || 'The agent didn’t answer.' };
   };
   /** An app without an agent answers, too, but with a mere number. */
   const explained = async (asked: Promise<Answer>): Promise<Answer> => {
     const answer = await asked;
-    const lack = answer.error && lackIn((await call<Look>(looked)).data);
+    const lack = answer.error && lackIn((await call({ path: '/agent-chat/health', query })).data);
     return lack ? { error: lack } : answer;
   };
   const send = () => {
@@ -167,18 +146,26 @@ export function AgentTryOut({
     setText('');
     if (channel === DIRECT) {
       void exchange({ text: message }, () =>
-        explained(post('/agent-chat', { webAppId: appId, message }, directAnswerOf)),
+        explained(
+          answered(
+            call({ path: '/agent-chat', method: 'POST', body: { webAppId: appId, message } }),
+            directAnswerOf,
+          ),
+        ),
       );
     } else {
+      const path = to('/apps/:appId/channel-sim/:channel', { appId, channel });
       void exchange({ text: message, channel: channelLabel(channel) }, () =>
-        post<ChannelReply>(`${path}/channel-sim/${encodeURIComponent(channel)}`, { text: message }, answerOf),
+        answered(call({ path, method: 'POST', body: { text: message } }), answerOf),
       );
     }
   };
-  const repeat = ({ id, channelId, note }: SavedMessage) =>
-    exchange({ text: note || id, channel: channelLabel(channelId) }, () =>
-      post<ChannelReply>(`${path}/replays/${encodeURIComponent(id)}`, {}, answerOf),
+  const repeat = ({ id, channelId, note }: Replay) => {
+    const path = to('/apps/:appId/replays/:replayId', { appId, replayId: id });
+    return exchange({ text: note || id, channel: channelLabel(channelId) }, () =>
+      answered(call({ path, method: 'POST' }), answerOf),
     );
+  };
 
   return (
     <section aria-label={`Try ${name}`} className="flex h-full min-h-0 flex-col">

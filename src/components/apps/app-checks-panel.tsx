@@ -3,6 +3,7 @@
 import { ShieldCheck } from 'lucide-react';
 import { create } from 'zustand';
 import { type VerifyView, verifyViewOf } from '@/common/apps/verify-result';
+import { to } from '@/common/daemon/routes';
 import { VerifyResultView } from '@/src/components/conversation/steps/verify-result-view';
 import { Button, ErrorNote, PanelCaption } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -25,7 +26,7 @@ export function AppChecksPanel({ appId, name }: { appId: string; name: string })
     useCheckings.setState((all) => ({ [appId]: { ...(all[appId] ?? NOT_CHECKED), ...checking } }));
   const verify = async () => {
     note({ running: true, error: null });
-    const reply = await call({ path: `/apps/${encodeURIComponent(appId)}/verify`, method: 'POST', body: {} });
+    const reply = await call({ path: to('/apps/:appId/verify', { appId }), method: 'POST', body: {} });
     if (reply.ok) note({ running: false, found: verifyViewOf(reply.data) });
     else note({ running: false, error: reply.error.message || 'The checks couldn’t be run. Try again.' });
   };

@@ -4,7 +4,7 @@ import { AppWindow, FolderOpen } from 'lucide-react';
 import Link from 'next/link';
 import { type ComponentType, useState } from 'react';
 import { appTypeMeta, statusBadge } from '@/common/apps/app-types.pure';
-import type { ShipStatus } from '@/common/apps/ship-status';
+import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { AppFolder } from '@/common/records/app-folder';
 import { listOf } from '@/common/records/schema';
@@ -126,10 +126,9 @@ function Overview({ projectId, appId, app }: PartProps) {
     query: { project: projectId, webAppId: appId },
   });
   const folder = folders?.find(({ web_app_id, exists }) => exists && web_app_id === appId)?.local_path;
-  const { data: ship } = useQuarnFetch<ShipStatus>(
-    folders && `/projects/${encodeURIComponent(projectId)}/git/ship-status`,
-    { query: { webAppId: appId, cwd: folder ?? undefined } },
-  );
+  const { data: ship } = useQuarnFetch(folders && to('/projects/:projectId/git/ship-status', { projectId }), {
+    query: { webAppId: appId, cwd: folder ?? undefined },
+  });
   const { previewUrl, productionUrl } = app;
   return (
     <div className="space-y-6">

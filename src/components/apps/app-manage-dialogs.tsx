@@ -3,9 +3,10 @@
 import { useId } from 'react';
 import { toast } from 'sonner';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
-import type { AppRecord } from '@/common/records/app';
+import { to } from '@/common/daemon/routes';
+import { type AppRecord, DeletedApp } from '@/common/records/app';
 import { Domain } from '@/common/records/domain';
-import { listOf } from '@/common/records/schema';
+import { listOf, orNull } from '@/common/records/schema';
 import { changesTo, useChanges } from '@/src/components/common/use-changes';
 import {
   ConfirmDialog,
@@ -28,7 +29,7 @@ interface DialogProps {
   onClose: () => void;
 }
 
-const appPath = ({ id }: AppRecord) => `/apps/${encodeURIComponent(id)}`;
+const pathOf = ({ id }: AppRecord) => to('/apps/:appId', { appId: id });
 
 export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
   const call = useQuarnAction();
@@ -41,7 +42,7 @@ export function AppDetailsDialog({ app, onChanged, onClose }: DialogProps) {
     if (!name.trim() || saving) return;
     const body = changesTo(stored, { name: name.trim(), description: description.trim() });
     if (Object.keys(body).length === 0) return void onClose();
-    const reply = await call({ path: appPath(app), method: 'PATCH', body });
+    const reply = await call({ path: pathOf(app), method: 'PATCH', body });
     if (!reply.ok) return reply.error.message || 'The app couldn’t be changed. Try again.';
     onChanged();
     onClose();
@@ -126,7 +127,7 @@ export function DeleteAppDialog({
   const remove = async () => {
     // Once the app is gone, nothing could end what still runs of it here.
     await call({ path: '/dev-server', method: 'DELETE', query: { webAppId: app.id } });
-    const reply = await call<{ leaked?: string[] } | null>({ path: appPath(app), method: 'DELETE' });
+    const reply = await call({ reads: orNull(DeletedApp), path: pathOf(app), method: 'DELETE' });
     if (!reply.ok) return reply.error.message || 'Failed to delete app';
     const leaked = reply.data?.leaked ?? [];
     if (leaked.length > 0) {

@@ -16,6 +16,7 @@ import dynamic from 'next/dynamic';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
+import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
@@ -57,7 +58,7 @@ export function AppManageMenu({
   const productionUrl = resolveAppIframeUrl(app, 'production');
 
   const [setting, makePrimary] = useBusy(async () => {
-    const path = `/apps/${encodeURIComponent(id)}/primary`;
+    const path = to('/apps/:appId/primary', { appId: id });
     const reply = await call({ path, method: 'POST', body: { projectId } });
     if (!reply.ok) return toast.error(reply.error.message || "Couldn't set the primary app.");
     toast.success(`${name} is now the primary app`);

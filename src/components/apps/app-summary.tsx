@@ -2,10 +2,9 @@
 
 import { ArrowRight } from 'lucide-react';
 import Link from 'next/link';
-import type { ApiCatalogAnswer } from '@/common/apps/api-calls';
 import { kindNamed } from '@/common/apps/app-kinds';
 import type { ConsoleApp } from '@/common/daemon/console';
-import type { AnalysisRunRecord } from '@/common/records/analysis';
+import { to } from '@/common/daemon/routes';
 import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { Chip, InlineStatus, Skeleton } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
@@ -13,7 +12,6 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type AppSummary, analysisSummary, serviceSummary } from './app-summary.pure';
 
 const MOST_CHIPS = 3;
-const seg = encodeURIComponent;
 
 /** Whether an app has something to say in place of a picture. */
 export const hasSummary = (type: string | null) =>
@@ -25,13 +23,10 @@ export function useAppSummary(
   { appId, type, status }: { appId: string; type: string | null; status: string | undefined },
 ): AppSummary | null {
   const isAnalysis = type === 'python-script-flow';
-  const runs = useQuarnFetch<{ runs: AnalysisRunRecord[] }>(
-    isAnalysis ? `/apps/${seg(appId)}/analysis/runs` : null,
-  );
-  const catalog = useQuarnFetch<ApiCatalogAnswer>(
-    isAnalysis ? null : `/projects/${seg(projectId)}/api-catalog`,
-    { query: { appId, environment: 'local' } },
-  );
+  const runs = useQuarnFetch(isAnalysis && to('/apps/:appId/analysis/runs', { appId }));
+  const catalog = useQuarnFetch(!isAnalysis && to('/projects/:projectId/api-catalog', { projectId }), {
+    query: { appId, environment: 'local' },
+  });
   if (runs.loading || catalog.loading) return null;
   if (isAnalysis) return analysisSummary(runs.data?.runs[0], runs.data === null);
   return serviceSummary(catalog.data?.services[0], { status, failed: catalog.data === null });

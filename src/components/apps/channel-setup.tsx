@@ -2,6 +2,7 @@
 
 import { Check, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { type ChannelCredential, ChannelNeeds, SetupStep } from '@/common/records/app-channel';
 import {
   Button,
@@ -17,9 +18,6 @@ import {
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-const channelPath = (appId: string, channelId: string) =>
-  `/apps/${encodeURIComponent(appId)}/channels/${encodeURIComponent(channelId)}`;
-
 /** What a chat service wants before people reach the app on it. */
 export function ChannelSetup({
   appId,
@@ -33,7 +31,7 @@ export function ChannelSetup({
   deployUrl?: string;
   onChanged?: () => void;
 }) {
-  const path = appId && channelId ? `${channelPath(appId, channelId)}/setup` : null;
+  const path = appId && channelId && to('/apps/:appId/channels/:channelId/setup', { appId, channelId });
   const query = deployUrl ? { deployUrl } : undefined;
   const { data, error, loading, reload } = useQuarnFetch(path, { reads: ChannelNeeds, query });
   const changed = () => {
@@ -91,7 +89,7 @@ function CredentialForm({
   const complete = Object.keys(values).length > 0;
   useUnsaved('keys', complete);
   const [saving, save, error] = useTry(async () => {
-    const path = `${channelPath(appId, channelId)}/config`;
+    const path = to('/apps/:appId/channels/:channelId/config', { appId, channelId });
     const reply = await call({ path, method: 'PUT', body: { values } });
     if (!reply.ok) return reply.error.message || 'That couldn’t be saved. Try again.';
     setTyped({});
@@ -169,7 +167,11 @@ function StepRow({
   const call = useQuarnAction();
   const done = step.status === 'done';
   const [checking, check, problem] = useTry(async () => {
-    const path = `${channelPath(appId, channelId)}/setup/${encodeURIComponent(step.id)}/verify`;
+    const path = to('/apps/:appId/channels/:channelId/setup/:step/verify', {
+      appId,
+      channelId,
+      step: step.id,
+    });
     const reply = await call({ reads: SetupStep, path, method: 'POST', body: { deployUrl } });
     if (!reply.ok) return reply.error.message || 'That couldn’t be checked. Try again.';
     if (reply.data.status !== 'done') return 'This isn’t done yet, as far as can be seen from here.';

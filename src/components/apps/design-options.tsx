@@ -3,7 +3,8 @@
 import { Camera, Check, Palette } from 'lucide-react';
 import { useState } from 'react';
 import type { RouteShot } from '@/common/apps/walkthrough';
-import type { DesignOption, DesignOptionShots, DesignOptionsAnswer } from '@/common/design/design-records';
+import { to } from '@/common/daemon/routes';
+import type { DesignOption } from '@/common/design/design-records';
 import {
   Button,
   EmptyState,
@@ -21,10 +22,11 @@ import { usePhotographs } from './use-photographs';
 
 /** Variants of an app that its team has built, for the owner to choose from. */
 export function DesignOptions({ appId }: { appId: string }) {
-  const path = `/apps/${encodeURIComponent(appId)}/design-options`;
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch<DesignOptionsAnswer>(path);
-  const photographs = usePhotographs<DesignOptionShots>(path);
+  const { data, error, loading, reload } = useQuarnFetch(to('/apps/:appId/design-options', { appId }));
+  const photographs = usePhotographs(() =>
+    call({ path: to('/apps/:appId/design-options/capture', { appId }), method: 'POST' }),
+  );
   const [picking, during] = useBusyWith();
   const [refusal, setRefusal] = useState<string | null>(null);
   const failure = panelFailure(error);
@@ -47,7 +49,8 @@ export function DesignOptions({ appId }: { appId: string }) {
   const pick = async (id: string) => {
     if (picking) return;
     setRefusal(null);
-    const reply = await during(id, call({ path: `${path}/choice`, method: 'PUT', body: { id } }));
+    const choice = to('/apps/:appId/design-options/choice', { appId });
+    const reply = await during(id, call({ path: choice, method: 'PUT', body: { id } }));
     if (!reply.ok) setRefusal(reply.error.message || 'Your choice couldn’t be saved. Try again.');
     reload();
   };

@@ -2,58 +2,65 @@
 
 import { CircleCheck, Download, Hammer, Upload } from 'lucide-react';
 import { useState } from 'react';
-import {
-  type DesktopBuildJob,
-  type DesktopTarget,
-  type DesktopTargets,
-  INSTALLER_CONFIG_FILE,
-} from '@/common/apps/builds';
+import { type DesktopTarget, type DesktopTargets, INSTALLER_CONFIG_FILE } from '@/common/apps/builds';
+import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import type { PublishedInstaller } from '@/common/records/desktop-release';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { Button, ErrorNote, PanelCaption, SegmentedTabs, Spinner } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AskToFix } from './ask-to-fix';
 import { JobReport } from './mobile-publish/job-report';
 import { CopyLinkRow } from './mobile-publish/publish-rows';
-import { appPath, useAppAction, useJobs } from './mobile-publish/use-mobile';
+import { FOLLOWED, useAppAction } from './mobile-publish/use-mobile';
 
 const SYSTEM: Record<DesktopTarget, string> = { mac: 'Mac', win: 'Windows', linux: 'Linux' };
 
 /** Makes the installer of a desktop app on this computer, and puts it where customers get it. */
 export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text: string) => void }) {
-  const { data, error, reload } = useQuarnFetch<DesktopTargets>(appPath(app.id, 'desktop/targets'), {
+  const appId = app.id;
+  const { data, error, reload } = useQuarnFetch(to('/apps/:appId/desktop/targets', { appId }), {
     // Whoever comes back during an upload sees it end.
     refreshMs: (known) => (known?.targets.some(({ uploading }) => uploading) ? 2_000 : undefined),
   });
-  const { jobs, reload: reloadJobs } = useJobs<DesktopBuildJob>(app.id, 'desktop/builds');
-  const { send, busy, error: refusal } = useAppAction(app.id);
+  const { data: list, reload: reloadJobs } = useQuarnFetch(
+    to('/apps/:appId/desktop/builds', { appId }),
+    FOLLOWED,
+  );
+  const { send, busy, error: refusal } = useAppAction();
   const [chosen, setChosen] = useState<DesktopTarget | null>(null);
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
-  if (!data || !jobs) return <Spinner label="Looking at what can be built here…" />;
+  if (!data || !list) return <Spinner label="Looking at what can be built here…" />;
+  const jobs = list.builds;
 
   // Whoever comes back comes back to what they built.
   const target = chosen ?? jobs[0]?.target ?? data.current;
   const { reason, release, uploading } = data.targets.find((one) => one.target === target) ?? {};
   const job = jobs.find((one) => one.target === target);
-  const isUploading = job !== undefined && (uploading === job.id || busy === publishPath(job));
+  const isUploading = job !== undefined && (uploading === job.id || busy === `publish ${job.id}`);
   // What lies in the app's code is for its agent to mend.
   const problem =
     job?.status === 'failed'
       ? `${job.error}\n${job.output.slice(-2_000)}`
       : refusal?.includes(INSTALLER_CONFIG_FILE) && refusal;
   const build = async () => {
-    await send('POST', 'desktop/build', { target });
+    const path = to('/apps/:appId/desktop/build', { appId });
+    await send('build', askDaemon({ path, method: 'POST', body: { target } }));
     reloadJobs();
   };
   const cancel = async () => {
-    if (job) await send('POST', `desktop/build/${encodeURIComponent(job.id)}/cancel`);
+    if (job) {
+      const path = to('/apps/:appId/desktop/build/:jobId/cancel', { appId, jobId: job.id });
+      await send('cancel', askDaemon({ path, method: 'POST' }));
+    }
     reloadJobs();
   };
   const publish = async () => {
     if (!job) return;
-    await send('POST', publishPath(job));
+    const path = to('/apps/:appId/desktop/build/:jobId/publish', { appId, jobId: job.id });
+    await send(`publish ${job.id}`, askDaemon({ path, method: 'POST' }));
     reload();
   };
   return (
@@ -70,7 +77,7 @@ export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text
           size="sm"
           disabled={Boolean(reason) || !data.linked || busy !== null || job?.status === 'running'}
           onClick={build}
-          loading={busy === 'desktop/build'}
+          loading={busy === 'build'}
           icon={<Hammer aria-hidden="true" />}
         >
           {job ? 'Build again' : `Build for ${SYSTEM[target]}`}
@@ -132,8 +139,6 @@ export function DesktopInstallers({ app, onAsk }: { app: AppRecord; onAsk: (text
     </div>
   );
 }
-
-const publishPath = (job: DesktopBuildJob) => `desktop/build/${encodeURIComponent(job.id)}/publish`;
 
 function ReleaseLinks({ release: { downloadUrl, updateBaseUrl } }: { release: PublishedInstaller }) {
   return (

@@ -18,9 +18,7 @@ export function LocalPagePreview({ path, title }: { path: string; title: string 
   useEffect(() => {
     let left = false;
     setPreview(null);
-    void call<{ url: string }>({ path: '/preview', query: { path } }).then(
-      (reply) => left || setPreview(reply),
-    );
+    void call({ path: '/preview', query: { path } }).then((reply) => left || setPreview(reply));
     return () => {
       left = true;
     };

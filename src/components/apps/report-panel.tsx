@@ -3,7 +3,8 @@
 import { ChartColumn, ChartNoAxesColumn, Download, Table2, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import type { ReportDetail, ReportList } from '@/common/apps/reports';
+import type { ReportDetail } from '@/common/apps/reports';
+import { to } from '@/common/daemon/routes';
 import { writtenAgo } from '@/common/text/relative-time.pure';
 import { saveAsFile } from '@/src/components/common/open-links';
 import {
@@ -27,14 +28,13 @@ const VIEWS = [
 
 /** The figures behind an app's work, to read before it is accepted. */
 export function ReportPanel({ appId }: { appId: string | null | undefined }) {
-  const reports = appId ? `/apps/${encodeURIComponent(appId)}/reports` : null;
-  const { data: list, loading, ...listing } = useQuarnFetch<ReportList>(reports);
+  const { data: list, loading, ...listing } = useQuarnFetch(appId && to('/apps/:appId/reports', { appId }));
   const [chosen, setChosen] = useState<string | null>(null);
   const [view, setView] = useState<View>('chart');
   const known = list?.reports ?? [];
   const shown = known.find(({ id }) => id === chosen) ?? known[0];
-  const path = shown ? `${reports}/${encodeURIComponent(shown.id)}` : null;
-  const { data, error, reload } = useQuarnFetch<ReportDetail>(path);
+  const names = appId && shown ? { appId, reportId: shown.id } : null;
+  const { data, error, reload } = useQuarnFetch(names && to('/apps/:appId/reports/:reportId', names));
   // The report before stays until the next one is there.
   const [last, setLast] = useState<ReportDetail | null>(null);
   if (data && data !== last) setLast(data);
@@ -63,7 +63,7 @@ export function ReportPanel({ appId }: { appId: string | null | undefined }) {
           />
         ) : null}
         <SegmentedTabs size="sm" label="View" value={view} onChange={setView} options={VIEWS} />
-        {data && path ? <ExportButton path={path} report={data} /> : null}
+        {data ? <ExportButton report={data} /> : null}
       </div>
       {report ? (
         <ReportBody report={report} view={view} />
@@ -77,11 +77,11 @@ export function ReportPanel({ appId }: { appId: string | null | undefined }) {
 }
 
 /** The file has every row, also those that are too many to show. */
-function ExportButton({ path, report }: { path: string; report: ReportDetail }) {
+function ExportButton({ report }: { report: ReportDetail }) {
   const call = useQuarnAction();
   const save = async () => {
-    // A table of a lone number, or of nothing, arrives as such.
-    const reply = await call<string | number | undefined>({ path: `${path}/csv` });
+    const { appId, id: reportId } = report;
+    const reply = await call({ path: to('/apps/:appId/reports/:reportId/csv', { appId, reportId }) });
     if (!reply.ok) return toast.error(reply.error.message || 'The report couldn’t be exported. Try again.');
     saveAsFile(new Blob([String(reply.data ?? '')], { type: 'text/csv;charset=utf-8' }), exportName(report));
   };

@@ -2,7 +2,6 @@
 
 import { RotateCcw } from 'lucide-react';
 import { toast } from 'sonner';
-import type { RestorePoint } from '@/common/apps/restore-point';
 import { ageLabel } from '@/common/text/relative-time.pure';
 import { Button, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -18,17 +17,14 @@ function takenAlong(files: readonly string[]): string {
 /** How an app's folder was before each change that was asked for, and the way back there. */
 export function useRestorePoints(cwd: string | null, onRestored: () => void) {
   const call = useQuarnAction();
-  const { data, reload } = useQuarnFetch<{ points: RestorePoint[]; last?: RestorePoint }>(cwd && '/undo', {
+  const { data, reload } = useQuarnFetch(cwd && '/undo', {
     query: { cwd },
   });
   const [returning, during] = useBusyWith();
 
   const goTo = async (ref: string): Promise<boolean> => {
-    const request = { path: '/undo', method: 'POST', body: { cwd, ref } };
-    const reply = await during(
-      ref,
-      call<{ savedAs: string; filesChanged?: number; byHand?: string[] }>(request),
-    );
+    const body = { cwd: cwd ?? undefined, ref };
+    const reply = await during(ref, call({ path: '/undo', method: 'POST', body }));
     reload();
     onRestored();
     if (!reply.ok) {
@@ -49,7 +45,6 @@ export function useRestorePoints(cwd: string | null, onRestored: () => void) {
   };
   return {
     points: data?.points ?? [],
-    /** The one before the last change made here. Versions of other computers can be newer. */
     last: data?.last,
     returning,
     goTo,

@@ -7,6 +7,7 @@ import { fileNameOf } from '@/common/files/path-text.pure';
 import type { AppRecord } from '@/common/records/app';
 import { ConfirmDialog } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { syncApp } from '@/src/quarn-client/sync-app';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const FAILED = 'The folder couldn’t be linked. Try again.';
@@ -21,14 +22,14 @@ export function useFolderLink(
   const [asked, setAsked] = useState<{ localPath: string } | null>(null);
 
   const link = async (localPath: string, adoptExisting = false): Promise<string | null> => {
+    if (!projectId) return FAILED;
     const body = { projectId, webAppId, appName, localPath, adoptExisting };
     const { ok, error } = await call({ path: '/app-folders/prepare', method: 'POST', body });
     if (ok) {
       toast.success(`${appName} now uses the code in ${localPath}`);
       onLinked();
       // Brimlet's copy holds what a new app begins with. Left there, it would be taken for somebody's change.
-      const path = `/projects/${encodeURIComponent(projectId ?? '')}/git/sync`;
-      if (adoptExisting) void call({ path, method: 'POST', body: { webAppId, cwd: localPath } });
+      if (adoptExisting) void syncApp(projectId, { webAppId, cwd: localPath });
       return null;
     }
     const reason = error.message || FAILED;

@@ -1,7 +1,7 @@
 'use client';
 
 import { Camera, GalleryHorizontalEnd } from 'lucide-react';
-import type { WalkthroughAnswer, WalkthroughShots } from '@/common/apps/walkthrough';
+import { to } from '@/common/daemon/routes';
 import {
   Button,
   EmptyState,
@@ -11,15 +11,17 @@ import {
   panelFailure,
   Spinner,
 } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PhotographedPage } from './photographed-page';
 import { usePhotographs } from './use-photographs';
 
 /** The main way through an app, page by page, as it looks now. */
 export function WalkthroughPanel({ appId }: { appId: string }) {
-  const path = `/apps/${encodeURIComponent(appId)}/walkthrough`;
-  const { data, error, loading, reload } = useQuarnFetch<WalkthroughAnswer>(path);
-  const photographs = usePhotographs<WalkthroughShots>(path);
+  const { data, error, loading, reload } = useQuarnFetch(to('/apps/:appId/walkthrough', { appId }));
+  const photographs = usePhotographs(() =>
+    askDaemon({ path: to('/apps/:appId/walkthrough/capture', { appId }), method: 'POST' }),
+  );
   const failure = panelFailure(error);
   if (!data) {
     return failure ? (

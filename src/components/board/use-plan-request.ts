@@ -18,7 +18,7 @@ export function usePlanRequest(projectId: string): (task: ProjectTask) => Promis
       projectTaskId: task.id,
       autonomy: 'plan',
       verify: false,
-      cwd: (await getOrCreateProjectWorkspacePath(call, projectId)) ?? '',
+      cwd: (await getOrCreateProjectWorkspacePath(projectId)) ?? '',
       agentType: agentType ?? undefined,
       model: model ?? undefined,
       effort: effort ?? undefined,

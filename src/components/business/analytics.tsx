@@ -1,17 +1,17 @@
 'use client';
 
 import { CreditCard, ShieldAlert } from 'lucide-react';
+import { to } from '@/common/daemon/routes';
 import { SalesOverview } from '@/common/records/commerce';
 import { Card, EmptyState, ErrorNote, RefreshButton, Spinner } from '@/src/components/kit';
 import { formatMoney } from '@/src/components/records/money.pure';
-import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { currencyOf } from './commerce/commerce-records';
 
 /** How the last 30 days went, as the cloud adds it up. */
 export function BusinessAnalytics({ projectId }: { projectId: string }) {
   const { data, error, loading, refreshing, awaitingApproval, reload } = useQuarnFetch(
-    projectId ? businessPath(projectId, 'analytics', 'business', 'overview') : null,
+    projectId && to('/projects/:projectId/analytics/business/overview', { projectId }),
     { reads: SalesOverview },
   );
   if (loading && !data) return <Spinner className="p-8" label="Loading analytics…" />;

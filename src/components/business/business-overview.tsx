@@ -2,12 +2,12 @@
 
 import { ImageIcon } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { type BusinessSettings, brandColors } from '@/common/records/business';
 import { Button, Card, Chip, cn, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { BusinessRecordEditor } from '@/src/components/records/record-editor';
-import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BUSINESS_TYPES, CAPABILITIES, CURRENCIES } from './business-catalogue';
 import { BusinessSettingsForm } from './business-settings-form';
@@ -71,7 +71,7 @@ export function BusinessOverview({ projectId }: { projectId: string }) {
             fields={BASICS}
             existing={data}
             onSubmit={(body) =>
-              call({ path: businessPath(projectId, 'business-config'), method: 'PUT', body })
+              call({ path: to('/projects/:projectId/business-config', { projectId }), method: 'PUT', body })
             }
             onClose={close}
             onDone={config.reload}

@@ -1,6 +1,7 @@
 'use client';
 
 import { type ReactNode, useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { BusinessSettings } from '@/common/records/business';
 import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
 import { Field } from '@/src/components/kit';
@@ -8,7 +9,6 @@ import { textForm } from '@/src/components/records/cell-format.pure';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { RecordFields } from '@/src/components/records/record-fields';
-import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { BrandColorFields } from './brand-colors';
@@ -88,7 +88,7 @@ export function BusinessSettingsForm({
   );
 
   const save = async () => {
-    const path = businessPath(projectId, 'business-settings');
+    const path = to('/projects/:projectId/business-settings', { projectId });
     const done = await write(async () => {
       // Colours, addresses and links are stored as one: what others added to them since stays.
       const now = await call({ path, reads: BusinessSettings });

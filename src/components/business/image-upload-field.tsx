@@ -2,10 +2,10 @@
 
 import { ImageIcon, Upload } from 'lucide-react';
 import { type DragEvent, useId, useRef, useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { SentFile } from '@/common/records/stored-object';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, cn, ErrorNote, Input, Spinner } from '@/src/components/kit';
-import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -57,7 +57,7 @@ export function ImageUploadField({
       const dataBase64 = address.slice(address.indexOf(',') + 1);
       const sent = await call({
         reads: SentFile,
-        path: businessPath(projectId, 'storage', 'upload'),
+        path: to('/projects/:projectId/storage/upload', { projectId }),
         method: 'POST',
         // Another picture of the same name is shown elsewhere, and would be replaced.
         body: { filename: `${Date.now().toString(36)}-${file.name}`, folder, dataBase64 },

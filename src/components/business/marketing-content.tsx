@@ -37,7 +37,7 @@ const PUBLISHED: Pick<RecordKind, 'toForm' | 'toSend' | 'verbs'> = {
 
 const MARKETING: Record<string, FieldsAlone> = {
   campaigns: {
-    path: ['campaigns'],
+    path: 'campaigns',
     title: 'Campaigns',
     columns: [
       { key: 'name' },
@@ -61,7 +61,7 @@ const MARKETING: Record<string, FieldsAlone> = {
     emptyText: 'No campaigns yet.',
   },
   discounts: {
-    path: ['discounts'],
+    path: 'discounts',
     title: 'Discounts',
     columns: [
       { key: 'code' },
@@ -85,7 +85,7 @@ const MARKETING: Record<string, FieldsAlone> = {
     emptyText: 'No discounts yet.',
   },
   'email-templates': {
-    path: ['email-templates'],
+    path: 'email-templates',
     title: 'Email Templates',
     columns: [
       { key: 'name' },
@@ -107,7 +107,7 @@ const MARKETING: Record<string, FieldsAlone> = {
     emptyText: 'No email templates yet.',
   },
   'seo-configs': {
-    path: ['seo-configs'],
+    path: 'seo-configs',
     title: 'SEO Configs',
     columns: [
       { key: 'page_type', label: 'Page type' },
@@ -127,7 +127,7 @@ const MARKETING: Record<string, FieldsAlone> = {
     emptyText: 'No SEO configs yet.',
   },
   'social-accounts': {
-    path: ['social-accounts'],
+    path: 'social-accounts',
     title: 'Social Accounts',
     columns: [
       { key: 'platform' },
@@ -154,7 +154,7 @@ const state: FieldSpec = { key: 'status', type: 'select', options: words('draft'
 const CONTENT: Record<string, FieldsAlone> = {
   pages: {
     ...PUBLISHED,
-    path: ['pages'],
+    path: 'pages',
     title: 'Pages',
     columns: [{ key: 'title' }, { key: 'slug' }, statusColumn(), publishedAt],
     addLabel: 'Add page',
@@ -165,7 +165,7 @@ const CONTENT: Record<string, FieldsAlone> = {
   },
   'blog-posts': {
     ...PUBLISHED,
-    path: ['blog-posts'],
+    path: 'blog-posts',
     title: 'Blog Posts',
     columns: [{ key: 'title' }, { key: 'category' }, statusColumn(), publishedAt],
     addLabel: 'Add blog post',
@@ -175,7 +175,7 @@ const CONTENT: Record<string, FieldsAlone> = {
     emptyText: 'No blog posts yet.',
   },
   media: {
-    path: ['media'],
+    path: 'media',
     title: 'Media',
     columns: [
       { key: 'file_name', label: 'File name' },

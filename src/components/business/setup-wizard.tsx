@@ -3,9 +3,9 @@
 import { Check, ChevronLeft, ChevronRight } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { to } from '@/common/daemon/routes';
 import { BusinessSettings } from '@/common/records/business';
 import { Button, cn, Modal } from '@/src/components/kit';
-import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -54,18 +54,14 @@ export function BusinessSetupWizard({
       refuse('Business type is required.');
       return setAt(0);
     }
-    const put = (record: string, body: object) =>
-      call({ path: businessPath(projectId, record), method: 'PUT', body });
+    const settings = to('/projects/:projectId/business-settings', { projectId });
     const saveProfile = async () => {
       // Colours are stored as one: those that came with a design stay, or none is touched.
-      const stored = await call({
-        path: businessPath(projectId, 'business-settings'),
-        reads: BusinessSettings,
-      });
+      const stored = await call({ path: settings, reads: BusinessSettings });
       const known = stored.ok ? (stored.data ?? {}) : null;
       const profile = firstProfile(form.profile, form.colors, known);
       const isEmpty = Object.keys(profile).length === 0;
-      const saved = isEmpty || (await put('business-settings', profile)).ok;
+      const saved = isEmpty || (await call({ path: settings, method: 'PUT', body: profile })).ok;
       reload();
       const lost = !saved ? 'brand details' : !known && hasColors(form.colors) ? 'colours' : null;
       if (lost)
@@ -74,7 +70,8 @@ export function BusinessSetupWizard({
         });
     };
     const saved = await write(async () => {
-      const reply = await put('business-config', configBody(form));
+      const config = to('/projects/:projectId/business-config', { projectId });
+      const reply = await call({ path: config, method: 'PUT', body: configBody(form) });
       if (reply.ok) await saveProfile();
       return reply;
     }, 'Failed to save business profile.');

@@ -1,13 +1,14 @@
 'use client';
 
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { SupportThread } from '@/common/records/commerce';
 import { Button, Card, Field, Input } from '@/src/components/kit';
 import { BusinessActionRow, type RecordAction } from '@/src/components/records/action-row';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { BusinessRecordList, type ColumnSpec } from '@/src/components/records/record-list';
 import { statusColumn } from '@/src/components/records/status-badge';
-import { businessPath, usePage, useRecords } from '@/src/components/records/use-records';
+import { usePage, useRecords } from '@/src/components/records/use-records';
 import type { WriteReply } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -16,7 +17,7 @@ const subjectOf = ({ subject }: SupportThread) => subject || '(no subject)';
 /** What customers have asked. Each thread is given to somebody, and closed once it is settled. */
 export function SupportInbox({ projectId }: { projectId: string }) {
   const { all, reading, reload } = useRecords(
-    projectId ? businessPath(projectId, 'support', 'conversations') : null,
+    projectId && to('/projects/:projectId/support/conversations', { projectId }),
     SupportThread,
   );
   const page = usePage(all);
@@ -97,8 +98,11 @@ function ThreadPanel({
   const { id, status, assigned_to } = thread;
   /** Waits for the answer to "to whom?"; an empty one when that was closed. */
   const [asking, setAsking] = useState<((assignee: string) => void) | null>(null);
-  const post = (verb: string, body?: object) =>
-    call({ path: businessPath(projectId, 'support', 'conversations', id, verb), method: 'POST', body });
+  const post = (verb: string, body?: Record<string, unknown>) => {
+    const names = { projectId, recordId: id, verb };
+    const path = to('/projects/:projectId/support/conversations/:recordId/:verb', names);
+    return call({ path, method: 'POST', body });
+  };
 
   const assign = async (): Promise<WriteReply> => {
     const assignee = await new Promise<string>((answer) => setAsking(() => answer));

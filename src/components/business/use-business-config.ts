@@ -1,8 +1,8 @@
 'use client';
 
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { BusinessConfig, BusinessSettings } from '@/common/records/business';
-import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /**
@@ -11,7 +11,7 @@ import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
  */
 export function useBusinessConfig(projectId: string) {
   const available = useQuarnAvailable();
-  const path = projectId ? businessPath(projectId, 'business-config') : null;
+  const path = projectId && to('/projects/:projectId/business-config', { projectId });
   const { data, loading, error, reload } = useQuarnFetch(path, { reads: BusinessConfig });
   const [answered, setAnswered] = useState(false);
   if (available && !loading && !answered) setAnswered(true);
@@ -29,4 +29,6 @@ export function useBusinessConfig(projectId: string) {
 
 /** Its brand and contact details. Whoever reloads them does it for every part of the page that shows them. */
 export const useBusinessProfile = (projectId: string) =>
-  useQuarnFetch(projectId ? businessPath(projectId, 'business-settings') : null, { reads: BusinessSettings });
+  useQuarnFetch(projectId && to('/projects/:projectId/business-settings', { projectId }), {
+    reads: BusinessSettings,
+  });

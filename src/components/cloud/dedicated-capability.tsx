@@ -2,10 +2,11 @@
 
 import { Bot, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { to } from '@/common/daemon/routes';
 import { DedicatedBackend } from '@/common/records/dedicated-backend';
 import { Card, ErrorNote, RefreshButton, Spinner, Switch, useBusy } from '@/src/components/kit';
-import { useToldChange } from '@/src/components/records/cloud-calls';
-import { businessPath } from '@/src/components/records/use-records';
+import { toldChange } from '@/src/components/records/cloud-calls';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /**
@@ -35,9 +36,9 @@ export function DedicatedCapability<T>({
   list: QuarnFetchState<T[]>;
   children: (rows: readonly T[]) => ReactNode;
 }) {
-  const change = useToldChange();
-  const path = projectId ? businessPath(projectId, 'neon-backend') : null;
-  const status = useQuarnFetch(path && `${path}/status`, { reads: DedicatedBackend });
+  const status = useQuarnFetch(projectId && to('/projects/:projectId/neon-backend/status', { projectId }), {
+    reads: DedicatedBackend,
+  });
   const heading = (
     <h3 className="flex items-center gap-2 font-medium">
       <Icon aria-hidden="true" className="size-4 text-muted-foreground" />
@@ -45,8 +46,9 @@ export function DedicatedCapability<T>({
     </h3>
   );
   const [busy, toggle] = useBusy(async (enabled: boolean) => {
-    const { problem } = await change(
-      { path: `${path}/toggle`, method: 'PATCH', body: { capability, enabled } },
+    const path = to('/projects/:projectId/neon-backend/toggle', { projectId });
+    const { problem } = await toldChange(
+      askDaemon({ path, method: 'PATCH', body: { capability, enabled } }),
       { done: `${title} ${enabled ? 'enabled' : 'disabled'}.`, failed: 'Failed to update.' },
     );
     if (problem) return;

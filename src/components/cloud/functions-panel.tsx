@@ -1,14 +1,14 @@
 'use client';
 
 import { ExternalLink, Zap } from 'lucide-react';
+import { to } from '@/common/daemon/routes';
 import { CloudFunction } from '@/common/records/dedicated-backend';
 import { listOf } from '@/common/records/schema';
-import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DedicatedCapability } from './dedicated-capability';
 
 export function CloudFunctionsPanel({ projectId }: { projectId: string }) {
-  const list = useQuarnFetch(projectId ? businessPath(projectId, 'neon-functions') : null, {
+  const list = useQuarnFetch(projectId && to('/projects/:projectId/neon-functions', { projectId }), {
     reads: listOf(CloudFunction),
   });
   return (

@@ -2,7 +2,8 @@
 
 import { Clock, Play, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import type { ScheduleAnswer, ScheduleEntry } from '@/common/apps/schedule';
+import type { ScheduleEntry } from '@/common/apps/schedule';
+import { to } from '@/common/daemon/routes';
 import { JobAnswer } from '@/common/records/job-run';
 import { maybe } from '@/common/records/schema';
 import { untilLabel } from '@/common/text/relative-time.pure';
@@ -35,14 +36,14 @@ const CAPTION = 'When this job runs, read from its own code — no deploy needed
 /** When an app's job runs next, and a way to run it now. */
 export function JobSchedulePanel({ appId, appName }: { appId: string; appName?: string }) {
   const call = useQuarnAction();
-  const path = `/apps/${encodeURIComponent(appId)}`;
-  const { data, error, loading, reload } = useQuarnFetch<ScheduleAnswer>(appId ? `${path}/schedule` : null);
+  const { data, error, loading, reload } = useQuarnFetch(appId && to('/apps/:appId/schedule', { appId }));
   const [message, setMessage] = useState<string | null>(null);
   const now = Date.now();
 
   const [running, runOnce] = useBusy(async () => {
     setMessage(null);
-    const reply = await call({ reads: maybe(JobAnswer), path: `${path}/run`, method: 'POST', body: {} });
+    const path = to('/apps/:appId/run', { appId });
+    const reply = await call({ reads: maybe(JobAnswer), path, method: 'POST' });
     if (!reply.ok) setMessage(reply.error.message || 'The run could not be started.');
     else setMessage(wordsFor(reply.data, appName));
     reload();

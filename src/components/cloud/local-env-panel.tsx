@@ -3,7 +3,7 @@
 import { Eye, EyeOff, KeyRound, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import type { ApiFetchRequest } from '@/common/daemon/envelope';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isSecretSetting } from '@/src/components/apps/app-env.pure';
 import {
   Button,
@@ -23,35 +23,32 @@ import {
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-interface LocalEnv {
-  /** Where new values are written. */
-  file: string;
-  vars: { key: string; value: string; file: string }[];
-}
-
 /** The settings with which an app runs on this computer. They stay here: published apps have their own. */
 export function LocalEnvPanel({ webAppId }: { webAppId: string }) {
   const call = useQuarnAction();
-  const { data, error, loading, refreshing, reload } = useQuarnFetch<LocalEnv>(webAppId ? '/app-env' : null, {
+  const { data, error, loading, refreshing, reload } = useQuarnFetch(webAppId && '/app-env', {
     query: { webAppId },
   });
   const [removing, setRemoving] = useState<string | null>(null);
 
   /** Why it failed, or null. */
-  const change = async (request: ApiFetchRequest, done: string): Promise<string | null> => {
-    const reply = await call<{ restarted: boolean }>(request);
+  const told = async (
+    asked: Promise<ApiFetchResult<{ restarted: boolean }>>,
+    done: string,
+  ): Promise<string | null> => {
+    const reply = await asked;
     if (!reply.ok) return reply.error.message || 'The setting couldn’t be saved. Try again.';
     toast.success(reply.data.restarted ? `${done} The app was started again with it.` : done);
     reload();
     return null;
   };
   const save = (key: string, value: string) =>
-    change(
-      { path: '/app-env', method: 'POST', body: { webAppId, vars: [{ key, value }] } },
+    told(
+      call({ path: '/app-env', method: 'POST', body: { webAppId, vars: [{ key, value }] } }),
       `${key} was saved.`,
     );
   const remove = (key: string) =>
-    change({ path: '/app-env', method: 'DELETE', query: { webAppId, key } }, `${key} was deleted.`);
+    told(call({ path: '/app-env', method: 'DELETE', query: { webAppId, key } }), `${key} was deleted.`);
 
   return (
     <Card className="p-4">

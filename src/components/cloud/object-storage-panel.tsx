@@ -2,18 +2,18 @@
 
 import { Boxes, ChevronDown, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { BucketObjects, ObjectBucket } from '@/common/records/dedicated-backend';
 import { listOf } from '@/common/records/schema';
 import { formatObjectSize } from '@/common/text/byte-size.pure';
 import { Chip, ErrorNote, Mono, Spinner } from '@/src/components/kit';
-import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DedicatedCapability } from './dedicated-capability';
 
 export { AgentAccessBadge } from './dedicated-capability';
 
 export function NeonObjectStoragePanel({ projectId }: { projectId: string }) {
-  const list = useQuarnFetch(projectId ? businessPath(projectId, 'neon-storage', 'buckets') : null, {
+  const list = useQuarnFetch(projectId && to('/projects/:projectId/neon-storage/buckets', { projectId }), {
     reads: listOf(ObjectBucket),
   });
   return (
@@ -67,7 +67,7 @@ function BucketRow({
 
 function Objects({ projectId, bucket }: { projectId: string; bucket: string }) {
   const { data, error, loading, reload } = useQuarnFetch(
-    businessPath(projectId, 'neon-storage', 'buckets', bucket, 'objects'),
+    to('/projects/:projectId/neon-storage/buckets/:name/objects', { projectId, name: bucket }),
     { reads: BucketObjects },
   );
   const objects = data?.objects ?? [];

@@ -2,18 +2,15 @@
 
 import { Database, HardDrive, KeyRound, type LucideIcon, Users } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { AppVariable } from '@/common/records/app-variable';
+import { to } from '@/common/daemon/routes';
 import { Database as DatabaseRecord } from '@/common/records/database';
 import { SignIn } from '@/common/records/end-user';
-import { listOf, type Schema } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
 import { ProjectStorage } from '@/common/records/stored-object';
 import { Card, ErrorNote, Mono, Spinner } from '@/src/components/kit';
 import { type QuarnFetchState, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** What all apps of a project share in the cloud, each in one small card to read. */
-
-const useResource = <T,>(projectId: string, name: string, reads: Schema<T>) =>
-  useQuarnFetch(projectId ? `/projects/${encodeURIComponent(projectId)}/${name}` : null, { reads });
 
 function ResourceCard<T>({
   icon: Icon,
@@ -62,7 +59,7 @@ function Row({ name, children }: { name: string; children?: ReactNode }) {
 }
 
 export function AuthCard({ projectId }: { projectId: string }) {
-  const read = useResource(projectId, 'auth', SignIn);
+  const read = useQuarnFetch(projectId && to('/projects/:projectId/auth', { projectId }), { reads: SignIn });
   return (
     <ResourceCard icon={Users} title="Auth" read={read}>
       {({ enabled, providers }) => (
@@ -76,7 +73,9 @@ export function AuthCard({ projectId }: { projectId: string }) {
 }
 
 export function DatabaseCard({ projectId }: { projectId: string }) {
-  const read = useResource(projectId, 'databases', listOf(DatabaseRecord));
+  const read = useQuarnFetch(projectId && to('/projects/:projectId/databases', { projectId }), {
+    reads: listOf(DatabaseRecord),
+  });
   return (
     <ResourceCard icon={Database} title="Database" read={read} isEmpty={isEmptyList}>
       {(databases) => (
@@ -93,7 +92,9 @@ export function DatabaseCard({ projectId }: { projectId: string }) {
 }
 
 export function StorageCard({ projectId }: { projectId: string }) {
-  const read = useResource(projectId, 'storage', listOf(ProjectStorage));
+  const read = useQuarnFetch(projectId && to('/projects/:projectId/storage', { projectId }), {
+    reads: listOf(ProjectStorage),
+  });
   return (
     <ResourceCard icon={HardDrive} title="Storage" read={read} isEmpty={isEmptyList}>
       {(buckets) => (
@@ -108,7 +109,7 @@ export function StorageCard({ projectId }: { projectId: string }) {
 }
 
 export function EnvCard({ projectId }: { projectId: string }) {
-  const read = useResource(projectId, 'env', listOf(AppVariable));
+  const read = useQuarnFetch(projectId && to('/projects/:projectId/env', { projectId }));
   return (
     <ResourceCard icon={KeyRound} title="Environment · main app" read={read} isEmpty={isEmptyList}>
       {(variables) => (

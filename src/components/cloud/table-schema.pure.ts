@@ -2,6 +2,7 @@ import {
   COLUMN_TYPES,
   type ColumnType,
   IDENTIFIER,
+  type NewColumn,
   PROTECTED_TABLES,
 } from '@/common/apps/project-database.pure';
 import type { TableColumn, TableSummary } from '@/common/records/database';
@@ -62,14 +63,6 @@ export function typedChanges(values: TypedValues, row: TableRow | null): Record<
     ([name, value = '']) => value !== (row ? textForm(row[name]) : ''),
   );
   return Object.fromEntries(changed) as Record<string, string>;
-}
-
-export interface NewColumn {
-  name: string;
-  type: ColumnType;
-  nullable: boolean;
-  primary_key: boolean;
-  default_kind?: 'now' | 'none';
 }
 
 const TYPE_LABELS: Record<ColumnType, string> = {

@@ -1,20 +1,10 @@
 'use client';
 
 import { useCallback, useState } from 'react';
-import { AppRecord } from '@/common/records/app';
-import type { SendCall } from '@/src/components/composer/task-send';
+import { AppRecord, type AppWish } from '@/common/records/app';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import type { NewApp } from './thread/types';
-
-/** An app that is to be made. */
-export interface AppWish {
-  type: string;
-  name: string;
-  framework?: string;
-  manifestId?: string;
-  manifestVariant?: string;
-}
 
 export interface CreateAppInput extends AppWish {
   projectId: string;
@@ -39,14 +29,13 @@ interface AppToPrepare {
  * yet is only a failure where `needsCode` says so.
  */
 export async function prepareAppFolder(
-  call: SendCall,
-  app: AppToPrepare,
+  { projectId, webAppId, appName }: AppToPrepare,
   needsCode = false,
 ): Promise<{ localPath: string } | { error: string }> {
-  const reply = await call<{ localPath?: string }>({
+  const reply = await askDaemon({
     path: '/app-folders/prepare',
     method: 'POST',
-    body: app,
+    body: { projectId, webAppId, appName },
   });
   const localPath = reply.data?.localPath;
   if (!localPath) {
@@ -54,8 +43,7 @@ export async function prepareAppFolder(
       error: reply.error?.message || "The app was added, but its folder on this computer wasn't set up.",
     };
   }
-  const { projectId, webAppId } = app;
-  const seeded = await call<{ ready?: boolean; message?: string }>({
+  const seeded = await askDaemon({
     path: '/app-folders/seed',
     method: 'POST',
     body: { projectId, webAppId, localPath, requireSource: needsCode },
@@ -70,7 +58,6 @@ export async function prepareAppFolder(
  * Answers how it ended; an app whose folder failed is there all the same, and `made` names it for another try.
  */
 export async function createApp(
-  call: SendCall,
   input: CreateAppInput,
   onProgress: (state: CreateAppState) => void = () => {},
   made?: string,
@@ -82,7 +69,7 @@ export async function createApp(
   let appId = made;
   if (!appId) {
     onProgress({ phase: 'infra' });
-    const reply = await call({ reads: AppRecord, path: '/apps', method: 'POST', body: input });
+    const reply = await askDaemon({ reads: AppRecord, path: '/apps', method: 'POST', body: input });
     appId = reply.data?.id;
     if (!appId) {
       const message =
@@ -92,27 +79,22 @@ export async function createApp(
   }
   onProgress({ phase: 'code', appId });
   const { projectId, name: appName } = input;
-  const folder = await prepareAppFolder(call, { projectId, webAppId: appId, appName }, true);
+  const folder = await prepareAppFolder({ projectId, webAppId: appId, appName }, true);
   if ('error' in folder) return end({ phase: 'error', appId, message: folder.error });
   return end({ phase: 'done', appId, ...folder });
 }
 
 export function useCreateApp() {
-  const call = useQuarnAction();
   const [state, setState] = useState<CreateAppState | null>(null);
-  const create = useCallback(
-    (input: CreateAppInput, made?: string) => createApp(call, input, setState, made),
-    [call],
-  );
+  const create = useCallback((input: CreateAppInput, made?: string) => createApp(input, setState, made), []);
   return { state, create };
 }
 
 /** Makes the apps that agents ask for in a conversation. Fails with the reason when none came of it. */
 export function useCreateAskedApp(projectId: string) {
-  const call = useQuarnAction();
   const { reload } = useProjectApps(projectId);
   return async ({ name, type, framework }: NewApp): Promise<void> => {
-    const end = await createApp(call, { projectId, name, type, framework });
+    const end = await createApp({ projectId, name, type, framework });
     // Its folder is made at the latest when an agent starts to work in it.
     if (!('appId' in end) || !end.appId) throw new Error(end.phase === 'error' ? end.message : undefined);
     reload();

@@ -5,7 +5,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
 import { Button, cn, IconButton, useBusy } from '@/src/components/kit';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { syncApp } from '@/src/quarn-client/sync-app';
 import { countUnsaved } from './edit-history.pure';
 import type { ChangedApp, SaveStatus } from './save-status.pure';
 import type { PageEditing } from './use-page-edits';
@@ -189,17 +189,15 @@ function SendOn({
   apps: readonly ChangedApp[];
   onSent: (status: SaveStatus) => void;
 }) {
-  const call = useQuarnAction();
   const [busy, send] = useBusy(async () => {
     const left: ChangedApp[] = [];
     const reasons = new Set<string>();
-    const path = `/projects/${encodeURIComponent(projectId)}/git/sync`;
     for (const app of apps) {
       // Others may have sent theirs meanwhile, which have to come here first.
-      const answer = await call<{ ok: boolean; message?: string }>({ path, method: 'POST', body: app });
-      if (answer.ok && answer.data.ok) continue;
+      const problem = await syncApp(projectId, app);
+      if (!problem) continue;
       left.push(app);
-      reasons.add((answer.ok ? answer.data.message : answer.error.message) || 'Try again in a moment.');
+      reasons.add(problem);
     }
     onSent(
       left.length === 0

@@ -2,6 +2,7 @@
 
 import { Upload } from 'lucide-react';
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import type { FigImportResult } from '@/common/design/design-records';
 import { BusinessSettings } from '@/common/records/business';
 import { plural } from '@/common/text/title-case.pure';
@@ -21,7 +22,6 @@ const OPTIONS = [
 /** Takes the brand's colours from a design file of this computer. Nothing changes until they are saved. */
 export function BrandColourImport({ projectId, onImported }: { projectId: string; onImported: () => void }) {
   const call = useQuarnAction();
-  const project = `/projects/${encodeURIComponent(projectId)}`;
   const [saved, setSaved] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [result, setResult] = useState<FigImportResult | null>(null);
@@ -32,8 +32,8 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
     setResult(null);
     setRoles({});
     setSaved(false);
-    const body = { filePath };
-    const answer = await call<FigImportResult>({ path: `${project}/design/import`, method: 'POST', body });
+    const path = to('/projects/:projectId/design/import', { projectId });
+    const answer = await call({ path, method: 'POST', body: { filePath } });
     if (!answer.ok) return setError(answer.error.message || "Couldn't read that design file.");
     setResult(answer.data);
     setRoles(suggested(answer.data.colors));
@@ -47,7 +47,7 @@ export function BrandColourImport({ projectId, onImported }: { projectId: string
 
   const [saving, save] = useBusy(async () => {
     setError(null);
-    const path = `${project}/business-settings`;
+    const path = to('/projects/:projectId/business-settings', { projectId });
     // All colours are replaced at once: without those it has, the brand would lose them.
     const known = await call({ path, reads: BusinessSettings });
     const body = { brand_colors: { ...known.data?.brand_colors, ...roles } };

@@ -2,6 +2,7 @@
 
 import { Palette } from 'lucide-react';
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import type { DesignSyncResult } from '@/common/design/design-records';
 import { BrandFiles } from '@/common/records/brand-file';
 import { plural } from '@/common/text/title-case.pure';
@@ -15,15 +16,17 @@ import { useBrand } from './use-brand';
 /** The brand as all apps of the project follow it, and the way into their code. */
 export function BrandPanel({ projectId }: { projectId: string }) {
   const call = useQuarnAction();
-  const path = `/projects/${encodeURIComponent(projectId)}/design`;
   const { settings, brand, error, loading, reload } = useBrand(projectId);
-  const files = useQuarnFetch(`${path}/files`, { reads: BrandFiles });
+  const files = useQuarnFetch(to('/projects/:projectId/design/files', { projectId }), { reads: BrandFiles });
   const [editing, setEditing] = useState(false);
   const [result, setResult] = useState<DesignSyncResult | null>(null);
 
   const [applying, apply, failure] = useTry(async () => {
     setResult(null);
-    const answer = await call<DesignSyncResult>({ path: `${path}/sync`, method: 'POST' });
+    const answer = await call({
+      path: to('/projects/:projectId/design/sync', { projectId }),
+      method: 'POST',
+    });
     if (!answer.ok) return answer.error.message || 'The brand couldn’t be applied. Try again.';
     setResult(answer.data);
   });

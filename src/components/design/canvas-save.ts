@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback, useRef } from 'react';
-import type { DesignPage, EditReport } from '@/common/design/design-records';
+import type { DesignPage } from '@/common/design/design-records';
 import type { DesignEdit } from '@/common/design/frame-messages';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { NOTHING_TO_SAVE, type SaveStatus, saveStatus } from './save-status.pure';
@@ -71,13 +71,13 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
         return { saved, changed: [], status };
       }
 
-      const answer = await call<{ reports: EditReport[] }>({
+      const answer = await call({
         path: '/design-pages/edit',
         method: 'POST',
         body: { projectId, files: files.map(({ file, edits }) => ({ file, edits })) },
-      }).catch(() => null);
-      if (!answer?.ok || !answer.data) {
-        const message = answer?.error.message || 'Brimlet could not save those changes.';
+      });
+      if (!answer.ok) {
+        const message = answer.error.message || 'Brimlet could not save those changes.';
         return { saved, changed: [], status: { tone: 'error', message, reasons: [] } };
       }
       const { reports } = answer.data;

@@ -3,6 +3,7 @@
 import { Check, Copy, Sparkles, Star } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import { toast } from 'sonner';
+import { to } from '@/common/daemon/routes';
 import { type GeneratedImage, GeneratedImages } from '@/common/records/generated-images';
 import { type ImageBrand, promptWithBrand } from '@/src/components/common/image-generation.pure';
 import { Button, Card, Checkbox, Textarea, useTry } from '@/src/components/kit';
@@ -30,7 +31,7 @@ export function ImageGenerationPanel({ projectId, brand }: { projectId: string; 
     setNote(null);
     const answer = await call({
       reads: GeneratedImages,
-      path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
+      path: to('/projects/:projectId/images/generate', { projectId }),
       method: 'POST',
       body: { prompt: sent, ...(reference && { referenceImageUrls: [reference] }) },
     });

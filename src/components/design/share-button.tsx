@@ -2,7 +2,8 @@
 
 import { ExternalLink, Share2 } from 'lucide-react';
 import { useState } from 'react';
-import type { PublishedCanvas, PublishResult } from '@/common/design/design-records';
+import type { PublishResult } from '@/common/design/design-records';
+import { SharedCanvas } from '@/common/records/shared-canvas';
 import { plural } from '@/common/text/title-case.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
@@ -45,15 +46,18 @@ export function ShareButton({ projectId }: { projectId: string }) {
 
 function Shared({ projectId }: { projectId: string }) {
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch<PublishedCanvas>(PATH, { query: { projectId } });
+  const { data, error, loading, reload } = useQuarnFetch(PATH, {
+    query: { projectId },
+    reads: SharedCanvas,
+  });
   const [result, setResult] = useState<PublishResult | null>(null);
 
-  const [busy, run, failure] = useTry(async (method: 'POST' | 'DELETE') => {
+  const [busy, run, failure] = useTry(async (shares: boolean) => {
     setResult(null);
-    const request = method === 'POST' ? { body: { projectId } } : { query: { projectId } };
-    const answer = await call<PublishResult>({ path: PATH, method, ...request });
+    const sharing = shares ? await call({ path: PATH, method: 'POST', body: { projectId } }) : null;
+    const answer = sharing ?? (await call({ path: PATH, method: 'DELETE', query: { projectId } }));
     if (!answer.ok) return answer.error.message || 'The board couldn’t be shared. Try again.';
-    if (method === 'POST') setResult(answer.data);
+    setResult(sharing?.data ?? null);
     reload();
   });
 
@@ -93,11 +97,11 @@ function Shared({ projectId }: { projectId: string }) {
       ) : null}
       {failure || error ? <ErrorNote compact reason={failure || error?.message} /> : null}
       <div className="flex gap-2">
-        <Button size="sm" onClick={() => run('POST')} loading={busy}>
+        <Button size="sm" onClick={() => run(true)} loading={busy}>
           {busy ? 'Taking pictures…' : shared ? 'Update' : 'Share'}
         </Button>
         {shared ? (
-          <Button size="sm" variant="ghost" disabled={busy} onClick={() => run('DELETE')}>
+          <Button size="sm" variant="ghost" disabled={busy} onClick={() => run(false)}>
             Stop sharing
           </Button>
         ) : null}

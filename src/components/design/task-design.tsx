@@ -1,7 +1,7 @@
 'use client';
 
 import { useState } from 'react';
-import type { DesignOptionsAnswer } from '@/common/design/design-records';
+import { to } from '@/common/daemon/routes';
 import { DesignOptions } from '@/src/components/apps/design-options';
 import { SegmentedTabs } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -26,8 +26,7 @@ export function TaskDesign({
 }) {
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('board');
   const { proposal } = useProposal(conversationId);
-  const optionsOf = appId ? `/apps/${encodeURIComponent(appId)}/design-options` : null;
-  const { data: offered } = useQuarnFetch<DesignOptionsAnswer>(optionsOf);
+  const { data: offered } = useQuarnFetch(appId && to('/apps/:appId/design-options', { appId }));
   const isProposed = conversationId !== null && hasProposal(proposal);
   return (
     <div className="flex h-full min-h-0 flex-col bg-surface">

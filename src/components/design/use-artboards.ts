@@ -119,7 +119,7 @@ export function useArtboards(
           RETRY_MS,
         );
       };
-      call<{ url: string }>({ path: '/preview', query: { path: page.path } }).then(
+      call({ path: '/preview', query: { path: page.path } }).then(
         ({ data, error }) => {
           if (!data?.url) return fail(error?.message);
           const nonce = crypto.randomUUID();

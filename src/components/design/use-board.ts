@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
-import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { type CanvasAnnotations, readAnnotationsFrom } from '@/common/design/annotations.pure';
 import type { BoardPlace, BoardRead, DesignPage, PagesRead } from '@/common/design/design-records';
 import { useBusy } from '@/src/components/kit';
@@ -54,25 +54,11 @@ export interface Board {
   deletePage: (id: string) => Promise<string | null>;
 }
 
-/** A daemon that has gone refuses, like one that says no. */
-function useReachable() {
-  const call = useQuarnAction();
-  return useCallback(
-    <T>(request: ApiFetchRequest): Promise<ApiFetchResult<T>> =>
-      call<T>(request).catch(() => ({
-        ok: false,
-        status: 0,
-        error: { code: 'not_connected', message: 'Brimlet didn’t answer. What you did is still here.' },
-      })),
-    [call],
-  );
-}
-
 /** The pages and marks of a project's design board, as they lie in its files. */
 export function useBoard(projectId: string): Board {
-  const call = useReachable();
+  const call = useQuarnAction();
   const query = useMemo(() => ({ projectId }), [projectId]);
-  const { data, error, reload } = useQuarnFetch<BoardRead>('/design-pages', { query, refreshMs: REFRESH_MS });
+  const { data, error, reload } = useQuarnFetch('/design-pages', { query, refreshMs: REFRESH_MS });
   const [base, setBase] = useState<BoardRead | null>(null);
   const [changes, setChanges] = useState<readonly Change[]>([]);
   const waiting = useRef(changes);
@@ -92,7 +78,7 @@ export function useBoard(projectId: string): Board {
   );
 
   const readNow = useCallback(async () => {
-    const answer = await call<BoardRead>({ path: '/design-pages', query });
+    const answer = await call({ path: '/design-pages', query });
     if (!answer.ok) return null;
     const read = normalised(answer.data);
     setBase(read);
@@ -111,7 +97,7 @@ export function useBoard(projectId: string): Board {
         action: { label: 'Try again', onClick: () => void store() },
       });
     };
-    const fresh = await call<BoardRead>({ path: '/design-pages', query });
+    const fresh = await call({ path: '/design-pages', query });
     if (!fresh.ok) return fail(fresh.error.message);
     const next = applied(normalised(fresh.data), sent);
     const has = (about: Change['about']) => sent.some((change) => change.about === about);
@@ -154,23 +140,20 @@ export function useBoard(projectId: string): Board {
   // Whoever leaves right after a change keeps it.
   useEffect(() => () => void store(), [store]);
 
-  const tell = useCallback(
-    async (request: { method: string; path: string; body?: unknown; query?: Record<string, string> }) => {
-      const answer = await call<PagesRead & { created?: { id: string } }>(request);
+  const shown = useCallback(
+    async <T extends PagesRead>(asked: Promise<ApiFetchResult<T>>) => {
+      const answer = await asked;
       if (answer.ok) showPages(answer.data);
       return answer;
     },
-    [call, showPages],
+    [showPages],
   );
 
   const [creating, createPage] = useBusy(async (title?: string) => {
-    const { data, error: failure } = await tell({
-      method: 'POST',
-      path: '/design-pages/blank',
-      body: { projectId, ...(title && { title }) },
-    });
+    const making = call({ method: 'POST', path: '/design-pages/blank', body: { projectId, title } });
+    const { data, error: failure } = await shown(making);
     if (!data) toast.error(failure?.message || 'The page couldn’t be made. Try again.');
-    return data?.created?.id ?? null;
+    return data?.created.id ?? null;
   });
 
   const board = useMemo(() => (base ? applied(base, changes) : null), [base, changes]);
@@ -187,12 +170,12 @@ export function useBoard(projectId: string): Board {
     createPage,
     renamePage: async (id, title) => {
       const body = { projectId, id, title };
-      const { ok, error: failure } = await tell({ method: 'PATCH', path: '/design-pages', body });
+      const { ok, error: failure } = await shown(call({ method: 'PATCH', path: '/design-pages', body }));
       if (!ok) toast.error(failure?.message || 'The page couldn’t be renamed. Try again.');
     },
     deletePage: async (id) => {
-      const request = { method: 'DELETE', path: '/design-pages', query: { projectId, id } };
-      const { ok, error: failure } = await tell(request);
+      const deleting = call({ method: 'DELETE', path: '/design-pages', query: { projectId, id } });
+      const { ok, error: failure } = await shown(deleting);
       return ok ? null : failure?.message || 'The page couldn’t be deleted. Try again.';
     },
   };

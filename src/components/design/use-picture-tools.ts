@@ -1,7 +1,8 @@
 'use client';
 
 import { useState } from 'react';
-import type { DesignPage, SavedAsset } from '@/common/design/design-records';
+import { to } from '@/common/daemon/routes';
+import type { DesignPage } from '@/common/design/design-records';
 import type { InspectedNode } from '@/common/design/frame-messages';
 import { MOST_PICTURE_BYTES, PICTURE_TOO_LARGE } from '@/common/design/picture-limit';
 import { GeneratedImages } from '@/common/records/generated-images';
@@ -36,7 +37,7 @@ export function usePictureTools(
     if (picture.size > MOST_PICTURE_BYTES) throw new Error(PICTURE_TOO_LARGE);
     const dataBase64 = await readAsDataUrl(picture);
     const body = { projectId, file: page.file, name: picture.name, dataBase64 };
-    const answer = await call<SavedAsset>({ path: '/design-pages/asset', method: 'POST', body });
+    const answer = await call({ path: '/design-pages/asset', method: 'POST', body });
     if (!answer.ok) throw new Error(answer.error.message || 'That picture could not be stored.');
     return answer.data.href;
   };
@@ -50,7 +51,7 @@ export function usePictureTools(
       }),
     generate: (prompt) =>
       run(async () => {
-        const path = `/projects/${encodeURIComponent(projectId)}/images/generate`;
+        const path = to('/projects/:projectId/images/generate', { projectId });
         const answer = await call({
           reads: GeneratedImages,
           path,

@@ -144,7 +144,7 @@ async function webAddress(url: string, { asked = false }: Asked): Promise<string
 }
 
 async function streamOf(path: string): Promise<string | null> {
-  const reply = await askDaemon<{ url?: string }>({ path: '/preview', query: { path } });
+  const reply = await askDaemon({ path: '/preview', query: { path } });
   return reply.data?.url ?? null;
 }
 

@@ -65,7 +65,7 @@ export function useChatSend(options: ChatSendOptions) {
 
   /** Hands it to the project's channel, where the agents of this computer answer. */
   const handOver = async (text: string, project: string, watch: (href: string) => void) => {
-    const cwd = await getOrCreateProjectWorkspacePath(call, project);
+    const cwd = await getOrCreateProjectWorkspacePath(project);
     if (!cwd) throw new Error('Could not set up a local workspace for this project.');
     const files = (await attachedFiles()).map(({ name, path, description }) => ({
       type: 'file',

@@ -1,7 +1,7 @@
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
-import type { AppRecord } from '@/common/records/app';
+import type { AppRecord, AppWish } from '@/common/records/app';
 import type { MessageMention } from '@/common/records/mention';
 import { messageOf } from '@/common/text/error-message.pure';
 import { trackTaskCreated } from '@/src/analytics/analytics';
@@ -10,7 +10,6 @@ import { aiTaskHref } from '@/src/components/common/page-links.pure';
 import { composeMessage } from '@/src/components/composer/send-target.pure';
 import type { SendCall } from '@/src/components/composer/task-send';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
-import type { AppWish } from '@/src/components/conversation/use-create-app';
 import { type IntentFile, stageWorkIntent, type WorkDestination } from './work-intent';
 
 /** The app that software work is about: one that is there, or one that is to be made first. */

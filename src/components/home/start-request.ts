@@ -22,7 +22,7 @@ export async function startSoftware(
 ): Promise<string> {
   const { projectId, prompt, files, contextTags, model, createApp: wish } = intent;
   if (wish && !made.appId) {
-    const end = await createApp(call, { projectId, ...wish }, ({ phase }) => {
+    const end = await createApp({ projectId, ...wish }, ({ phase }) => {
       if (phase === 'infra' || phase === 'code') onStep(phase);
     });
     // Its folder is made at the latest when an agent starts to work in it.

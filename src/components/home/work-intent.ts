@@ -1,7 +1,7 @@
 import type { ContextTag } from '@/common/mentions/context-block.pure';
+import type { AppWish } from '@/common/records/app';
 import { anyRecord, texts } from '@/common/records/schema';
 import type { AttachedFile } from '@/common/tasks/ai-task-record.pure';
-import type { AppWish } from '@/src/components/conversation/use-create-app';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 
 /**

@@ -2,6 +2,7 @@
 
 import { X } from 'lucide-react';
 import type { FormEvent } from 'react';
+import { to } from '@/common/daemon/routes';
 import { useEntered } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, IconButton, Input, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -17,15 +18,16 @@ const EMPTY = { title: '', context: '', decision: '', consequences: '' };
 
 /** Records a decision. What was recorded is never edited: a newer decision replaces it. */
 export function DecisionForm({
-  path,
+  projectId,
   onRecorded,
   onClose,
 }: {
-  path: string;
+  projectId: string;
   onRecorded: () => void;
   onClose: () => void;
 }) {
   const call = useQuarnAction();
+  const path = to('/projects/:projectId/architecture-decisions', { projectId });
   const [entry, setEntry] = useEntered(`new decision ${path}`, EMPTY);
   const { title, ...texts } = entry;
   const complete = [title, texts.context, texts.decision].every((text) => text.trim());

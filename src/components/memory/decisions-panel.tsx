@@ -3,7 +3,9 @@
 import { BookOpen, FileText } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
-import { ArchitectureDecisionRow, DecisionPage } from '@/common/records/project-memory';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
+import { type ArchitectureDecisionRow, DecisionPage } from '@/common/records/project-memory';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { useBusyWith } from '@/src/components/kit';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
@@ -31,13 +33,12 @@ export function DecisionsPanel({
   /** The decision to open with. */
   first?: string | null;
 }) {
-  const path = `/projects/${encodeURIComponent(projectId)}/architecture-decisions`;
   const call = useQuarnAction();
   // What is recorded here also becomes a file in it.
   const { path: folder } = useEnsureProjectFolder(projectId);
   const { list, tags, colorForTag, search, setSearch, query, setQuery } = useRecordSearch(
     projectId,
-    path,
+    to('/projects/:projectId/architecture-decisions', { projectId }),
     DecisionPage,
   );
   const { rows } = list.paging;
@@ -47,16 +48,21 @@ export function DecisionsPanel({
   const [busy, during] = useBusyWith();
   const listed = rows.find(({ id }) => id === openId);
   // An older one is in no list yet.
-  const single = useQuarnFetch(openId && !listed ? `${path}/${encodeURIComponent(openId)}` : null, {
-    reads: ArchitectureDecisionRow,
-  });
+  const single = useQuarnFetch(
+    openId &&
+      !listed &&
+      to('/projects/:projectId/architecture-decisions/:decisionId', { projectId, decisionId: openId }),
+  );
   const open = listed ?? (openId ? single.data : null);
 
   const settle = async ({ id }: ArchitectureDecisionRow, how: 'delete' | 'retire') => {
     setAsked(null);
-    const retires = { method: 'PATCH', body: { status: 'superseded' } };
-    const request = how === 'delete' ? { method: 'DELETE' } : retires;
-    const reply = await during(id, call({ path: `${path}/${encodeURIComponent(id)}`, ...request }));
+    const path = to('/projects/:projectId/architecture-decisions/:decisionId', { projectId, decisionId: id });
+    const request =
+      how === 'delete'
+        ? call({ path, method: 'DELETE' })
+        : call({ path, method: 'PATCH', body: { status: 'superseded' } });
+    const reply = await during<ApiFetchResult>(id, request);
     if (!reply.ok) toast.error(reply.error.message || 'That decision couldn’t be changed. Try again.');
     else if (how === 'delete') list.remove(id);
     else list.restart();
@@ -106,7 +112,7 @@ export function DecisionsPanel({
       />
       {writing ? (
         <DecisionForm
-          path={path}
+          projectId={projectId}
           onClose={() => setWriting(false)}
           onRecorded={() => {
             setWriting(false);

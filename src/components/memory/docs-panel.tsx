@@ -4,9 +4,10 @@ import { FileText } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { isRecord } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import { DOC_KIND_OPTIONS, docKindLabel } from '@/common/memory/doc-kinds';
-import { DocumentPage, DocumentRow } from '@/common/records/project-memory';
+import { DocumentPage, type DocumentRow } from '@/common/records/project-memory';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { ConfirmDialog, Select, useBusy } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
@@ -53,7 +54,7 @@ export function DocsPanel({
 }
 
 function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: string) => void }) {
-  const path = `/projects/${encodeURIComponent(projectId)}/documents`;
+  const path = to('/projects/:projectId/documents', { projectId });
   const call = useQuarnAction();
   const { apps } = useProjectApps(projectId);
   const { list, tags, colorForTag, search, setSearch, query, setQuery } = useRecordSearch(
@@ -66,12 +67,13 @@ function DocumentList({ projectId, onOpen }: { projectId: string; onOpen: (id: s
   const appName = (id: string) => apps.find((app) => app.id === id)?.name || 'One app';
 
   const [creating, create] = useBusy(async () => {
-    const reply = await call({ reads: DocumentRow, path, method: 'POST', body: { title: 'Untitled' } });
+    const reply = await call({ path, method: 'POST', body: { title: 'Untitled' } });
     if (reply.ok) onOpen(reply.data.id);
     else toast.error(reply.error.message || 'The document couldn’t be created. Try again.');
   });
   const remove = async ({ id }: DocumentRow) => {
-    const reply = await call({ path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' });
+    const one = to('/projects/:projectId/documents/:documentId', { projectId, documentId: id });
+    const reply = await call({ path: one, method: 'DELETE' });
     if (!reply.ok && reply.status !== 404) return reply.error.message;
     list.remove(id);
     return null;

@@ -8,12 +8,11 @@ import { useCreateBlockNote } from '@blocknote/react';
 import { ArrowLeft, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { DOC_KIND_OPTIONS } from '@/common/memory/doc-kinds';
-import { DocumentRow } from '@/common/records/project-memory';
+import type { DocumentRow } from '@/common/records/project-memory';
 import { uploadFileMultipart } from '@/src/actions/storage';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Chip, ErrorNote, labelChipStyle, labelColor, Select } from '@/src/components/kit';
 import { useIsDark } from '@/src/components/kit/theme';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { showBlocks, textOfRow } from './document-blocks';
@@ -37,7 +36,6 @@ export function DocumentEditor({
   narrow: boolean;
   onBack: () => void;
 }) {
-  const call = useQuarnAction();
   const dark = useIsDark();
   const upload = useUpload();
   const [{ opened, start, keys }] = useState(() => {
@@ -67,7 +65,6 @@ export function DocumentEditor({
       opened,
       recovered: keys,
       textOf: textOfRow,
-      call: (request) => call({ reads: DocumentRow, ...request }),
       read: () => ({ ...current.current, blocks: editor.document }),
       show: ({ blocks, ...rest }) => {
         current.current = rest;

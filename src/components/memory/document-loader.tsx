@@ -3,7 +3,8 @@
 import dynamic from 'next/dynamic';
 import { useEffect, useState } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { DocumentRow } from '@/common/records/project-memory';
+import { to } from '@/common/daemon/routes';
+import type { DocumentRow } from '@/common/records/project-memory';
 import { Button, ErrorNote, Spinner } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -30,14 +31,14 @@ export function DocumentLoader({
   onBack: () => void;
 }) {
   const call = useQuarnAction();
-  const path = `/projects/${encodeURIComponent(projectId)}/documents/${encodeURIComponent(documentId)}`;
+  const path = to('/projects/:projectId/documents/:documentId', { projectId, documentId });
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<ApiFetchResult<DocumentRow> | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
   useEffect(() => {
     let gone = false;
     setAnswer(null);
-    void call({ reads: DocumentRow, path }).then((reply) => {
+    void call({ path }).then((reply) => {
       if (!gone) setAnswer(reply);
     });
     return () => {

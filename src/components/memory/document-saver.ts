@@ -1,5 +1,5 @@
-import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import { blocksToMarkdown } from '@/common/memory/blocks-markdown.pure';
 import type { DocumentRow } from '@/common/records/project-memory';
 import {
@@ -13,6 +13,7 @@ import {
   textOr,
   texts,
 } from '@/common/records/schema';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { jsonOf, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
 import { type DocumentText, isSameText, mergeTexts } from './document-text.pure';
 
@@ -51,7 +52,6 @@ export interface SaverPorts {
   opened: DocumentText;
   /** Drafts that the text in the editor already holds. */
   recovered: readonly string[];
-  call: (request: ApiFetchRequest) => Promise<ApiFetchResult<DocumentRow>>;
   textOf: (row: DocumentRow) => DocumentText;
   /** What stands in the editor. */
   read: () => DocumentText;
@@ -65,8 +65,10 @@ export interface SaverPorts {
  */
 export function createDocumentSaver(ports: SaverPorts) {
   const { id, projectId } = ports.document;
-  const all = `/projects/${encodeURIComponent(projectId)}/documents`;
-  let path = `${all}/${encodeURIComponent(id)}`;
+  const all = to('/projects/:projectId/documents', { projectId });
+  const pathOf = (documentId: string) =>
+    to('/projects/:projectId/documents/:documentId', { projectId, documentId });
+  let path = pathOf(id);
   const draftKey = draftsOf(id) + crypto.randomUUID();
   let { read, show } = ports;
   let base = ports.opened;
@@ -126,29 +128,28 @@ export function createDocumentSaver(ports: SaverPorts) {
       contentJson: JSON.stringify(blocks),
       markdown: blocksToMarkdown(blocks),
     };
-    const ask = (request: ApiFetchRequest) => ports.call(request).catch(() => null);
-    let reply = await ask({ path, method: 'PATCH', body: { ...body, basedOn: version } });
-    if (reply?.status === 404 && open) {
+    let reply = await askDaemon({ path, method: 'PATCH', body: { ...body, basedOn: version } });
+    if (reply.status === 404 && open) {
       // Somebody deleted it under the writer's hands: what is written becomes a document again.
-      reply = await ask({ path: all, method: 'POST', body });
-      if (reply?.ok) path = `${all}/${encodeURIComponent(reply.data.id)}`;
+      reply = await askDaemon({ path: all, method: 'POST', body });
+      if (reply.ok) path = pathOf(reply.data.id);
     }
     busy = false;
-    const details = reply?.error?.details;
-    if (reply?.ok) {
+    const details = reply.error?.details;
+    if (reply.ok) {
       again = AGAIN_MS;
       accept(reply.data, text);
       // What was typed meanwhile isn't saved yet.
       if (!isSameText(read(), text)) return soon(TYPING_MS);
       settled();
       tell('saved');
-    } else if (reply?.status === 409 && isRecord(details) && details.document) {
+    } else if (reply.status === 409 && isRecord(details) && details.document) {
       join(details.document as DocumentRow);
       await save();
     } else {
-      tell('error', reply?.error.message);
+      tell('error', reply.error.message);
       // Deleted right after it was left.
-      if (reply?.status === 404) return settled();
+      if (reply.status === 404) return settled();
       soon(again);
       again = Math.min(again * 2, AGAIN_AT_MOST_MS);
     }
@@ -163,8 +164,8 @@ export function createDocumentSaver(ports: SaverPorts) {
     /** Takes over what others wrote since. */
     async refresh(): Promise<void> {
       if (busy) return;
-      const reply = await ports.call({ path }).catch(() => null);
-      if (!reply?.ok || busy || reply.data.updatedAt === version) return;
+      const reply = await askDaemon({ path });
+      if (!reply.ok || busy || reply.data.updatedAt === version) return;
       join(reply.data);
       await save();
     },

@@ -48,7 +48,7 @@ function daemon(...lines: string[]) {
   };
   const fault = { before: false, after: false, deleted: false };
   const gone = { ok: false, status: 0, error: { code: 'not_connected', message: 'Gone.' } } as const;
-  const call = async ({ path, method, body }: ApiFetchRequest): Promise<ApiFetchResult<DocumentRow>> => {
+  const fetch = async ({ path, method, body }: ApiFetchRequest): Promise<ApiFetchResult<DocumentRow>> => {
     if (fault.before) return gone;
     if (method === 'POST') stored = { ...stored, ...(body as object), id: 'new' };
     else if (fault.deleted && path.endsWith('/d')) {
@@ -62,11 +62,12 @@ function daemon(...lines: string[]) {
     }
     return fault.after ? gone : { ok: true, status: 200, data: stored };
   };
-  return { call, fault, row: () => stored, lines: () => linesOf(textOfRow(stored)) };
+  window.quarnApi = { fetch } as never;
+  return { fault, row: () => stored, lines: () => linesOf(textOfRow(stored)) };
 }
 
 /** A window in which the document is open. */
-function open({ call, row }: ReturnType<typeof daemon>) {
+function open({ row }: ReturnType<typeof daemon>) {
   const opened = textOfRow(row());
   const { text: start, keys } = recoverDrafts('d', opened);
   const editor = BlockNoteEditor.create({ initialContent: start.blocks as PartialBlock[] });
@@ -75,7 +76,6 @@ function open({ call, row }: ReturnType<typeof daemon>) {
     document: row(),
     opened,
     recovered: keys,
-    call,
     textOf: textOfRow,
     onStatus,
     read: () => ({ ...opened, blocks: editor.document }),

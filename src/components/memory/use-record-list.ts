@@ -1,6 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useState } from 'react';
+import type { Address } from '@/common/daemon/routes';
 import type { RecordPage } from '@/common/records/project-memory';
 import type { Schema } from '@/common/records/schema';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -14,9 +15,14 @@ import {
   removeRow,
 } from './record-paging.pure';
 
+/** Where the daemon lists records page by page. */
+export type RecordsPath = Address<
+  '/projects/:projectId/documents' | '/projects/:projectId/architecture-decisions'
+>;
+
 /** Reads a list of records page after page. What is on screen stays until there is something to put in its place. */
 export function useRecordList<Row extends { id: string }>(
-  path: string,
+  path: RecordsPath,
   reads: Schema<RecordPage<Row>>,
   query: RecordQuery,
 ) {

@@ -4,7 +4,7 @@ import { useEffect, useMemo, useState } from 'react';
 import type { RecordPage } from '@/common/records/project-memory';
 import type { Schema } from '@/common/records/schema';
 import type { RecordQuery } from './record-paging.pure';
-import { useRecordList } from './use-record-list';
+import { type RecordsPath, useRecordList } from './use-record-list';
 import { useProjectRecordTags } from './use-record-tags';
 
 const TYPING_MS = 250;
@@ -12,7 +12,7 @@ const TYPING_MS = 250;
 /** One kind of a project's records, found by words, tags and what else the list can be narrowed to. */
 export function useRecordSearch<Row extends { id: string; labels: string[] }>(
   projectId: string,
-  path: string,
+  path: RecordsPath,
   reads: Schema<RecordPage<Row>>,
 ) {
   const [search, setSearch] = useState('');

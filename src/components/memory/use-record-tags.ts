@@ -1,8 +1,7 @@
 'use client';
 
 import { useMemo } from 'react';
-import { listOf } from '@/common/records/schema';
-import { LabelRow } from '@/common/records/work-item';
+import { to } from '@/common/daemon/routes';
 import { labelColor } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -16,9 +15,7 @@ export function useProjectRecordTags(
   projectId: string,
   used: readonly (readonly string[])[],
 ): { tags: RecordTag[]; colorForTag: (name: string) => string } {
-  const { data } = useQuarnFetch(`/projects/${encodeURIComponent(projectId)}/labels`, {
-    reads: listOf(LabelRow),
-  });
+  const { data } = useQuarnFetch(to('/projects/:projectId/labels', { projectId }));
   return useMemo(() => {
     const known = new Map<string, RecordTag>();
     const add = (given: string, color?: string | null) => {

@@ -14,7 +14,7 @@ interface Request {
 
 const CUPS: RecordKind = {
   reads: openRecord({ id: id() }),
-  path: ['products'],
+  path: 'products',
   title: 'Cups',
   columns: [{ key: 'name' }],
   addLabel: 'Add cup',

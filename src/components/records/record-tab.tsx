@@ -1,6 +1,7 @@
 'use client';
 
 import { type ReactNode, useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import type { Schema } from '@/common/records/schema';
 import { ConfirmDialog } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -8,7 +9,7 @@ import { BusinessActionRow } from './action-row';
 import type { BusinessRecord, FieldSpec } from './record-body.pure';
 import { BusinessRecordEditor } from './record-editor';
 import { BusinessRecordList, type ColumnSpec } from './record-list';
-import { businessPath, usePage, useRecords } from './use-records';
+import { type RecordList, saveRecord, usePage, useRecords } from './use-records';
 import { APPROVAL_NOTE, problemOf, type WriteReply } from './use-write';
 
 export type StoredRecord = BusinessRecord & { id: string };
@@ -24,8 +25,7 @@ interface RecordVerb {
 export interface RecordKind<Row extends StoredRecord = StoredRecord> {
   /** What one of them is. */
   reads: Schema<Row>;
-  /** Below the project; several segments for a kind inside an area. */
-  path: readonly string[];
+  path: RecordList;
   title: string;
   columns: readonly ColumnSpec<Row>[];
   emptyText: string;
@@ -57,18 +57,19 @@ export function RecordTab<Row extends StoredRecord>({
 }) {
   const call = useQuarnAction();
   const { all, reading, reload } = useRecords(
-    projectId ? businessPath(projectId, ...kind.path) : null,
+    projectId && to(`/projects/:projectId/${kind.path}`, { projectId }),
     kind.reads,
   );
   const page = usePage(all);
   const [open, setOpen] = useState<{ row: Row | null } | null>(null);
   const [asked, setAsked] = useState<Row | null>(null);
   const { addLabel, deleteQuestion, toSend = (body, submit) => submit(body), verbs } = kind;
-  const at = (...more: string[]) => businessPath(projectId, ...kind.path, ...more);
   const save = (row: Row | null) => (body: BusinessRecord) =>
-    toSend(body, (record) =>
-      call({ path: row ? at(row.id) : at(), method: row ? 'PATCH' : 'POST', body: record }),
-    );
+    toSend(body, (record) => saveRecord(projectId, kind.path, row?.id, record));
+  const act = (recordId: string, verb: string) => {
+    const path = to(`/projects/:projectId/${kind.path}/:recordId/:verb`, { projectId, recordId, verb });
+    return call({ path, method: 'POST' });
+  };
   const close = () => setOpen(null);
   // Others may change it while it is being edited.
   const edited = open?.row && (all.find(({ id }) => id === open.row?.id) ?? open.row);
@@ -84,7 +85,7 @@ export function RecordTab<Row extends StoredRecord>({
           actions={verbs.of(row).map(({ verb, ...look }) => ({
             ...look,
             key: verb,
-            run: () => call({ path: at(row.id, verb), method: 'POST' }),
+            run: () => act(row.id, verb),
           }))}
           onDone={reload}
         />
@@ -123,7 +124,8 @@ export function RecordTab<Row extends StoredRecord>({
           action="Delete"
           onClose={() => setAsked(null)}
           onConfirm={async () => {
-            const reply = await call({ path: at(asked.id), method: 'DELETE' });
+            const path = to(`/projects/:projectId/${kind.path}/:recordId`, { projectId, recordId: asked.id });
+            const reply = await call({ path, method: 'DELETE' });
             const problem = problemOf(reply, 'It couldn’t be deleted. Try again.');
             if (problem) return 'reason' in problem ? problem.reason : APPROVAL_NOTE;
             reload();

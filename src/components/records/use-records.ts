@@ -1,23 +1,44 @@
 'use client';
 
 import { useState } from 'react';
+import type { BusinessRecords } from '@/common/business/business-records';
+import { type Address, to } from '@/common/daemon/routes';
 import { listOf, type Schema } from '@/common/records/schema';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import type { BusinessRecord } from './record-body.pure';
+import type { WriteReply } from './use-write';
 
 const PAGE_SIZE = 25;
 
-/** Where the daemon answers what is asked about a project's business. */
-export const businessPath = (projectId: string, ...parts: string[]) =>
-  ['/projects', projectId, ...parts].map((part, at) => (at ? encodeURIComponent(part) : part)).join('/');
+/** Records that lie in no other one. */
+export type RecordList = Exclude<BusinessRecords, `${string}/:${string}`>;
+
+/** Adds a record, or changes the one with that id. */
+export function saveRecord(
+  projectId: string,
+  list: RecordList,
+  recordId: string | undefined,
+  body: BusinessRecord,
+): Promise<WriteReply> {
+  if (!recordId)
+    return askDaemon({ path: to(`/projects/:projectId/${list}`, { projectId }), method: 'POST', body });
+  const path = to(`/projects/:projectId/${list}/:recordId`, { projectId, recordId });
+  return askDaemon({ path, method: 'PATCH', body });
+}
 
 const NOTHING: never[] = [];
 
 /** All records of one kind, with what their table has to know about the reading. */
-export function useRecords<Row>(path: string | null, row: Schema<Row>, query?: Record<string, unknown>) {
+export function useRecords<Row extends { id: string }>(
+  path: Address<`/projects/:projectId/${BusinessRecords}`> | '' | null,
+  row: Schema<Row>,
+  query?: { status?: string; mode?: string },
+) {
   const read = useQuarnFetch(path, { reads: listOf(row), query });
   const { loading, refreshing, awaitingApproval, reload } = read;
   return {
-    all: (read.data ?? NOTHING) as readonly Row[],
+    all: (read.data ?? NOTHING) satisfies readonly Row[],
     reload,
     reading: {
       loading,

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react';
-import type { PanelId } from '@/src/components/apps/lifecycle.pure';
+import type { SharedPanelId } from '@/src/components/apps/lifecycle.pure';
 import { AiGatewayPanel } from '@/src/components/cloud/ai-gateway-panel';
 import { CloudAuthPanel } from '@/src/components/cloud/auth';
 import { CloudDatabasePanel } from '@/src/components/cloud/database';
@@ -8,7 +8,7 @@ import { PaymentsPanel } from '@/src/components/cloud/payments';
 import { CloudStoragePanel } from '@/src/components/cloud/storage';
 import { CloudConnectionsPanel } from '@/src/components/connections/cloud-connections-panel';
 
-const PANELS: Partial<Record<PanelId, ComponentType<{ projectId: string; isAdvanced?: boolean }>>> = {
+const PANELS: Record<SharedPanelId, ComponentType<{ projectId: string; isAdvanced?: boolean }>> = {
   database: CloudDatabasePanel,
   auth: CloudAuthPanel,
   storage: CloudStoragePanel,
@@ -19,7 +19,14 @@ const PANELS: Partial<Record<PanelId, ComponentType<{ projectId: string; isAdvan
 };
 
 /** One of the things that all apps of a project use. */
-export function SharedPanel({ panel, ...props }: { projectId: string; panel: PanelId; isAdvanced: boolean }) {
+export function SharedPanel({
+  panel,
+  ...props
+}: {
+  projectId: string;
+  panel: SharedPanelId;
+  isAdvanced: boolean;
+}) {
   const Panel = PANELS[panel];
-  return Panel ? <Panel {...props} /> : null;
+  return <Panel {...props} />;
 }

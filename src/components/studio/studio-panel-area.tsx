@@ -7,7 +7,7 @@ import { AppChecksPanel } from '@/src/components/apps/app-checks-panel';
 import { AppEnvPanel } from '@/src/components/apps/app-env-panel';
 import { AppTaskNotes } from '@/src/components/apps/app-task-notes';
 import { DomainsPanel } from '@/src/components/apps/domains-panel';
-import type { LifecycleArea, PanelId } from '@/src/components/apps/lifecycle.pure';
+import type { LifecycleArea, PanelId, SharedPanelId } from '@/src/components/apps/lifecycle.pure';
 import { AppLogs } from '@/src/components/apps/published/app-logs';
 import { RestorePoints } from '@/src/components/apps/restore-points';
 import { AppServer } from '@/src/components/apps/running/app-server';
@@ -71,29 +71,11 @@ const DesignOptions = dynamic(
   { loading: opening },
 );
 
-/** One panel of the chosen area, below the app itself. */
-export function StudioPanelArea({
-  projectId,
-  app,
-  area,
-  panel: chosen,
-  onPanel,
-  step,
-  publish,
-  isAdvanced,
-  cwd,
-  onBring,
-  onRestored,
-  onAsk,
-}: {
+interface StudioPanelProps {
   projectId: string;
   app: AppRecord;
-  area: LifecycleArea;
-  panel: PanelId;
   onPanel: (panel: PanelId) => void;
   isAdvanced: boolean;
-  /** What comes next on the app's way online. */
-  step: PublishStep | null | undefined;
   /** What the panel about publishing shows. */
   publish: ReactNode;
   /** Where the app's code lies on this computer. */
@@ -104,7 +86,88 @@ export function StudioPanelArea({
   onRestored: () => void;
   /** Asks the agent that works on the app for something. */
   onAsk: (text: string) => void;
+}
+
+const shared =
+  (panel: SharedPanelId) =>
+  ({ projectId, isAdvanced }: StudioPanelProps) => (
+    <SharedPanel projectId={projectId} panel={panel} isAdvanced={isAdvanced} />
+  );
+
+const PANELS: Record<PanelId, (studio: StudioPanelProps) => ReactNode> = {
+  // The app itself, above.
+  preview: () => null,
+  code: ({ projectId, app, cwd, onBring }) => (
+    <CodePanel projectId={projectId} appId={app.id} localPath={cwd} label={app.name} onLinkFolder={onBring} />
+  ),
+  server: ({ projectId, app }) => <AppServer key={app.id} projectId={projectId} app={app} />,
+  phone: ({ projectId, app, cwd, onBring, onPanel }) => (
+    <AppPhone
+      key={app.id}
+      projectId={projectId}
+      app={app}
+      cwd={cwd}
+      onBring={onBring}
+      onOpenFiles={() => onPanel('code')}
+    />
+  ),
+  notes: ({ projectId, app }) => <AppTaskNotes projectId={projectId} appId={app.id} />,
+
+  database: shared('database'),
+  auth: shared('auth'),
+  storage: shared('storage'),
+  connections: shared('connections'),
+  payments: shared('payments'),
+  gateway: shared('gateway'),
+  functions: shared('functions'),
+
+  capabilities: ({ app, onAsk }) => <AgentCapabilitiesPanel key={app.id} appId={app.id} onAsk={onAsk} />,
+  channels: ({ app, onAsk }) => <AgentChannelsPanel key={app.id} app={app} onAsk={onAsk} />,
+  requests: ({ projectId, app }) => (
+    <ApiExplorer key={app.id} projectId={projectId} appId={app.id} besidePreview />
+  ),
+  walkthrough: ({ app }) => <WalkthroughPanel key={app.id} appId={app.id} />,
+  options: ({ app }) => <DesignOptions key={app.id} appId={app.id} />,
+  reports: ({ app }) => <ReportPanel key={app.id} appId={app.id} />,
+  checks: ({ app }) => <AppChecksPanel key={app.id} appId={app.id} name={app.name} />,
+
+  phones: ({ projectId, app }) => <MobilePublishWizard key={app.id} app={app} projectId={projectId} />,
+  installers: ({ app, onAsk }) => <DesktopInstallers key={app.id} app={app} onAsk={onAsk} />,
+  deploy: ({ publish }) => publish,
+  versions: ({ projectId, app, cwd, onRestored }) => (
+    <>
+      <VersionsPanel projectId={projectId} appId={app.id} />
+      {cwd ? <RestorePoints cwd={cwd} onRestored={onRestored} /> : null}
+    </>
+  ),
+  domains: ({ projectId, app }) => <DomainsPanel projectId={projectId} appId={app.id} />,
+  deployments: ({ projectId, app }) => (
+    <DeploymentHistoryPanel projectId={projectId} webAppId={app.id} mode="advanced" />
+  ),
+
+  logs: ({ projectId, app }) => <AppLogs projectId={projectId} appId={app.id} />,
+  schedule: ({ app }) => <JobSchedulePanel appId={app.id} appName={app.name} />,
+  environment: ({ projectId, app }) => (
+    <div key={app.id} className="grid items-start gap-4 2xl:grid-cols-2">
+      <AppEnvPanel projectId={projectId} webAppId={app.id} />
+      <LocalEnvPanel webAppId={app.id} />
+    </div>
+  ),
+};
+
+/** One panel of the chosen area, below the app itself. */
+export function StudioPanelArea({
+  area,
+  panel: chosen,
+  step,
+  ...studio
+}: StudioPanelProps & {
+  area: LifecycleArea;
+  panel: PanelId;
+  /** What comes next on the app's way online. */
+  step: PublishStep | null | undefined;
 }) {
+  const { app, onPanel } = studio;
   const frame = useRef<HTMLElement>(null);
   // Another app may lack the panel that was open.
   const { id: panel, label } = area.panels.find(({ id }) => id === chosen) ?? area.panels[0]!;
@@ -137,62 +200,7 @@ export function StudioPanelArea({
         </div>
       ) : null}
       <div className={cn('min-h-0 flex-1 overflow-y-auto px-4 pt-2 pb-4', panel === 'preview' && 'hidden')}>
-        {panel === 'code' ? (
-          <CodePanel
-            projectId={projectId}
-            appId={app.id}
-            localPath={cwd}
-            label={app.name}
-            onLinkFolder={onBring}
-          />
-        ) : null}
-        {panel === 'server' ? <AppServer key={app.id} projectId={projectId} app={app} /> : null}
-        {panel === 'phone' ? (
-          <AppPhone
-            key={app.id}
-            projectId={projectId}
-            app={app}
-            cwd={cwd}
-            onBring={onBring}
-            onOpenFiles={() => onPanel('code')}
-          />
-        ) : null}
-        {panel === 'notes' ? <AppTaskNotes projectId={projectId} appId={app.id} /> : null}
-        {area.id === 'data' ? (
-          <SharedPanel projectId={projectId} panel={panel} isAdvanced={isAdvanced} />
-        ) : null}
-        {panel === 'capabilities' ? (
-          <AgentCapabilitiesPanel key={app.id} appId={app.id} onAsk={onAsk} />
-        ) : null}
-        {panel === 'channels' ? <AgentChannelsPanel key={app.id} app={app} onAsk={onAsk} /> : null}
-        {panel === 'requests' ? (
-          <ApiExplorer key={app.id} projectId={projectId} appId={app.id} besidePreview />
-        ) : null}
-        {panel === 'walkthrough' ? <WalkthroughPanel key={app.id} appId={app.id} /> : null}
-        {panel === 'options' ? <DesignOptions key={app.id} appId={app.id} /> : null}
-        {panel === 'reports' ? <ReportPanel key={app.id} appId={app.id} /> : null}
-        {panel === 'checks' ? <AppChecksPanel key={app.id} appId={app.id} name={app.name} /> : null}
-        {panel === 'phones' ? <MobilePublishWizard key={app.id} app={app} projectId={projectId} /> : null}
-        {panel === 'installers' ? <DesktopInstallers key={app.id} app={app} onAsk={onAsk} /> : null}
-        {panel === 'deploy' ? publish : null}
-        {panel === 'versions' ? (
-          <>
-            <VersionsPanel projectId={projectId} appId={app.id} />
-            {cwd ? <RestorePoints cwd={cwd} onRestored={onRestored} /> : null}
-          </>
-        ) : null}
-        {panel === 'deployments' ? (
-          <DeploymentHistoryPanel projectId={projectId} webAppId={app.id} mode="advanced" />
-        ) : null}
-        {panel === 'domains' ? <DomainsPanel projectId={projectId} appId={app.id} /> : null}
-        {panel === 'logs' ? <AppLogs projectId={projectId} appId={app.id} /> : null}
-        {panel === 'schedule' ? <JobSchedulePanel appId={app.id} appName={app.name} /> : null}
-        {panel === 'environment' ? (
-          <div key={app.id} className="grid items-start gap-4 2xl:grid-cols-2">
-            <AppEnvPanel projectId={projectId} webAppId={app.id} />
-            <LocalEnvPanel webAppId={app.id} />
-          </div>
-        ) : null}
+        {PANELS[panel](studio)}
       </div>
     </section>
   );

@@ -2,7 +2,7 @@
 
 import type { AppRecord } from '@/common/records/app';
 import { ErrorNote, LEAVING, Spinner, useTry } from '@/src/components/kit';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { syncApp } from '@/src/quarn-client/sync-app';
 
 /** Tells that what an agent did last is on this computer only, and sends it. */
 export function UnsentWork({
@@ -18,17 +18,11 @@ export function UnsentWork({
   reason: string;
   onSent: () => void;
 }) {
-  const call = useQuarnAction();
   const [sending, send, problem] = useTry(async () => {
-    const answer = await call<{ ok: boolean; message?: string }>({
-      path: `/projects/${encodeURIComponent(projectId)}/git/sync`,
-      method: 'POST',
-      body: { webAppId: app.id, cwd },
-    });
+    const failure = await syncApp(projectId, { webAppId: app.id, cwd });
     onSent();
     // What was sent goes from the page with the next look at the app.
-    if (answer.ok && answer.data.ok) return LEAVING;
-    return answer.ok ? answer.data.message : answer.error.message;
+    return failure ?? LEAVING;
   });
   if (sending) return <Spinner className="m-3" label={`Sending the newest work on ${app.name}…`} />;
   return (

@@ -25,7 +25,7 @@ export function useMessageFolders(projectId: string) {
   const folderOf = async ({ id, name }: AppRecord, latest?: AppFolder | null): Promise<string> => {
     const known = latest ?? data?.find(({ web_app_id }) => web_app_id === id);
     if (known?.exists && known.local_path) return known.local_path;
-    const made = await prepareAppFolder(call, { projectId, webAppId: id, appName: name });
+    const made = await prepareAppFolder({ projectId, webAppId: id, appName: name });
     if ('error' in made) throw new Error(made.error);
     reload();
     return made.localPath;

@@ -2,7 +2,6 @@
 
 import { Eye } from 'lucide-react';
 import { resolveAppIframeUrl } from '@/common/apps/app-types.pure';
-import type { DevServer } from '@/common/apps/dev-server';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { TaskTarget } from '@/common/records/project-task';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
@@ -77,8 +76,11 @@ function SeeIt({
   const [starting, open, error] = useTry(async () => {
     if (address) return void show(address);
     // An app that runs already is answered as it is.
-    const body = { webAppId, projectId, kind: appType ?? undefined };
-    const reply = await call<{ server?: DevServer }>({ path: '/dev-server', method: 'POST', body });
+    const reply = await call({
+      path: '/dev-server',
+      method: 'POST',
+      body: { webAppId, projectId, kind: appType ?? undefined },
+    });
     if (reply.data?.server) return void show(reply.data.server.url);
     const details = recordOf(reply.error?.details);
     const missing = textOf(details.tool) ?? RUNTIMES[String(details.runtime)];

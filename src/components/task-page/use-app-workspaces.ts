@@ -2,7 +2,6 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 export interface WorkspaceApp {
   appId: string;
@@ -29,7 +28,6 @@ export function useAppWorkspaces(
   /** Ends when nothing is made ready any more, also where that failed. */
   settled: () => Promise<unknown>;
 } {
-  const call = useQuarnAction();
   const [state, setState] = useState<State>({ ready: apps.length === 0 });
   const work = useRef<Promise<unknown>>(null);
   const key = apps
@@ -49,7 +47,7 @@ export function useAppWorkspaces(
           () => setState({ ready: false, preparing: `Getting the folder of ${appName} ready…` }),
           GRACE_MS,
         );
-        const made = await prepareAppFolder(call, { projectId, webAppId, appName });
+        const made = await prepareAppFolder({ projectId, webAppId, appName });
         clearTimeout(slow);
         if (left) return;
         if ('error' in made) {
@@ -65,6 +63,6 @@ export function useAppWorkspaces(
       left = true;
       clearTimeout(slow);
     };
-  }, [projectId, key, call]);
+  }, [projectId, key]);
   return { ...state, settled: useCallback(async () => work.current, []) };
 }

@@ -169,7 +169,7 @@ export function useStartTask(projectId: string | null | undefined): (taskId: str
     async (taskId) => {
       if (!projectId) return notStarted('No project.');
       const [folder, detail] = await Promise.all([
-        call<{ path?: string }>({ path: '/app-folders/project', query: { projectId } }),
+        call({ path: '/app-folders/project', query: { projectId } }),
         call({ path: taskPath(taskId) }),
       ]);
       const cwd = folder.data?.path;

@@ -2,6 +2,7 @@
 
 import { Clapperboard } from 'lucide-react';
 import { toast } from 'sonner';
+import { to } from '@/common/daemon/routes';
 import { CanvasSelectionProvider } from '@/src/components/composer/canvas-selection';
 import { Button, EmptyState, ErrorNote, Spinner, useBusy } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -10,36 +11,26 @@ import { VideoPreview } from './video-preview';
 
 const KIND = 'video-editings';
 
-interface VideoFolder {
-  /** Null when the usual folder holds somebody's files. */
-  path: string | null;
-  state: 'free' | 'empty' | 'ours' | 'occupied';
-  /** It is this project's. */
-  chosen?: boolean;
-  reason?: string;
-}
-
 /** The folder of this computer in which a project's videos are made, and how they look now. */
 export function ProjectVideos({ projectId }: { projectId: string }) {
-  const creative = `/projects/${encodeURIComponent(projectId)}/creative`;
-  const path = `${creative}/workspace`;
+  const path = to('/projects/:projectId/creative/workspace', { projectId });
   const call = useQuarnAction();
-  const { data: folder, error, reload } = useQuarnFetch<VideoFolder>(path, { query: { kind: KIND } });
+  const { data: folder, error, reload } = useQuarnFetch(path, { query: { kind: KIND } });
 
   const [busy, take] = useBusy(async (chosen: string) => {
-    const body = { kind: KIND, path: chosen };
-    const reply = await call<{ detail?: string } | null>({ path, method: 'PUT', body });
+    const reply = await call({ path, method: 'PUT', body: { kind: KIND, path: chosen } });
     if (!reply.ok) {
       const description = reply.error.message;
       toast.error('That folder can’t be used. Choose another one.', { description });
       return;
     }
-    if (reply.data?.detail) toast(reply.data.detail);
+    if (reply.data.detail) toast(reply.data.detail);
     reload();
-    if (!folder?.chosen || folder.path === chosen) return;
+    if (!folder?.chosen || !folder.path || folder.path === chosen) return;
     // Nobody looks at the former one any more.
     const former = { kind: KIND, workspacePath: folder.path };
-    void call({ path: `${creative}/preview/stop`, method: 'POST', body: former });
+    const stop = to('/projects/:projectId/creative/preview/stop', { projectId });
+    void call({ path: stop, method: 'POST', body: former });
   });
   const choose = async () => {
     const chosen = await desktopApi()

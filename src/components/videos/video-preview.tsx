@@ -2,6 +2,8 @@
 
 import { Clapperboard, ExternalLink, Folder, FolderPen, RotateCw } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import { to } from '@/common/daemon/routes';
+import type { VideoPreviewStart } from '@/common/records/video-workspace';
 import { framedAddress } from '@/src/components/apps/running/preview-address.pure';
 import { PreviewFrame } from '@/src/components/apps/running/preview-frame';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
@@ -9,13 +11,6 @@ import { PointButton, PreviewAddress, usePointing } from '@/src/components/compo
 import { EmptyState, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
 import { ProjectComposer } from '@/src/components/projects/project-composer';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
-
-interface Started {
-  url: string | null;
-  error?: string;
-  /** What the server itself said. */
-  detail?: string;
-}
 
 /** Seen with every message that is sent from here. */
 const FOR_AGENTS = 'Made with `npx hyperframes`; its `docs` command says how.';
@@ -33,16 +28,16 @@ export function VideoPreview({
   onMove: () => void;
 }) {
   const call = useQuarnAction();
-  const [started, setStarted] = useState<Started | null>(null);
+  const [started, setVideoPreviewStart] = useState<VideoPreviewStart | null>(null);
   const [shows, setShows] = useState(0);
   const framed = started?.url ? framedAddress(started.url, 'videos') : undefined;
   const { setFrame, ...point } = usePointing(framed);
 
   const start = useCallback(async () => {
-    setStarted(null);
-    const path = `/projects/${encodeURIComponent(projectId)}/creative/preview`;
-    const reply = await call<Started>({ path, method: 'POST', body: { kind, workspacePath: folder } });
-    setStarted(reply.ok ? reply.data : { url: null, error: reply.error.message });
+    setVideoPreviewStart(null);
+    const path = to('/projects/:projectId/creative/preview', { projectId });
+    const reply = await call({ path, method: 'POST', body: { kind, workspacePath: folder } });
+    setVideoPreviewStart(reply.ok ? reply.data : { url: null, error: reply.error.message });
     setShows((count) => count + 1);
   }, [call, projectId, kind, folder]);
   useEffect(() => {
@@ -99,7 +94,7 @@ export function VideoPreview({
   );
 }
 
-function NotShown({ error, detail, onRetry }: Started & { onRetry: () => void }) {
+function NotShown({ error, detail, onRetry }: VideoPreviewStart & { onRetry: () => void }) {
   if (detail?.includes('No composition found')) {
     return (
       <EmptyState icon={<Clapperboard />} title="No video yet">

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import type { RuntimeDescription } from '@/common/apps/analysis';
 import { parseJson } from '@/common/daemon/json.pure';
 import { withChanges } from '@/common/daemon/json-changes.pure';
+import { to } from '@/common/daemon/routes';
 import { AnalysisDraft, type AnalysisRunRecord, type AnalysisWorkflow } from '@/common/records/analysis';
 import { dictionary, type Read, readAs, record, text, textOr, withDefault } from '@/common/records/schema';
 import { BLANK, firstValues, missingInput } from '@/src/components/apps/analysis-draft.pure';
@@ -22,12 +22,12 @@ const Unfinished = record({
 
 /** What the panel knows of an app's analyses and the one that is being composed. */
 export function useAnalysis(appId: string) {
-  const path = `/apps/${encodeURIComponent(appId)}/analysis`;
+  const saved = to('/apps/:appId/analysis/workflows', { appId });
   const call = useQuarnAction();
-  const runtime = useQuarnFetch<RuntimeDescription>(`${path}/runtime`);
-  const scripts = useQuarnFetch<{ scripts: string[] }>(`${path}/scripts`);
-  const workflows = useQuarnFetch<{ workflows: AnalysisWorkflow[] }>(`${path}/workflows`);
-  const runs = useQuarnFetch<{ runs: AnalysisRunRecord[] }>(`${path}/runs`, {
+  const runtime = useQuarnFetch(to('/apps/:appId/analysis/runtime', { appId }));
+  const scripts = useQuarnFetch(to('/apps/:appId/analysis/scripts', { appId }));
+  const workflows = useQuarnFetch(saved);
+  const runs = useQuarnFetch(to('/apps/:appId/analysis/runs', { appId }), {
     // Whoever comes back while one is under way sees how it ends.
     refreshMs: (known) => (known?.runs.some(({ status }) => status === 'running') ? 5_000 : undefined),
   });
@@ -63,10 +63,10 @@ export function useAnalysis(appId: string) {
 
   const send = async (id: string | undefined) => {
     // An agent may have changed the saved one meanwhile.
-    const now = await call<{ workflows: AnalysisWorkflow[] }>({ path: `${path}/workflows` });
+    const now = await call({ path: saved });
     const stored = now.ok && now.data.workflows.find((workflow) => workflow.id === id);
     const body = { ...(stored ? withChanges(stored, kept, draft) : draft), id };
-    return call<AnalysisWorkflow>({ path: `${path}/workflows`, method: 'POST', body });
+    return call({ path: saved, method: 'POST', body });
   };
   const save = async (asNew = false) => {
     if (!draft.name.trim()) {
@@ -94,8 +94,8 @@ export function useAnalysis(appId: string) {
     setProblem(null);
     const workflow = { ...draft, name: draft.name.trim() || 'Untitled workflow' };
     const body = { workflow, inputs: values, savedWorkflowId: savedId };
-    const request = { path: `${path}/workflow-runs`, method: 'POST', body };
-    const reply = await during('running', call<AnalysisRunRecord>(request));
+    const path = to('/apps/:appId/analysis/workflow-runs', { appId });
+    const reply = await during('running', call({ path, method: 'POST', body }));
     if (!reply.ok) return setProblem(reply.error.message || 'The workflow could not be started.');
     setLastRun(reply.data);
     setSelectedRun(reply.data.id);
@@ -105,7 +105,8 @@ export function useAnalysis(appId: string) {
 
   /** Why it failed, or null. */
   const remove = async ({ id }: AnalysisWorkflow): Promise<string | null> => {
-    const reply = await call({ path: `${path}/workflows/${encodeURIComponent(id)}`, method: 'DELETE' });
+    const path = to('/apps/:appId/analysis/workflows/:workflowId', { appId, workflowId: id });
+    const reply = await call({ path, method: 'DELETE' });
     if (!reply.ok) return reply.error.message || 'The workflow could not be deleted.';
     if (id === savedId) begin(BLANK, null);
     workflows.reload();

@@ -2,13 +2,8 @@
 
 import { Play, Webhook } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type {
-  ApiCallRequest,
-  ApiCallResult,
-  ApiCatalogAnswer,
-  ApiEnvironment,
-  SavedRequestsAnswer,
-} from '@/common/apps/api-calls';
+import type { ApiCallRequest, ApiCallResult, ApiEnvironment } from '@/common/apps/api-calls';
+import { to } from '@/common/daemon/routes';
 import { defaultEnvironment, environmentOptions } from '@/src/components/apps/api-call.pure';
 import { useDevServer } from '@/src/components/apps/running/use-dev-server';
 import { Button, EmptyState, ErrorNote, Mono, Select, Spinner, useBusy } from '@/src/components/kit';
@@ -29,16 +24,15 @@ export function ApiExplorer({
   /** There it is started, and told why it doesn't run. */
   besidePreview?: boolean;
 }) {
-  const path = `/apps/${encodeURIComponent(appId)}/api`;
   const call = useQuarnAction();
   const dev = useDevServer(projectId, { id: appId, type: 'api' });
-  const saved = useQuarnFetch<SavedRequestsAnswer>(`${path}/requests`);
+  const saved = useQuarnFetch(to('/apps/:appId/api/requests', { appId }));
   const urls = { ...saved.data?.environments, local: dev.server?.url ?? null };
   const [wanted, setWanted] = useState<ApiEnvironment | null>(null);
   const environment = wanted ?? defaultEnvironment(urls);
   const base = urls[environment] ?? null;
-  const catalog = useQuarnFetch<ApiCatalogAnswer>(
-    saved.data && !dev.loading ? `/projects/${encodeURIComponent(projectId)}/api-catalog` : null,
+  const catalog = useQuarnFetch(
+    saved.data && !dev.loading && to('/projects/:projectId/api-catalog', { projectId }),
     { query: { appId, environment: environment === 'production' ? 'live' : environment } },
   );
   const [chosen, setChosen] = useState<Chosen | null>(null);
@@ -67,8 +61,8 @@ export function ApiExplorer({
 
   const [sending, send] = useBusy(async (wish: Omit<ApiCallRequest, 'projectId' | 'environment'>) => {
     setResult(null);
-    const body = { ...wish, projectId, environment } satisfies ApiCallRequest;
-    const reply = await call<ApiCallResult>({ path: `${path}/call`, method: 'POST', body });
+    const path = to('/apps/:appId/api/call', { appId });
+    const reply = await call({ path, method: 'POST', body: { ...wish, projectId, environment } });
     setResult(reply.ok ? reply.data : unsent(wish.path, reply.error.message));
   });
 

@@ -1,29 +1,23 @@
 'use client';
 
-import { BUILD_PROFILE, type MobileBuildJob } from '@/common/apps/builds';
+import { BUILD_PROFILE } from '@/common/apps/builds';
+import { to } from '@/common/daemon/routes';
+import type { BuildEvent } from '@/common/records/build-event';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, InlineStatus, type Status } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { appPath } from './use-mobile';
 
-type Event = Pick<MobileBuildJob, 'status' | 'startedAt' | 'finishedAt' | 'artifactUrl' | 'buildUrl'> & {
-  kind: 'build' | 'publish';
-  jobId: string;
-  platform?: string;
-  profile?: string;
-};
-
-const STATUS: Record<Event['status'], Status> = {
+const STATUS: Record<BuildEvent['status'], Status> = {
   running: 'working',
   succeeded: 'success',
   failed: 'failed',
   cancelled: 'idle',
 };
 /** A colour alone tells too little of what went wrong. */
-const WORD: Partial<Record<Event['status'], string>> = { failed: 'failed', cancelled: 'cancelled' };
+const WORD: Partial<Record<BuildEvent['status'], string>> = { failed: 'failed', cancelled: 'cancelled' };
 /** Also when the computer that began it was switched off since. */
-const wordOf = ({ status, buildUrl }: Event) =>
+const wordOf = ({ status, buildUrl }: BuildEvent) =>
   status === 'running' && buildUrl ? 'goes on at Expo' : WORD[status];
 const FOR: Readonly<Record<string, string>> = {
   [BUILD_PROFILE.store]: 'for the store',
@@ -31,14 +25,14 @@ const FOR: Readonly<Record<string, string>> = {
   [BUILD_PROFILE.testApp]: 'test app',
 };
 
-const nameOf = ({ kind, platform, profile = '' }: Event) =>
+const nameOf = ({ kind, platform, profile = '' }: BuildEvent) =>
   kind === 'publish'
     ? 'Update of the test app'
     : [platform === 'ios' ? 'iOS' : 'Android', FOR[profile]].filter(Boolean).join(', ');
 
 /** What was built of the app before, on any of the owner's computers. Without an answer there is nothing to show. */
 export function BuildHistory({ appId }: { appId: string }) {
-  const { data } = useQuarnFetch<{ events: Event[] }>(appPath(appId, 'mobile/deploy-history'), {
+  const { data } = useQuarnFetch(to('/apps/:appId/mobile/deploy-history', { appId }), {
     query: { limit: 5 },
   });
   if (!data?.events.length) return null;

@@ -2,10 +2,12 @@
 
 import { CircleCheck, ExternalLink } from 'lucide-react';
 import { useState } from 'react';
-import type { MobileBuildJob, Platform, StartedJob } from '@/common/apps/builds';
+import type { MobileBuildJob, Platform } from '@/common/apps/builds';
+import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Card, ErrorNote } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { ExpoConnectDialog, useExpoConnect } from './expo-connect-dialog';
 import { JobReport } from './job-report';
 import { CopyLinkRow, PublishStepRow } from './publish-rows';
@@ -37,7 +39,7 @@ export function BuildStep({
   onBuilds: () => void;
   onBack: () => void;
 }) {
-  const { send, busy, error } = useAppAction(app.id);
+  const { send, busy, error } = useAppAction();
   const expo = useExpoConnect(projectId, app.id);
   const { key, reload: reloadKey } = useStoreKey(app.id, platform);
   const [asking, setAsking] = useState(false);
@@ -51,11 +53,16 @@ export function BuildStep({
   const phones = platform === 'ios' ? 'iPhone' : 'Android';
 
   const build = async () => {
-    const started = await send<StartedJob>('POST', 'mobile/build', { platform, profile, submit: needsKey });
+    const path = to('/apps/:appId/mobile/build', { appId: app.id });
+    const body = { platform, profile, submit: needsKey };
+    const started = await send('build', askDaemon({ path, method: 'POST', body }));
     if ('data' in started) onBuilds();
   };
   const cancel = async () => {
-    if (job) await send('POST', `mobile/build/${encodeURIComponent(job.id)}/cancel`);
+    if (job) {
+      const path = to('/apps/:appId/mobile/build/:jobId/cancel', { appId: app.id, jobId: job.id });
+      await send('cancel', askDaemon({ path, method: 'POST' }));
+    }
     onBuilds();
   };
   return (
@@ -110,7 +117,7 @@ export function BuildStep({
           variant={job ? 'outline' : 'default'}
           disabled={!isReady || runs || busy !== null}
           onClick={build}
-          loading={busy === 'mobile/build'}
+          loading={busy === 'build'}
         >
           {job && !runs ? 'Build again' : `Build for ${phones}`}
         </Button>

@@ -2,6 +2,7 @@
 
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { type GeneratedImage, GeneratedImages } from '@/common/records/generated-images';
 import { Button, ErrorNote, Field, Modal, Textarea, useTry } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -26,7 +27,7 @@ export function DrawIcon({
   const [busy, draw, error] = useTry(async () => {
     const answer = await call({
       reads: GeneratedImages,
-      path: `/projects/${encodeURIComponent(projectId)}/images/generate`,
+      path: to('/projects/:projectId/images/generate', { projectId }),
       method: 'POST',
       body: { prompt: iconPrompt(idea, name) },
     });

@@ -2,17 +2,19 @@
 
 import { CircleCheck, ImageIcon } from 'lucide-react';
 import { useRef, useState } from 'react';
-import type { AppIcon, Platform } from '@/common/apps/builds';
+import type { Platform } from '@/common/apps/builds';
+import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { Button, Card, ErrorNote, Spinner } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { DrawIcon } from './draw-icon';
-import { appPath, useAppAction } from './use-mobile';
+import { useAppAction } from './use-mobile';
 
 /** The app's icon as its store will judge it. */
 export function useAppIcon(appId: string, platform: Platform) {
-  const { data, error, reload } = useQuarnFetch<AppIcon>(appPath(appId, 'mobile/icon'), {
+  const { data, error, reload } = useQuarnFetch(to('/apps/:appId/mobile/icon', { appId }), {
     query: { platform },
   });
   return {
@@ -38,12 +40,14 @@ export function IconCheck({
 }) {
   const { icon, error, reload, isReady } = check;
   const input = useRef<HTMLInputElement>(null);
-  const { send, busy, error: refusal } = useAppAction(app.id);
+  const { send, busy, error: refusal } = useAppAction();
   /** Why the last picture wasn't taken. The one before stays. */
   const [refused, setRefused] = useState<{ platform: Platform; problems: string[] } | null>(null);
   const keep = async (dataUrl: string, drawn = false) => {
     setRefused(null);
-    const answer = await send<AppIcon>('POST', 'mobile/icon', { dataUrl, platform, drawn });
+    const path = to('/apps/:appId/mobile/icon', { appId: app.id });
+    const body = { dataUrl, platform, drawn };
+    const answer = await send('icon', askDaemon({ path, method: 'POST', body }));
     if ('error' in answer) return;
     if (answer.data.saved) {
       reload();

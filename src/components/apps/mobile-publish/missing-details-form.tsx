@@ -5,7 +5,7 @@ import type { Platform } from '@/common/apps/builds';
 import { Button, ErrorNote, useTry } from '@/src/components/kit';
 import { LabelledField } from './publish-rows';
 
-interface Details {
+export interface Details {
   name?: string;
   version?: string;
   bundleId?: string;

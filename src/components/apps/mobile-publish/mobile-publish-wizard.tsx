@@ -1,16 +1,12 @@
 'use client';
 
 import { useState } from 'react';
-import {
-  BUILD_PROFILE,
-  type MobileAppConfig,
-  type MobileBuildJob,
-  type Platform,
-  type UpdateReadiness,
-} from '@/common/apps/builds';
+import { BUILD_PROFILE, type MobileBuildJob, type Platform } from '@/common/apps/builds';
 import { suggestBundleId } from '@/common/apps/mobile-identifier.pure';
+import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { ErrorNote, Spinner } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { BuildHistory } from './build-history';
 import { BuildStep } from './build-step';
@@ -18,18 +14,21 @@ import { IconCheck, useAppIcon } from './icon-check';
 import { StepProgressBar } from './publish-rows';
 import { InstallRouteStep, ShareLinkStep, type StoreDetails, StoreDetailsStep } from './publish-steps';
 import { type InstallRouteId, offeredRoute, stepsOf } from './publishRoutes.pure';
-import { appPath, useAppAction, useJobs } from './use-mobile';
+import { FOLLOWED, useAppAction } from './use-mobile';
 
 /** Leads a phone app to the people who should have it: how, under which name, and the build. */
 export function MobilePublishWizard({ app, projectId }: { app: AppRecord; projectId: string }) {
-  const { jobs, error, reload } = useJobs<MobileBuildJob>(app.id, 'mobile/builds');
-  if (!jobs)
+  const { data, error, reload } = useQuarnFetch(
+    to('/apps/:appId/mobile/builds', { appId: app.id }),
+    FOLLOWED,
+  );
+  if (!data)
     return error ? (
       <ErrorNote reason={error.message} onRetry={reload} />
     ) : (
       <Spinner label="Looking for builds…" />
     );
-  return <Wizard app={app} projectId={projectId} builds={jobs} onBuilds={reload} />;
+  return <Wizard app={app} projectId={projectId} builds={data.builds} onBuilds={reload} />;
 }
 
 function Wizard({
@@ -57,7 +56,7 @@ function Wizard({
   const route = offeredRoute(platform, chosen);
   const steps = stepsOf(route);
   const step = steps[at]?.id ?? 'route';
-  const readiness = useQuarnFetch<UpdateReadiness>(appPath(app.id, 'mobile/updates/readiness'));
+  const readiness = useQuarnFetch(to('/apps/:appId/mobile/updates/readiness', { appId: app.id }));
 
   return (
     <div className="@container space-y-4">
@@ -125,9 +124,9 @@ function DetailsStep({
   onBack: () => void;
   onNext: () => void;
 }) {
-  const { data, error, reload } = useQuarnFetch<MobileAppConfig>(appPath(app.id, 'mobile/app-config'));
+  const { data, error, reload } = useQuarnFetch(to('/apps/:appId/mobile/app-config', { appId: app.id }));
   const icon = useAppIcon(app.id, platform);
-  const { send, busy, error: refusal } = useAppAction(app.id);
+  const { send, busy, error: refusal } = useAppAction();
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   if (!data) return <Spinner label="Reading the app’s settings…" />;
   const { name, version, androidPackage, iosBundleId } = data.config;
@@ -141,7 +140,9 @@ function DetailsStep({
   const save = async () => {
     const { bundleId, ...rest } = info;
     // What is sent is for both stores, and an app that is in both may have another one in each.
-    const answer = await send('PUT', 'mobile/app-config', bundleId === own ? rest : info);
+    const body = bundleId === own ? rest : info;
+    const path = to('/apps/:appId/mobile/app-config', { appId: app.id });
+    const answer = await send('details', askDaemon({ path, method: 'PUT', body }));
     if ('error' in answer) return;
     reload();
     onType({});

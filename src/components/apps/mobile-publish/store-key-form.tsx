@@ -2,15 +2,15 @@
 
 import { useState } from 'react';
 import type { CredentialStatus, Platform } from '@/common/apps/builds';
+import { to } from '@/common/daemon/routes';
 import { Button, ErrorNote, Field, PanelCaption, Select } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { KeyFilePicker, LabelledField } from './publish-rows';
-import { appPath, useAppAction } from './use-mobile';
+import { useAppAction } from './use-mobile';
 
 export function useStoreKey(appId: string, platform: Platform) {
-  const { data, reload } = useQuarnFetch<{ credentials: CredentialStatus[] }>(
-    appPath(appId, 'mobile/credentials'),
-  );
+  const { data, reload } = useQuarnFetch(to('/apps/:appId/mobile/credentials', { appId }));
   return { key: data?.credentials.find((entry) => entry.platform === platform), reload };
 }
 
@@ -32,7 +32,7 @@ export function StoreKeyForm({
   known: CredentialStatus | undefined;
   onSaved: () => void;
 }) {
-  const { send, busy, error } = useAppAction(appId);
+  const { send, busy, error } = useAppAction();
   const [path, setPath] = useState<string | null>(known?.present ? known.path : null);
   const [ids, setIds] = useState({
     ascKeyId: known?.ascKeyId ?? '',
@@ -42,7 +42,14 @@ export function StoreKeyForm({
   });
   const isApple = platform === 'ios';
   const save = async () => {
-    const answer = await send('PUT', 'mobile/credentials', { platform, path, ...ids });
+    const answer = await send(
+      'key',
+      askDaemon({
+        path: to('/apps/:appId/mobile/credentials', { appId }),
+        method: 'PUT',
+        body: { platform, path, ...ids },
+      }),
+    );
     if ('data' in answer) onSaved();
   };
   const field = (label: string, name: keyof typeof ids, hint: string) => (

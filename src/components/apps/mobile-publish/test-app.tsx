@@ -2,60 +2,59 @@
 
 import { ExternalLink } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import {
-  BUILD_PROFILE,
-  type EasJob,
-  type MobileAppConfig,
-  type MobileBuildJob,
-  type Platform,
-  type UpdateReadiness,
-} from '@/common/apps/builds';
+import { BUILD_PROFILE, type EasJob, type Platform, type StartedJob } from '@/common/apps/builds';
 import { suggestBundleId } from '@/common/apps/mobile-identifier.pure';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { agoLabel } from '@/common/text/relative-time.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Input, PanelCaption, Select, Spinner } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ExpoConnectDialog, useExpoConnect } from './expo-connect-dialog';
 import { IconCheck, useAppIcon } from './icon-check';
 import { JobReport } from './job-report';
-import { asksFor, MissingDetailsForm } from './missing-details-form';
+import { asksFor, type Details, MissingDetailsForm } from './missing-details-form';
 import { CopyLinkRow, PlatformToggle, PublishStepRow, type StepState } from './publish-rows';
-import { appPath, useAppAction, useJobs } from './use-mobile';
+import { FOLLOWED, useAppAction } from './use-mobile';
 
 const NAMES: Record<Platform, string> = { android: 'Android', ios: 'iPhones' };
 
 /** An app for the owner's own phone: installed once, it then takes every change within seconds. */
 export function TestApp({ app, projectId }: { app: AppRecord; projectId: string }) {
+  const appId = app.id;
   const {
     data: ready,
     error,
     reload,
-  } = useQuarnFetch<UpdateReadiness>(appPath(app.id, 'mobile/updates/readiness'), { refreshMs: 60_000 });
+  } = useQuarnFetch(to('/apps/:appId/mobile/updates/readiness', { appId }), { refreshMs: 60_000 });
   const [chosen, setPlatform] = useState<Platform>();
   const platform = chosen ?? ready?.installPlatform ?? 'android';
   const lacksId = ready?.missing[platform].includes('a bundle identifier');
-  const settings = useQuarnFetch<MobileAppConfig>(lacksId ? appPath(app.id, 'mobile/app-config') : null);
-  const updates = useJobs<EasJob>(app.id, 'mobile/updates/jobs');
-  const builds = useJobs<MobileBuildJob>(app.id, 'mobile/builds');
-  const { send, busy, error: refusal } = useAppAction(app.id);
+  const settings = useQuarnFetch(lacksId && to('/apps/:appId/mobile/app-config', { appId }));
+  const updates = useQuarnFetch(to('/apps/:appId/mobile/updates/jobs', { appId }), FOLLOWED);
+  const builds = useQuarnFetch(to('/apps/:appId/mobile/builds', { appId }), FOLLOWED);
+  const { send, busy, error: refusal } = useAppAction();
   const expo = useExpoConnect(projectId, app.id);
   const [connecting, setConnecting] = useState(false);
   const [message, setMessage] = useState('');
   const icon = useAppIcon(app.id, platform);
-  const ended = [...(updates.jobs ?? []), ...(builds.jobs ?? [])].filter(
+  const ended = [...(updates.data?.jobs ?? []), ...(builds.data?.builds ?? [])].filter(
     ({ status }) => status !== 'running',
   );
   // What has ended may have brought the app a step further.
   // biome-ignore lint/correctness/useExhaustiveDependencies: every end counts
   useEffect(() => reload(), [ended.length]);
-  const unread = error ?? (updates.jobs ? null : updates.error) ?? (builds.jobs ? null : builds.error);
+  const unread = error ?? (updates.data ? null : updates.error) ?? (builds.data ? null : builds.error);
   if (unread) return <ErrorNote reason={unread.message} onRetry={reload} />;
-  if (!ready || !updates.jobs || !builds.jobs) return <Spinner label="Looking at your test app…" />;
+  if (!ready || !updates.data || !builds.data) return <Spinner label="Looking at your test app…" />;
 
-  const setup = updates.jobs.find(({ kind }) => kind === 'configure');
-  const update = updates.jobs.find(({ kind }) => kind === 'publish');
-  const build = builds.jobs.find((job) => job.profile === BUILD_PROFILE.testApp && job.platform === platform);
+  const setup = updates.data.jobs.find(({ kind }) => kind === 'configure');
+  const update = updates.data.jobs.find(({ kind }) => kind === 'publish');
+  const build = builds.data.builds.find(
+    (job) => job.profile === BUILD_PROFILE.testApp && job.platform === platform,
+  );
   const missing = ready.missing[platform];
   // The one that it has in the other store must not change: there it would become another app.
   const { iosBundleId, androidPackage } = settings.data?.config ?? {};
@@ -71,22 +70,26 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   const stateOf = (index: number): StepState =>
     done[index] ? 'done' : index === current ? 'current' : 'pending';
 
-  const start = async (path: string, body?: object) => {
-    const answer = await send('POST', path, body);
+  const start = async (asked: Promise<ApiFetchResult<StartedJob>>) => {
+    const answer = await send('start', asked);
     if ('data' in answer) {
       updates.reload();
       builds.reload();
     }
     return 'data' in answer;
   };
-  const save = async (details: object) => {
-    const answer = await send('PUT', 'mobile/app-config', details);
+  const save = async (body: Details) => {
+    const path = to('/apps/:appId/mobile/app-config', { appId });
+    const answer = await send('details', askDaemon({ path, method: 'PUT', body }));
     if ('error' in answer) return { ok: false, error: answer.error };
     reload();
     return { ok: true };
   };
   const cancel = async () => {
-    if (build) await send('POST', `mobile/build/${encodeURIComponent(build.id)}/cancel`);
+    if (build) {
+      const path = to('/apps/:appId/mobile/build/:jobId/cancel', { appId, jobId: build.id });
+      await send('cancel', askDaemon({ path, method: 'POST' }));
+    }
     builds.reload();
   };
 
@@ -105,7 +108,14 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
             <Button
               size="sm"
               variant="outline"
-              onClick={() => start('mobile/updates/prepare-cli')}
+              onClick={() =>
+                start(
+                  askDaemon({
+                    path: to('/apps/:appId/mobile/updates/prepare-cli', { appId }),
+                    method: 'POST',
+                  }),
+                )
+              }
               loading={works}
             >
               Download it
@@ -124,7 +134,15 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
             <Register
               accounts={setup?.needsAccountChoice}
               busy={works}
-              onRegister={(account) => start('mobile/updates/setup', { account })}
+              onRegister={(account) =>
+                start(
+                  askDaemon({
+                    path: to('/apps/:appId/mobile/updates/setup', { appId }),
+                    method: 'POST',
+                    body: { account },
+                  }),
+                )
+              }
             />
           ) : null}
         </PublishStepRow>
@@ -170,7 +188,15 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
                 className="flex w-fit"
                 variant={current < 0 ? 'outline' : 'default'}
                 disabled={works || missing.length > 0 || build?.status === 'running'}
-                onClick={() => start('mobile/build', { platform, profile: BUILD_PROFILE.testApp })}
+                onClick={() =>
+                  start(
+                    askDaemon({
+                      path: to('/apps/:appId/mobile/build', { appId }),
+                      method: 'POST',
+                      body: { platform, profile: BUILD_PROFILE.testApp },
+                    }),
+                  )
+                }
               >
                 {installUrl ? 'Build it again' : 'Build the test app'}
               </Button>
@@ -188,7 +214,8 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
           className="flex gap-2"
           onSubmit={async (event) => {
             event.preventDefault();
-            if (await start('mobile/updates/publish', { message })) setMessage('');
+            const path = to('/apps/:appId/mobile/updates/publish', { appId });
+            if (await start(askDaemon({ path, method: 'POST', body: { message } }))) setMessage('');
           }}
         >
           <Input
@@ -256,8 +283,8 @@ function Register({
 
 function SentUpdate({ appId, job }: { appId: string; job: EasJob }) {
   const isSent = job.status === 'succeeded';
-  const { data } = useQuarnFetch<{ deepLink: string | null }>(
-    isSent ? appPath(appId, `mobile/updates/job/${encodeURIComponent(job.id)}`) : null,
+  const { data } = useQuarnFetch(
+    isSent && to('/apps/:appId/mobile/updates/job/:jobId', { appId, jobId: job.id }),
   );
   if (!isSent) return <JobReport key={job.id} job={job} />;
   const link = data?.deepLink;

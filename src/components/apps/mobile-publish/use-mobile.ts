@@ -2,21 +2,19 @@
 
 import { useState } from 'react';
 import type { StartedJob } from '@/common/apps/builds';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { useBusyWith } from '@/src/components/kit';
-import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-
-export const appPath = (appId: string, rest: string) => `/apps/${encodeURIComponent(appId)}/${rest}`;
 
 export type Sent<T> = { data: T } | { error: string };
 
 /** Changes something of an app; what went wrong stays until the next try. */
-export function useAppAction(appId: string) {
-  const call = useQuarnAction();
+export function useAppAction() {
   const [busy, during] = useBusyWith();
   const [error, setError] = useState<string | null>(null);
-  const send = async <T>(method: string, path: string, body?: unknown): Promise<Sent<T>> => {
+  /** `busy` is the name of what is under way. */
+  const send = async <T>(name: string, asked: Promise<ApiFetchResult<T>>): Promise<Sent<T>> => {
     setError(null);
-    const answer = await during(path, call<T>({ path: appPath(appId, path), method, body }));
+    const answer = await during(name, asked);
     if (answer.ok) return { data: answer.data };
     const reason = answer.error.message || 'That didn’t work. Try again.';
     setError(reason);
@@ -28,23 +26,10 @@ export function useAppAction(appId: string) {
 /** Often enough that a log seems to be written before one's eyes. */
 const FOLLOW_MS = 1_000;
 
-interface Job extends Partial<StartedJob> {
-  id: string;
-  status: 'running' | 'succeeded' | 'failed' | 'cancelled';
-}
+type Job = Pick<StartedJob, 'status'>;
 
-interface JobList<T> {
-  builds?: T[];
-  jobs?: T[];
-}
-
-const jobsIn = <T>(list: JobList<T> | null): T[] | null => list?.builds ?? list?.jobs ?? null;
-
-/** An app's jobs of one kind, the newest first, as long as one runs from second to second. */
-export function useJobs<T extends Job>(appId: string, path: string) {
-  const { data, error, reload } = useQuarnFetch<JobList<T>>(appPath(appId, path), {
-    refreshMs: (list) =>
-      jobsIn(list)?.some(({ status }) => status === 'running') ? FOLLOW_MS : 10 * FOLLOW_MS,
-  });
-  return { jobs: jobsIn(data), error, reload };
-}
+/** For a list of jobs: as long as one runs, it is read from second to second. */
+export const FOLLOWED = {
+  refreshMs: (list: { builds?: Job[]; jobs?: Job[] } | null) =>
+    (list?.builds ?? list?.jobs)?.some(({ status }) => status === 'running') ? FOLLOW_MS : 10 * FOLLOW_MS,
+};

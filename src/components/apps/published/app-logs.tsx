@@ -1,5 +1,6 @@
 'use client';
 
+import { to } from '@/common/daemon/routes';
 import { AppLog } from '@/common/records/deployment';
 import { ErrorNote, PanelCaption, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -10,7 +11,7 @@ const LINES = 200;
 
 /** What an app's builds and the published app itself printed lately. */
 export function AppLogs({ projectId, appId }: { projectId: string; appId: string }) {
-  const path = `/projects/${encodeURIComponent(projectId)}/logs`;
+  const path = to('/projects/:projectId/logs', { projectId });
   const query = { webAppId: appId, lines: LINES };
   const { data, error, loading, reload } = useQuarnFetch(path, {
     reads: AppLog,

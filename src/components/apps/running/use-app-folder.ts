@@ -6,14 +6,14 @@ import { AppFolder } from '@/common/records/app-folder';
 import { listOf } from '@/common/records/schema';
 import { prepareAppFolder } from '@/src/components/conversation/use-create-app';
 import { useTry } from '@/src/components/kit';
-import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** Until an agent has written the first of it. */
 const LOOK_MS = 5_000;
 
 /** Where an app's code lies on this computer, and whether there is any yet. */
 export function useAppFolder(projectId: string, appId: string | null) {
-  const { data, reload } = useQuarnFetch(appId ? '/app-folders' : null, {
+  const { data, reload } = useQuarnFetch(appId && '/app-folders', {
     reads: listOf(AppFolder),
     query: { project: projectId, webAppId: appId },
     refreshMs: (rows) => (rows?.some(({ has_source }) => has_source) ? undefined : LOOK_MS),
@@ -35,9 +35,8 @@ export function useArrivingCode(
   isWithoutCode: boolean,
   onArrived: () => void,
 ): ArrivingCode {
-  const call = useQuarnAction();
   const [arriving, bring, error] = useTry(async () => {
-    const end = await prepareAppFolder(call, { projectId, webAppId, appName }, true);
+    const end = await prepareAppFolder({ projectId, webAppId, appName }, true);
     onArrived();
     return 'error' in end ? end.error : null;
   });

@@ -2,7 +2,7 @@
 
 import { useEffect } from 'react';
 import { create } from 'zustand';
-import type { DevServer, DevServerEnd } from '@/common/apps/dev-server';
+import type { DevServerEnd } from '@/common/apps/dev-server';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -35,12 +35,6 @@ const useDoings = create<Record<string, Doing>>(() => ({}));
 const note = (webAppId: string, doing: Partial<Doing>) =>
   useDoings.setState((all) => ({ [webAppId]: { ...(all[webAppId] ?? IDLE), ...doing } }));
 
-interface Look {
-  server: DevServer | null;
-  output: string;
-  ended: DevServerEnd | null;
-}
-
 /**
  * An app as it runs on this computer, whoever started it, and the way to start and stop it. With `autoStart` it
  * comes up without a press, once: whoever stops it then wants it stopped. What fails is tried again after a change.
@@ -52,7 +46,7 @@ export function useDevServer(
 ) {
   const call = useQuarnAction();
   const webAppId = app.id;
-  const { data, loading, reload, change } = useQuarnFetch<Look>('/dev-server', {
+  const { data, loading, reload, change } = useQuarnFetch('/dev-server', {
     query: { webAppId },
     refreshMs: LOOK_MS,
   });
@@ -67,8 +61,11 @@ export function useDevServer(
   /** With a tunnel, a phone in any network can open it. */
   const start = async ({ tunnel = false } = {}) => {
     note(webAppId, { busy: 'starting', failure: null, isTried: true });
-    const body = { webAppId, projectId, kind: app.type ?? undefined, tunnel };
-    const reply = await call<{ server: DevServer }>({ path: '/dev-server', method: 'POST', body });
+    const reply = await call({
+      path: '/dev-server',
+      method: 'POST',
+      body: { webAppId, projectId, kind: app.type ?? undefined, tunnel },
+    });
     if (reply.ok) {
       const { server } = reply.data;
       change((known) => ({ ...known, server, ended: null }));

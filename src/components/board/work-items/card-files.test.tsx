@@ -12,7 +12,7 @@ test('a file that is chosen stands on the card', async () => {
     return { ok: true, status: 200, data: [...rows] };
   };
   Object.assign(window, { quarnApi: { fetch } });
-  render(<CardFiles path="/projects/p/work-items/w" />);
+  render(<CardFiles projectId="p" cardId="w" />);
   await userEvent.upload(screen.getByLabelText('Files to attach'), new File(['hi'], 'menu.txt'));
   await screen.findByRole('button', { name: /menu\.txt/ });
   expect(rows).toMatchObject([{ fileName: 'menu.txt', dataBase64: btoa('hi') }]);

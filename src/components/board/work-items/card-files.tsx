@@ -1,8 +1,7 @@
 import { Paperclip } from 'lucide-react';
 import { useRef } from 'react';
 import { toast } from 'sonner';
-import { listOf } from '@/common/records/schema';
-import { AttachmentRow } from '@/common/records/work-item';
+import { to } from '@/common/daemon/routes';
 import { formatUploadSize } from '@/common/text/byte-size.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
@@ -11,16 +10,17 @@ import { Button, ErrorNote, useBusy } from '@/src/components/kit';
 import { SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-/** What is attached to a card, and where more is added. `path` is the card's route. */
-export function CardFiles({ path }: { path: string }) {
+/** What is attached to a card, and where more is added. */
+export function CardFiles(card: { projectId: string; cardId: string }) {
   const call = useQuarnAction();
+  const path = to('/projects/:projectId/work-items/:cardId/attachments', card);
   const chooser = useRef<HTMLInputElement>(null);
-  const { data, error, reload } = useQuarnFetch(`${path}/attachments`, { reads: listOf(AttachmentRow) });
+  const { data, error, reload } = useQuarnFetch(path);
   /** Why it failed; null when it is there. */
   const send = async (file: File): Promise<string | null> => {
     const dataBase64 = (await readAsDataUrl(file)).split(',')[1] ?? '';
     const body = { fileName: file.name, mimeType: file.type, dataBase64 };
-    const reply = await call({ path: `${path}/attachments`, method: 'POST', body });
+    const reply = await call({ path, method: 'POST', body });
     return reply.ok ? null : reply.error.message || 'Try again.';
   };
   const [busy, attach] = useBusy(async (files: readonly File[]) => {

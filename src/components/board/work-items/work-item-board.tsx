@@ -12,8 +12,8 @@ import {
 } from '@dnd-kit/core';
 import { Circle, CircleCheck, CircleDot, Eye, type LucideIcon, Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { listOf } from '@/common/records/schema';
-import { WorkItemRow } from '@/common/records/work-item';
+import { to } from '@/common/daemon/routes';
+import type { WorkItemRow } from '@/common/records/work-item';
 import {
   isStatus,
   STATUS_META,
@@ -69,13 +69,12 @@ const NO_ROOM =
 
 /** The cards of a project: what people and agents noted to be done, by how far it is. */
 export function WorkItemBoard({ projectId, views }: { projectId: string; views?: ReactNode }) {
-  const path = `/projects/${encodeURIComponent(projectId)}/work-items`;
   const call = useQuarnAction();
   const [trying, setTrying] = useState(() => isLocalBoardMode(projectId));
-  const { data, error, loading, reload } = useQuarnFetch(path, {
-    reads: listOf(WorkItemRow),
-    refreshMs: LOOK_MS,
-  });
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/projects/:projectId/work-items', { projectId }),
+    { refreshMs: LOOK_MS },
+  );
   /** Holds until the card is read as it was changed, by whomever. */
   const [moved, setMoved] = useState<ReadonlyMap<string, Pick<WorkItemRow, 'status' | 'updatedAt'>>>(
     new Map(),
@@ -106,7 +105,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
     setRefusal(null);
     setMoved((known) => new Map(known).set(id, { status, updatedAt }));
     const reply = await call({
-      path: `${path}/${encodeURIComponent(id)}`,
+      path: to('/projects/:projectId/work-items/:cardId', { projectId, cardId: id }),
       method: 'PATCH',
       body: { status },
     });
@@ -179,7 +178,7 @@ export function WorkItemBoard({ projectId, views }: { projectId: string; views?:
       {open ? (
         <WorkItemDialog
           {...open}
-          path={path}
+          projectId={projectId}
           dispatches={!trying}
           onSaved={reload}
           onClose={() => setOpen(null)}

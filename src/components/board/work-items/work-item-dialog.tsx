@@ -2,7 +2,8 @@
 
 import { type FormEvent, useId, useState } from 'react';
 import { withChanges } from '@/common/daemon/json-changes.pure';
-import { WorkItemRow } from '@/common/records/work-item';
+import { to } from '@/common/daemon/routes';
+import type { WorkItemRow } from '@/common/records/work-item';
 import {
   PRIORITY_META,
   STATUS_META,
@@ -53,15 +54,14 @@ const changesOf = (item: WorkItemRow, written: object) =>
 
 /** A new card, or one that is there to be changed. */
 export function WorkItemDialog({
-  path,
+  projectId,
   item,
   status: first = 'backlog',
   dispatches = false,
   onSaved,
   onClose,
 }: {
-  /** The board's route. */
-  path: string;
+  projectId: string;
   item?: WorkItemRow;
   /** The column of a new card. */
   status?: WorkItemStatus;
@@ -80,17 +80,18 @@ export function WorkItemDialog({
   const [owner, setOwner] = useState(item?.ownerHuman ?? '');
   const [agent, setAgent] = useState(item?.delegateAgentType || DEFAULT);
   const [deleting, setDeleting] = useState(false);
-  const own = item && `${path}/${encodeURIComponent(item.id)}`;
+  const names = item && { projectId, cardId: item.id };
 
   const change = async (known: WorkItemRow, written: Partial<Record<keyof WorkItemRow, unknown>>) => {
+    const path = to('/projects/:projectId/work-items/:cardId', { projectId, cardId: known.id });
     const body = changesOf(known, written);
     if (body.labels) {
       // They are stored as one: those that others added or took away since stay so.
-      const now = await call({ reads: WorkItemRow, path: own ?? '' });
+      const now = await call({ path });
       if (!now.ok) return now;
       body.labels = withChanges(now.data.labels, known.labels, wordsOf(labels));
     }
-    return call({ path: own ?? '', method: 'PATCH', body });
+    return call({ path, method: 'PATCH', body });
   };
   const [busy, save, error] = useTry(async (handsOver?: boolean) => {
     if (busy) return;
@@ -106,34 +107,40 @@ export function WorkItemDialog({
       ownerHuman: owner.trim() || none,
       delegateAgentType: agent === DEFAULT ? none : agent,
     };
-    const saved = await (item ? change(item, written) : call({ path, method: 'POST', body: written }));
+    const create = () =>
+      call({ path: to('/projects/:projectId/work-items', { projectId }), method: 'POST', body: written });
+    const saved = await (item ? change(item, written) : create());
     // Who opened nothing but the board has no folder for the agent to work in yet.
-    if (saved.ok && item && handsOver) await getOrCreateProjectWorkspacePath(call, item.projectId);
+    if (saved.ok && item && handsOver) await getOrCreateProjectWorkspacePath(item.projectId);
     // The agent reads the card as it is written here.
-    const reply = saved.ok && handsOver ? await call({ path: `${own}/dispatch`, method: 'POST' }) : saved;
+    const reply =
+      saved.ok && names && handsOver
+        ? await call({ path: to('/projects/:projectId/work-items/:cardId/dispatch', names), method: 'POST' })
+        : saved;
     if (saved.ok) onSaved();
     if (reply.ok) return void onClose();
-    const otherwise = own ? "Couldn't change this work item." : "Couldn't create this work item.";
+    const otherwise = item ? "Couldn't change this work item." : "Couldn't create this work item.";
     return reply.error.message || (saved.ok ? "Couldn't start an agent on this." : otherwise);
   });
   const submit = (event: FormEvent) => {
     event.preventDefault();
     void save();
   };
-  const remove = async () => {
-    const reply = await call({ path: own ?? '', method: 'DELETE' });
+  const remove = async ({ id: cardId }: WorkItemRow) => {
+    const path = to('/projects/:projectId/work-items/:cardId', { projectId, cardId });
+    const reply = await call({ path, method: 'DELETE' });
     if (!reply.ok) return reply.error.message || "Couldn't delete this work item.";
     onSaved();
     onClose();
     return null;
   };
-  if (deleting) {
+  if (item && deleting) {
     return (
       <ConfirmDialog
-        title={`Delete “${item?.title}”?`}
+        title={`Delete “${item.title}”?`}
         description="This cannot be undone."
         action="Delete"
-        onConfirm={remove}
+        onConfirm={() => remove(item)}
         onClose={() => setDeleting(false)}
       />
     );
@@ -145,7 +152,7 @@ export function WorkItemDialog({
       onClose={onClose}
       footer={
         <>
-          {own ? (
+          {item ? (
             <Button
               size="sm"
               variant="ghost"
@@ -156,7 +163,7 @@ export function WorkItemDialog({
               Delete
             </Button>
           ) : null}
-          {own && dispatches && item.status !== 'done' ? (
+          {item && dispatches && item.status !== 'done' ? (
             <Button size="sm" variant="outline" disabled={busy} onClick={() => void save(true)}>
               Hand to an agent
             </Button>
@@ -209,7 +216,7 @@ export function WorkItemDialog({
         </Field>
         {error ? <ErrorNote compact reason={error} /> : null}
       </form>
-      {own ? <CardFiles path={own} /> : null}
+      {names ? <CardFiles {...names} /> : null}
       {item && dispatches && item.status !== 'backlog' ? (
         <CardReport projectId={item.projectId} item={item} />
       ) : null}

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { Order, Product } from '@/common/records/commerce';
 import { emptyLine, orderBody, orderForm, orderProblem } from './order-form.pure';
 import {
@@ -6,10 +6,14 @@ import {
   productBody,
   productForm,
   productProblem,
-  saveProduct,
   type VariantForm,
   variantForm,
 } from './product-form.pure';
+import { saveProduct } from './save-product';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+});
 
 const form = (changes = {}) => ({ ...productForm(null, {}), name: 'Cup', ...changes });
 const variant = (changes: Partial<VariantForm>): VariantForm => ({
@@ -37,42 +41,60 @@ test('a product needs a name, a sound price and options that are pairs', () => {
   });
 });
 
+/** Answers what is asked about the products of a project. */
+function daemonWith(answer: (request: string, body: { name?: string }) => object) {
+  const fetch = async ({
+    method = 'GET',
+    path,
+    body = {},
+  }: {
+    method?: string;
+    path: string;
+    body?: object;
+  }) => ({
+    ok: true,
+    status: 200,
+    ...answer(`${method} ${path.replace('/projects/p/products', '')}`, body),
+  });
+  vi.stubGlobal('window', { quarnApi: { fetch } });
+}
+
 test('after a variant has failed, saving again does nothing twice', async () => {
   const sent: string[] = [];
   let broken = true;
-  const send = async (method: string, path: readonly string[], body?: object) => {
-    const { name = '' } = { ...body } as { name?: string };
-    sent.push(`${method} ${path.join('/')} ${name}`.trim());
+  daemonWith((request, { name = '' }) => {
+    sent.push(`${request} ${name}`.trim());
     if (broken && name === 'Small') return { ok: false, status: 400, error: { message: 'No.' } };
-    return { ok: true, data: { id: path.includes('variants') ? `v-${name}` : 'p1' } };
-  };
+    return { data: { id: request.includes('variants') ? `v-${name}` : 'p1' } };
+  });
   const variants = [variant({}), variant({ key: 's', name: 'Small' })];
-  const first = await saveProduct({ id: null, form: form(), variants, removed: ['old'] }, send);
+  const first = await saveProduct('p', { id: null, form: form(), variants, removed: ['old'] });
   expect(first.reply).toMatchObject({
     ok: false,
     error: { message: expect.stringMatching(/“Small”: No\.$/) },
   });
   broken = false;
-  expect((await saveProduct(first.draft, send)).reply.ok).toBe(true);
+  expect((await saveProduct('p', first.draft)).reply.ok).toBe(true);
   expect(sent).toEqual([
     'POST  Cup',
-    'DELETE p1/variants/old',
-    'POST p1/variants Large',
-    'POST p1/variants Small',
-    'POST p1/variants Small',
+    'DELETE /p1/variants/old',
+    'POST /p1/variants Large',
+    'POST /p1/variants Small',
+    'POST /p1/variants Small',
   ]);
 });
 
 test('of a variant’s options, those that somebody else has changed stay', async () => {
   const bodies: unknown[] = [];
-  const send = async (method: string, _: readonly string[], body?: object) => {
-    if (body) bodies.push(body);
-    const variants = [{ id: 'v', option_values: { size: 'XL', colour: 'red' } }];
-    return { ok: true, data: method === 'GET' ? variants : { id: 'v' } };
-  };
+  daemonWith((request, body) => {
+    if (request.startsWith('GET'))
+      return { data: [{ id: 'v', option_values: { size: 'XL', colour: 'red' } }] };
+    bodies.push(body);
+    return { data: { id: 'v' } };
+  });
   const stored = variantForm({ id: 'v', name: 'Large', option_values: { size: 'L', colour: 'red' } });
   const draft = { id: 'p', stored: productBody(form()), form: form(), removed: [] };
-  await saveProduct({ ...draft, variants: [{ ...stored, options: 'size=L, colour=blue' }] }, send);
+  await saveProduct('p', { ...draft, variants: [{ ...stored, options: 'size=L, colour=blue' }] });
   expect(bodies).toEqual([{ option_values: { size: 'XL', colour: 'blue' } }]);
 });
 

@@ -5,7 +5,7 @@ import { customerName } from './commerce-records';
 
 const CUSTOMERS: RecordKind<Customer> = {
   reads: Customer,
-  path: ['customers'],
+  path: 'customers',
   title: 'Customers',
   columns: [
     {

@@ -1,6 +1,7 @@
 'use client';
 
 import { type KeyboardEvent, useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { Customer, type Deal, type PipelineStage } from '@/common/records/commerce';
 import { useChanges } from '@/src/components/common/use-changes';
 import { Button, Field, Input } from '@/src/components/kit';
@@ -9,7 +10,7 @@ import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { type FieldSpec, initialValues, recordBody } from '@/src/components/records/record-body.pure';
 import { ChoiceField, RecordFields } from '@/src/components/records/record-fields';
-import { businessPath, useRecords } from '@/src/components/records/use-records';
+import { saveRecord, useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -51,8 +52,7 @@ export function DealEditor({
   onClose: () => void;
   onSaved: () => void;
 }) {
-  const call = useQuarnAction();
-  const { all } = useRecords(businessPath(projectId, 'customers'), Customer);
+  const { all } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
   const [created, setCreated] = useState<Customer[]>([]);
   const [naming, setNaming] = useState(false);
   // The day is what is edited; it is stored with a time.
@@ -68,19 +68,13 @@ export function DealEditor({
     if (!/^\d*$/.test(values.amount ?? ''))
       return refuse('The value is a whole number of cents, such as 45000.');
     if (naming) return refuse('Add the new customer first, or cancel that.');
+    const body = {
+      ...recordBody(fields, values, existing),
+      ...(values.customer_id !== textForm(deal?.customer_id) && { customer_id: values.customer_id || null }),
+      ...(!deal && pipelineId && { pipeline_id: pipelineId }),
+    };
     const done = await write(
-      () =>
-        call({
-          path: businessPath(projectId, 'sales', 'deals', ...(deal ? [deal.id] : [])),
-          method: deal ? 'PATCH' : 'POST',
-          body: {
-            ...recordBody(fields, values, existing),
-            ...(values.customer_id !== textForm(deal?.customer_id) && {
-              customer_id: values.customer_id || null,
-            }),
-            ...(!deal && pipelineId && { pipeline_id: pipelineId }),
-          },
-        }),
+      () => saveRecord(projectId, 'sales/deals', deal?.id, body),
       deal ? 'Failed to save changes.' : 'Failed to create record.',
     );
     if (!done) return;
@@ -155,7 +149,7 @@ function NewCustomer({
       ...(company_name && { company_name }),
     };
     const reply = await write(async () => {
-      const path = businessPath(projectId, 'customers');
+      const path = to('/projects/:projectId/customers', { projectId });
       return call({ path, method: 'POST', body, reads: Customer });
     }, 'Couldn’t create customer.');
     if (reply) onCreated({ ...(reply.data as Customer), ...body });

@@ -1,16 +1,17 @@
 'use client';
 
+import { to } from '@/common/daemon/routes';
 import { Deal, Pipeline, PipelineStage } from '@/common/records/commerce';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { type RecordKind, RecordTab } from '@/src/components/records/record-tab';
 import { statusColumn } from '@/src/components/records/status-badge';
-import { businessPath, useRecords } from '@/src/components/records/use-records';
+import { useRecords } from '@/src/components/records/use-records';
 import { currencyOf } from './commerce-records';
 import { DealEditor } from './deal-editor';
 
 const dealsIn = (stages: readonly PipelineStage[]): RecordKind<Deal> => ({
   reads: Deal,
-  path: ['sales', 'deals'],
+  path: 'sales/deals',
   title: 'Deals',
   columns: [
     { key: 'title', label: 'Deal', render: ({ title }) => <span className="font-medium">{title}</span> },
@@ -43,16 +44,21 @@ const dealsIn = (stages: readonly PipelineStage[]): RecordKind<Deal> => ({
 
 /** What is being sold to whom, and how far each sale has come in the project's own pipeline. */
 export function SalesTab({ projectId }: { projectId: string }) {
-  const at = (...parts: string[]) => businessPath(projectId, 'sales', 'pipelines', ...parts);
-  const { all: pipelines } = useRecords(projectId ? at() : null, Pipeline);
-  const pipeline = (pipelines.find(({ is_default }) => is_default) ?? pipelines[0])?.id ?? null;
-  const { all: stages } = useRecords(pipeline && at(pipeline, 'stages'), PipelineStage);
+  const { all: pipelines } = useRecords(
+    projectId && to('/projects/:projectId/sales/pipelines', { projectId }),
+    Pipeline,
+  );
+  const pipelineId = (pipelines.find(({ is_default }) => is_default) ?? pipelines[0])?.id ?? null;
+  const { all: stages } = useRecords(
+    pipelineId && to('/projects/:projectId/sales/pipelines/:pipelineId/stages', { projectId, pipelineId }),
+    PipelineStage,
+  );
   return (
     <RecordTab
       projectId={projectId}
       kind={dealsIn(stages)}
       editor={(deal, events) => (
-        <DealEditor projectId={projectId} deal={deal} stages={stages} pipelineId={pipeline} {...events} />
+        <DealEditor projectId={projectId} deal={deal} stages={stages} pipelineId={pipelineId} {...events} />
       )}
     />
   );

@@ -1,13 +1,14 @@
 'use client';
 
 import type { ReactNode } from 'react';
+import { to } from '@/common/daemon/routes';
 import { Customer, Order } from '@/common/records/commerce';
 import { Button, ErrorNote, Modal, Spinner } from '@/src/components/kit';
 import { BusinessActionRow, type RecordAction } from '@/src/components/records/action-row';
 import { formatCellValue } from '@/src/components/records/cell-format.pure';
 import { formatMoney } from '@/src/components/records/money.pure';
 import { StatusBadge } from '@/src/components/records/status-badge';
-import { businessPath, useRecords } from '@/src/components/records/use-records';
+import { useRecords } from '@/src/components/records/use-records';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { currencyOf, customerName } from './commerce-records';
 import { DetailRow } from './detail-row';
@@ -28,9 +29,9 @@ export function OrderDetail({
   onChanged: () => void;
 }) {
   const call = useQuarnAction();
-  const path = businessPath(projectId, 'orders', orderId);
+  const path = to('/projects/:projectId/orders/:recordId', { projectId, recordId: orderId });
   const { data: order, error, reload } = useQuarnFetch(path, { reads: Order });
-  const step = (key: string, label: string, body: object): RecordAction => ({
+  const step = (key: string, label: string, body: Record<string, unknown>): RecordAction => ({
     key,
     label,
     run: () => call({ path, method: 'PATCH', body }),
@@ -72,7 +73,7 @@ export function OrderDetail({
 }
 
 function OrderFacts({ projectId, order }: { projectId: string; order: Order }) {
-  const { all: customers } = useRecords(businessPath(projectId, 'customers'), Customer);
+  const { all: customers } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
   const customer = customers.find(({ id }) => id === order.customer_id);
   const money = (amount: unknown) => formatMoney(amount, currencyOf(order.currency));
   const address = (value: unknown) =>

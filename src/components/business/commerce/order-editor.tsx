@@ -2,6 +2,7 @@
 
 import { Plus, Trash2 } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { to } from '@/common/daemon/routes';
 import { Customer, Order, type OrderMode, Product } from '@/common/records/commerce';
 import { changesTo, useChanges, withEdits } from '@/src/components/common/use-changes';
 import { Button, IconButton, Input } from '@/src/components/kit';
@@ -9,7 +10,7 @@ import { EditorDialog } from '@/src/components/records/editor-dialog';
 import { amountText, formatMoney } from '@/src/components/records/money.pure';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { RecordFields } from '@/src/components/records/record-fields';
-import { businessPath, useRecords } from '@/src/components/records/use-records';
+import { useRecords } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { currencyOf, customerName } from './commerce-records';
@@ -80,17 +81,19 @@ export function OrderEditor({
   onSaved: () => void;
 }) {
   const call = useQuarnAction();
-  const { all: customers } = useRecords(businessPath(projectId, 'customers'), Customer);
+  const { all: customers } = useRecords(to('/projects/:projectId/customers', { projectId }), Customer);
   const { shown: form, edits, change: edit, set: change } = useChanges(orderForm(order, defaultCurrency));
   const { busy, problem, write, refuse } = useWrite();
   const { values, shipping, billing, sameAddress, lines } = form;
   const changeValue = (key: string, value: string) =>
     edit((known) => ({ ...known, values: { ...known.values, [key]: value } }));
 
-  const place = () =>
-    call({ path: businessPath(projectId, 'orders'), method: 'POST', body: orderBody(form, null, mode) });
-  const update = async (id: string) => {
-    const path = businessPath(projectId, 'orders', id);
+  const place = () => {
+    const path = to('/projects/:projectId/orders', { projectId });
+    return call({ path, method: 'POST', body: orderBody(form, null, mode) });
+  };
+  const update = async (recordId: string) => {
+    const path = to('/projects/:projectId/orders/:recordId', { projectId, recordId });
     // An address is stored as one: what others changed of it since stays.
     const now = await call({ reads: Order, path });
     if (!now.ok) return now;
@@ -218,7 +221,7 @@ function LineItems({
   lines: readonly LineForm[];
   onChange: (lines: readonly LineForm[]) => void;
 }) {
-  const { all: products } = useRecords(businessPath(projectId, 'products'), Product);
+  const { all: products } = useRecords(to('/projects/:projectId/products', { projectId }), Product);
   const names = useId();
   const nextKey = useRef(0);
   const edit = (key: string, changes: Partial<LineForm>) =>

@@ -1,6 +1,7 @@
 'use client';
 
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { Customer, Order } from '@/common/records/commerce';
 import { useBusinessConfig } from '@/src/components/business/use-business-config';
 import { SearchField } from '@/src/components/kit';
@@ -8,7 +9,7 @@ import { formatMoney } from '@/src/components/records/money.pure';
 import { ChoiceField } from '@/src/components/records/record-fields';
 import { BusinessRecordList, type ColumnSpec } from '@/src/components/records/record-list';
 import { statusColumn } from '@/src/components/records/status-badge';
-import { businessPath, usePage, useRecords } from '@/src/components/records/use-records';
+import { usePage, useRecords } from '@/src/components/records/use-records';
 import { currencyOf, customerName } from './commerce-records';
 import { OrderDetail } from './order-detail';
 import { OrderEditor } from './order-editor';
@@ -36,11 +37,18 @@ export function OrdersTab({ projectId }: { projectId: string }) {
   const [status, setStatus] = useState('');
   const [mode, setMode] = useState('live');
   const { data: config } = useBusinessConfig(projectId);
-  const { all: customers } = useRecords(projectId ? businessPath(projectId, 'customers') : null, Customer);
-  const { all, reading, reload } = useRecords(projectId ? businessPath(projectId, 'orders') : null, Order, {
-    ...(status && { status }),
-    mode,
-  });
+  const { all: customers } = useRecords(
+    projectId && to('/projects/:projectId/customers', { projectId }),
+    Customer,
+  );
+  const { all, reading, reload } = useRecords(
+    projectId && to('/projects/:projectId/orders', { projectId }),
+    Order,
+    {
+      ...(status && { status }),
+      mode,
+    },
+  );
   const wanted = search.trim().toLowerCase();
   const customerOf = (order: Order) => customers.find(({ id }) => id === order.customer_id);
   const matching = all.filter((order) => {

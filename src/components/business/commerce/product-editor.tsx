@@ -2,6 +2,7 @@
 
 import { Plus, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import type { BusinessConfig } from '@/common/records/business';
 import { type Product, ProductVariant } from '@/common/records/commerce';
 import { listOf } from '@/common/records/schema';
@@ -11,7 +12,6 @@ import { Button, ErrorNote, IconButton, Input, Spinner } from '@/src/components/
 import { EditorDialog } from '@/src/components/records/editor-dialog';
 import type { FieldSpec } from '@/src/components/records/record-body.pure';
 import { RecordFields } from '@/src/components/records/record-fields';
-import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import {
@@ -20,10 +20,10 @@ import {
   productBody,
   productForm,
   productProblem,
-  saveProduct,
   type VariantForm,
   variantForm,
 } from './product-form.pure';
+import { saveProduct } from './save-product';
 import { ToggleRow } from './toggle-row';
 
 const choices = (...values: string[]) =>
@@ -69,7 +69,6 @@ export function ProductEditor({
   onClose: () => void;
   onSaved: () => void;
 }) {
-  const call = useQuarnAction();
   const [uploads, setUploads] = useState(0);
   const { busy, problem, write, refuse } = useWrite();
   const { shown: form, set: change } = useChanges(productForm(product, initialProduct(config)));
@@ -84,9 +83,7 @@ export function ProductEditor({
     if (missing) return refuse(missing);
     const done = await write(async () => {
       const stored = product ? productBody(productForm(product, {})) : parts.stored;
-      const result = await saveProduct({ ...parts, stored, form }, (method, path, body) =>
-        call({ path: businessPath(projectId, 'products', ...path), method, body }),
-      );
+      const result = await saveProduct(projectId, { ...parts, stored, form });
       setParts(result.draft);
       return result.reply;
     }, 'Couldn’t save the product.');
@@ -178,7 +175,7 @@ function Variants({
     if (!productId) return;
     let gone = false;
     setRead(null);
-    const path = businessPath(projectId, 'products', productId, 'variants');
+    const path = to('/projects/:projectId/products/:productId/variants', { projectId, productId });
     void call({ reads: listOf(ProductVariant), path }).then((reply) => {
       if (gone) return;
       setRead(reply.ok ? {} : { error: reply.error.message });

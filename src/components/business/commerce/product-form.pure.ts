@@ -1,10 +1,7 @@
-import { withChanges } from '@/common/daemon/json-changes.pure';
 import type { Product, ProductVariant } from '@/common/records/commerce';
-import { changesTo } from '@/src/components/common/use-changes';
 import { textForm } from '@/src/components/records/cell-format.pure';
 import { amountText, toMinorUnits } from '@/src/components/records/money.pure';
 import type { BusinessRecord } from '@/src/components/records/record-body.pure';
-import type { WriteReply } from '@/src/components/records/use-write';
 
 /** What both a product and each of its variants are sold by. Numbers are held as they are typed. */
 export interface StockForm {
@@ -100,7 +97,7 @@ const stockBody = ({ name, price, sku, track_inventory, quantity }: StockForm) =
   quantity_on_hand: Number.parseInt(quantity, 10) || 0,
 });
 
-const variantBody = (form: VariantForm): BusinessRecord => ({
+export const variantBody = (form: VariantForm): BusinessRecord => ({
   ...stockBody(form),
   option_values: parseOptions(form.options),
 });
@@ -124,66 +121,4 @@ export interface ProductParts {
   variants: readonly VariantForm[];
   /** Stored variants that were taken away. */
   removed: readonly string[];
-}
-
-export interface ProductDraft extends ProductParts {
-  form: ProductForm;
-}
-
-type Send = (method: string, path: readonly string[], body?: BusinessRecord) => Promise<WriteReply>;
-
-/**
- * Saves a product, then its variants one by one. When one of them fails, the draft that comes back knows what is stored
- * by then: saving it again does nothing twice.
- */
-export async function saveProduct(
-  draft: ProductDraft,
-  send: Send,
-): Promise<{ reply: WriteReply; draft: ProductDraft }> {
-  const { form } = draft;
-  /** Only what was changed: meanwhile somebody may have sold one. */
-  const save = async (
-    path: readonly string[],
-    id: string | null | undefined,
-    known: BusinessRecord | undefined,
-    body: BusinessRecord,
-  ) => {
-    const changes = changesTo(known ?? {}, body);
-    if (id && Object.keys(changes).length === 0) return { ok: true, data: { id } };
-    if (id && known && changes.option_values) {
-      // Options are stored as one: what others changed of them since stays.
-      const now = await send('GET', path);
-      if (!now.ok) return now;
-      const rows = Array.isArray(now.data) ? (now.data as BusinessRecord[]) : [];
-      const row = rows.find((each) => each.id === id) ?? known;
-      changes.option_values = withChanges(row.option_values, known.option_values, body.option_values);
-    }
-    return send(id ? 'PATCH' : 'POST', id ? [...path, id] : path, changes);
-  };
-  const stored = productBody(form);
-  const saved = await save([], draft.id, draft.stored, stored);
-  const id = (saved.data as { id?: string } | null | undefined)?.id ?? draft.id;
-  if (!saved.ok || !id) return { reply: saved, draft };
-
-  let { removed } = draft;
-  const variants = [...draft.variants];
-  const stopped = (reply: WriteReply, what: string) => {
-    const message = `The product is saved, but ${what}: ${reply.error?.message || 'the request failed.'}`;
-    const error = { ...reply.error, message };
-    return { reply: { ...reply, error }, draft: { id, stored, form, variants, removed } };
-  };
-  for (const variant of removed) {
-    const reply = await send('DELETE', [id, 'variants', variant]);
-    if (!reply.ok && reply.status !== 404) return stopped(reply, 'a variant couldn’t be removed');
-    removed = removed.filter((other) => other !== variant);
-  }
-  for (const [at, row] of variants.entries()) {
-    // A new one is counted as its product is.
-    const variant = row.id ? row : { ...row, track_inventory: form.track_inventory };
-    const body = variantBody(variant);
-    const reply = await save([id, 'variants'], variant.id, variant.stored, body);
-    if (!reply.ok) return stopped(reply, `not its variant “${variant.name.trim()}”`);
-    variants[at] = { ...variant, stored: body, id: variant.id ?? (reply.data as { id?: string } | null)?.id };
-  }
-  return { reply: saved, draft: { id, stored, form, variants, removed } };
 }

@@ -11,7 +11,7 @@ import { ProductEditor } from './product-editor';
 
 const PRODUCTS: RecordKind<Product> = {
   reads: Product,
-  path: ['products'],
+  path: 'products',
   title: 'Products',
   columns: [
     { key: 'image_url', label: '', width: 44, render: ({ image_url }) => <Thumbnail src={image_url} /> },

@@ -2,6 +2,8 @@
 
 import { Cloud, KeyRound, MonitorSmartphone, Plus, UserRound, Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
 import { EndUser, EndUserSession, SignInOwner, SignIn as SignInState } from '@/common/records/end-user';
 import { OutsidePage } from '@/common/records/outside-page';
 import { listOf } from '@/common/records/schema';
@@ -21,8 +23,8 @@ import {
   useBusy,
   useBusyWith,
 } from '@/src/components/kit';
-import { useToldChange } from '@/src/components/records/cloud-calls';
-import { businessPath } from '@/src/components/records/use-records';
+import { toldChange } from '@/src/components/records/cloud-calls';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { SignInProvidersList } from './sign-in-providers';
 import { AddUserDialog, ResetPasswordDialog } from './user-dialogs';
@@ -30,7 +32,7 @@ import { type RowAction, UserLines, UserTable } from './user-list';
 
 /** How people sign in to a project's apps, and who does. */
 export function CloudAuthPanel({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
-  const state = useQuarnFetch(businessPath(projectId, 'auth'), { reads: SignInState });
+  const state = useQuarnFetch(to('/projects/:projectId/auth', { projectId }), { reads: SignInState });
   if (state.loading) return <Spinner label="Reading who can sign in…" />;
   if (!state.data) return <ErrorNote reason={state.error?.message} onRetry={state.reload} />;
   return state.data.enabled ? (
@@ -43,10 +45,10 @@ export function CloudAuthPanel({ projectId, isAdvanced }: { projectId: string; i
 export default CloudAuthPanel;
 
 function TurnOn({ projectId, onDone }: { projectId: string; onDone: () => void }) {
-  const change = useToldChange();
   const [busy, turnOn] = useBusy(async () => {
-    const request = { path: businessPath(projectId, 'auth'), method: 'PATCH', body: { enabled: true } };
-    const { problem } = await change(request, { failed: 'Sign-in couldn’t be turned on.' });
+    const path = to('/projects/:projectId/auth', { projectId });
+    const change = askDaemon({ path, method: 'PATCH', body: { enabled: true } });
+    const { problem } = await toldChange(change, { failed: 'Sign-in couldn’t be turned on.' });
     if (!problem) onDone();
   });
   return (
@@ -67,8 +69,10 @@ function TurnOn({ projectId, onDone }: { projectId: string; onDone: () => void }
 type Tab = 'users' | 'sessions' | 'providers';
 
 function SignIn({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
-  const users = useQuarnFetch(businessPath(projectId, 'auth', 'users'), { reads: listOf(EndUser) });
-  const sessions = useQuarnFetch(businessPath(projectId, 'auth', 'sessions'), {
+  const users = useQuarnFetch(to('/projects/:projectId/auth/users', { projectId }), {
+    reads: listOf(EndUser),
+  });
+  const sessions = useQuarnFetch(to('/projects/:projectId/auth/sessions', { projectId }), {
     reads: listOf(EndUserSession),
   });
   const [tab, setTab] = useState<Tab>('users');
@@ -197,18 +201,16 @@ function AuthModeBadge({ mode }: { mode: SignInOwner | null }) {
 
 /** Who runs the sign-in, and the way to take it over. */
 function Ownership({ projectId }: { projectId: string }) {
-  const change = useToldChange();
-  const { data, reload } = useQuarnFetch(businessPath(projectId, 'auth', 'mode'), { reads: SignInOwner });
+  const { data, reload } = useQuarnFetch(to('/projects/:projectId/auth/mode', { projectId }), {
+    reads: SignInOwner,
+  });
   const [busy, claim] = useBusy(async () => {
-    const request = { path: businessPath(projectId, 'auth', 'transfer-ownership'), method: 'POST' };
-    const { reply, problem } = await change(
-      { reads: OutsidePage, ...request },
-      {
-        isDone: (answer) => Boolean(answer.url),
-        done: 'Opening Neon to finish claiming your auth provider…',
-        failed: 'Failed to start ownership transfer.',
-      },
-    );
+    const path = to('/projects/:projectId/auth/transfer-ownership', { projectId });
+    const { reply, problem } = await toldChange(askDaemon({ path, method: 'POST', reads: OutsidePage }), {
+      isDone: (answer) => Boolean(answer.url),
+      done: 'Opening Neon to finish claiming your auth provider…',
+      failed: 'Failed to start ownership transfer.',
+    });
     if (problem) return;
     openExternalUrl(reply.data?.url);
     reload();
@@ -255,25 +257,26 @@ function UserSection({
   mode: ViewMode;
   onChanged: () => void;
 }) {
-  const change = useToldChange();
   const [busy, during] = useBusyWith();
   const [renewed, renew] = useState<EndUser | null>(null);
   const [marked, mark] = useState<EndUser | null>(null);
   const [shown, end] = useScrolledTo(users);
   const words = WORDS[mode];
   const nameOf = ({ name, email }: EndUser, otherwise = 'user') => name || email || otherwise;
-  const act = async (user: EndUser, method: string, parts: string[], done: string, failed: string) => {
-    const path = businessPath(projectId, 'auth', 'users', user.id, ...parts);
-    const { problem } = await during(user.id, change({ path, method }, { done, failed }));
+  const told = async (id: string, change: Promise<ApiFetchResult>, done: string, failed: string) => {
+    const { problem } = await during(id, toldChange(change, { done, failed }));
     if (!problem) onChanged();
+  };
+  const signOut = (user: EndUser) => {
+    const path = to('/projects/:projectId/auth/users/:userId/revoke-sessions', {
+      projectId,
+      userId: user.id,
+    });
+    void told(user.id, askDaemon({ path, method: 'POST' }), words.revoked(nameOf(user)), words.notRevoked);
   };
   const actionsOf = (user: EndUser): RowAction[] => [
     { label: 'Reset password', onSelect: () => renew(user) },
-    {
-      label: words.revoke,
-      onSelect: () =>
-        void act(user, 'POST', ['revoke-sessions'], words.revoked(nameOf(user)), words.notRevoked),
-    },
+    { label: words.revoke, onSelect: () => signOut(user) },
     { label: words.remove, isDestructive: true, onSelect: () => mark(user) },
   ];
   if (users.length === 0)
@@ -298,7 +301,9 @@ function UserSection({
           onClose={() => mark(null)}
           onConfirm={async () => {
             const name = nameOf(marked, mode === 'simple' ? 'user' : 'this user');
-            void act(marked, 'DELETE', [], words.removed(name), words.notRemoved);
+            const path = to('/projects/:projectId/auth/users/:userId', { projectId, userId: marked.id });
+            const removing = askDaemon({ path, method: 'DELETE' });
+            void told(marked.id, removing, words.removed(name), words.notRemoved);
             return null;
           }}
         />
@@ -318,13 +323,12 @@ function Sessions({
   users: readonly EndUser[];
   onChanged: () => void;
 }) {
-  const change = useToldChange();
   const [busy, during] = useBusyWith();
   const [shown, end] = useScrolledTo(sessions);
   const revoke = async ({ id }: EndUserSession) => {
-    const request = { path: businessPath(projectId, 'auth', 'sessions', id), method: 'DELETE' };
+    const path = to('/projects/:projectId/auth/sessions/:sessionId', { projectId, sessionId: id });
     const words = { done: 'Session revoked.', failed: 'Failed to revoke session.' };
-    const { problem } = await during(id, change(request, words));
+    const { problem } = await during(id, toldChange(askDaemon({ path, method: 'DELETE' }), words));
     if (!problem) onChanged();
   };
   if (sessions.length === 0)

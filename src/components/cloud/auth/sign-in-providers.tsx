@@ -3,6 +3,7 @@
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { to } from '@/common/daemon/routes';
 import { type SignInProvider, SignInProviders } from '@/common/records/end-user';
 import {
   Button,
@@ -18,29 +19,30 @@ import {
   useBusyWith,
   ValueInput,
 } from '@/src/components/kit';
-import { RETRY_NOTE, useToldChange } from '@/src/components/records/cloud-calls';
+import { RETRY_NOTE, toldChange } from '@/src/components/records/cloud-calls';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
-import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { providerLabel, providerRows, shortenMiddle } from './auth-text.pure';
 
 /** Which accounts from elsewhere the apps' users can sign in with. */
 export function SignInProvidersList({ projectId }: { projectId: string }) {
-  const path = businessPath(projectId, 'auth', 'oauth-providers');
-  const change = useToldChange();
-  const { data, error, loading, reload } = useQuarnFetch(projectId ? path : null, { reads: SignInProviders });
+  const { data, error, loading, reload } = useQuarnFetch(
+    projectId && to('/projects/:projectId/auth/oauth-providers', { projectId }),
+    { reads: SignInProviders },
+  );
   const [opened, open] = useState<SignInProvider | null>(null);
   const [marked, mark] = useState<string | null>(null);
   const [removing, during] = useBusyWith();
   if (error && !data) return null;
 
   const remove = async (id: string) => {
-    const request = { path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' };
+    const path = to('/projects/:projectId/auth/oauth-providers/:provider', { projectId, provider: id });
     const isShared = id === 'google';
     const { problem } = await during(
       id,
-      change(request, {
+      toldChange(askDaemon({ path, method: 'DELETE' }), {
         done: isShared ? 'Back to shared sign-in credentials.' : `${providerLabel(id)} sign-in turned off.`,
         failed: "Couldn't remove those credentials.",
       }),
@@ -190,7 +192,7 @@ function OwnOAuthClientDialog({
     const body = { provider, clientId: id.trim(), clientSecret: secret.trim() };
     if (!body.clientId || !body.clientSecret)
       return refuse('Both the client ID and the client secret are required.');
-    const path = businessPath(projectId, 'auth', 'oauth-providers');
+    const path = to('/projects/:projectId/auth/oauth-providers', { projectId });
     const send = () => call({ path, method: 'POST', body });
     if (!(await write(send, "Couldn't save those credentials."))) return;
     toast.success(`${label} sign-in now uses your own credentials.`);

@@ -2,11 +2,11 @@
 
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { to } from '@/common/daemon/routes';
 import type { EndUser } from '@/common/records/end-user';
 import { Checkbox, Field, Input } from '@/src/components/kit';
 import { RETRY_NOTE } from '@/src/components/records/cloud-calls';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
-import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { trimmed } from './auth-text.pure';
@@ -60,7 +60,7 @@ export function AddUserDialog({
     if (!email.trim()) return refuse('Email is required.');
     if (password.length < 8) return refuse(TOO_SHORT);
     const body = { email: email.trim(), password, name: trimmed(name) ?? undefined, emailVerified };
-    const path = businessPath(projectId, 'auth', 'users');
+    const path = to('/projects/:projectId/auth/users', { projectId });
     if (!(await write(() => call({ path, method: 'POST', body }), 'Failed to add user.'))) return;
     toast.success('User added');
     onAdded();
@@ -130,7 +130,7 @@ export function ResetPasswordDialog({
   const [password, setPassword] = useState('');
   const save = async () => {
     if (password.length < 8) return refuse(TOO_SHORT);
-    const path = businessPath(projectId, 'auth', 'users', user.id, 'password');
+    const path = to('/projects/:projectId/auth/users/:userId/password', { projectId, userId: user.id });
     const send = () => call({ path, method: 'POST', body: { password } });
     if (!(await write(send, 'Failed to update password.'))) return;
     toast.success('Password updated');

@@ -2,17 +2,17 @@
 
 import { Plus, X } from 'lucide-react';
 import { useState } from 'react';
+import type { NewColumn } from '@/common/apps/project-database.pure';
+import { to } from '@/common/daemon/routes';
 import {
   FIRST_COLUMNS,
   holdsTime,
   isValidTable,
-  type NewColumn,
   nameOf,
   TYPE_CHOICES,
 } from '@/src/components/cloud/table-schema.pure';
 import { Button, Checkbox, Field, IconButton, Input, Select } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
-import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -38,7 +38,7 @@ export function CreateTableDialog({
       known.map((one) => (one.key === key ? { key, column: { ...one.column, ...next } } : one)),
     );
   const create = async () => {
-    const path = businessPath(projectId, 'db', 'tables');
+    const path = to('/projects/:projectId/db/tables', { projectId });
     const send = () => call({ path, method: 'POST', body: { name, columns: plain } });
     if (await write(send, 'Could not create this table.')) onDone(name);
   };

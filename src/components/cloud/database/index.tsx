@@ -2,6 +2,7 @@
 
 import { ChevronDown, Database, Plus, SquareTerminal, TableProperties } from 'lucide-react';
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { Database as DatabaseRecord, TableColumn, TableSummary } from '@/common/records/database';
 import { listOf } from '@/common/records/schema';
 import { type Notice, NoticeLine } from '@/src/components/apps/notice-line';
@@ -20,10 +21,10 @@ import {
   Spinner,
   useBusy,
 } from '@/src/components/kit';
-import { useToldChange } from '@/src/components/records/cloud-calls';
-import { businessPath } from '@/src/components/records/use-records';
+import { toldChange } from '@/src/components/records/cloud-calls';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CreateTableDialog } from './create-table-dialog';
 import { RowEditorDialog } from './row-editor-dialog';
@@ -37,7 +38,9 @@ import { useViewMode } from './view-mode-toggle';
 
 /** The database that all apps of a project share. */
 export function CloudDatabasePanel({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
-  const databases = useQuarnFetch(businessPath(projectId, 'databases'), { reads: listOf(DatabaseRecord) });
+  const databases = useQuarnFetch(to('/projects/:projectId/databases', { projectId }), {
+    reads: listOf(DatabaseRecord),
+  });
   if (databases.loading) return <Spinner label="Opening the database…" />;
   if (databases.error && !databases.data)
     return <ErrorNote reason={databases.error.message} onRetry={databases.reload} />;
@@ -46,10 +49,10 @@ export function CloudDatabasePanel({ projectId, isAdvanced }: { projectId: strin
 }
 
 function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => void }) {
-  const change = useToldChange();
   const [busy, create] = useBusy(async () => {
-    const request = { path: businessPath(projectId, 'databases'), method: 'POST', body: {} };
-    const { problem } = await change(request, { failed: 'The database couldn’t be created.' });
+    const path = to('/projects/:projectId/databases', { projectId });
+    const creating = askDaemon({ path, method: 'POST' });
+    const { problem } = await toldChange(creating, { failed: 'The database couldn’t be created.' });
     if (!problem) onMade();
   });
   return (
@@ -70,9 +73,12 @@ function NoDatabase({ projectId, onMade }: { projectId: string; onMade: () => vo
 type Open = 'table' | 'sql' | 'password' | null;
 
 function Tables({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
-  const { data, error, loading, reload } = useQuarnFetch(businessPath(projectId, 'db', 'tables'), {
-    reads: listOf(TableSummary),
-  });
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/projects/:projectId/db/tables', { projectId }),
+    {
+      reads: listOf(TableSummary),
+    },
+  );
   const [mode, toggle] = useViewMode(isAdvanced);
   const [chosen, choose] = useState<string | null>(null);
   const [marked, mark] = useState<string | null>(null);
@@ -214,7 +220,7 @@ function DeleteTableDialog({
     'Approve the table deletion in the conversation, then confirm it again.',
   );
   const remove = async () => {
-    const path = businessPath(projectId, 'db', 'tables', table);
+    const path = to('/projects/:projectId/db/tables/:table', { projectId, table });
     if (await write(() => call({ path, method: 'DELETE' }), 'Could not delete this table.')) onDone();
   };
   return (
@@ -249,22 +255,23 @@ function OneTable({
   changes: number;
   onChanged: () => void;
 }) {
-  const change = useToldChange();
-  const path = businessPath(projectId, 'db', 'tables', table);
   const {
     data: columns,
     error,
     refreshing,
     reload,
-  } = useQuarnFetch(`${path}/columns`, { reads: listOf(TableColumn) });
+  } = useQuarnFetch(to('/projects/:projectId/db/tables/:table/columns', { projectId, table }), {
+    reads: listOf(TableColumn),
+  });
   useReloadOn(changes, reload);
   const [edited, edit] = useState<TableRow | 'new' | null>(null);
   const [showsSchema, showSchema] = useState(false);
   const remove = async (row: TableRow) => {
     const id = rowIdOf(row);
     if (id === undefined) return;
-    const request = { path: `${path}/record/${encodeURIComponent(id)}`, method: 'DELETE' };
-    const { problem } = await change(request, { done: 'Row deleted.', failed: 'Failed to delete row.' });
+    const path = to('/projects/:projectId/db/tables/:table/record/:row', { projectId, table, row: id });
+    const words = { done: 'Row deleted.', failed: 'Failed to delete row.' };
+    const { problem } = await toldChange(askDaemon({ path, method: 'DELETE' }), words);
     if (!problem) onChanged();
   };
   return (

@@ -1,6 +1,7 @@
 'use client';
 
 import { type KeyboardEvent, useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import type { TableColumn } from '@/common/records/database';
 import {
   columnLabel,
@@ -13,7 +14,6 @@ import {
 } from '@/src/components/cloud/table-schema.pure';
 import { ErrorNote, Field, Input, Textarea } from '@/src/components/kit';
 import { EditorDialog } from '@/src/components/records/editor-dialog';
-import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -42,10 +42,21 @@ export function RowEditorDialog({
   const id = existing ? rowIdOf(existing) : undefined;
   const isLost = existing !== null && id === undefined;
   const save = async () => {
-    const path = businessPath(projectId, 'db', 'tables', table, 'record', ...(id === undefined ? [] : [id]));
     const body = { data: typedChanges(values, existing) };
+    const add = () =>
+      call({
+        path: to('/projects/:projectId/db/tables/:table/record', { projectId, table }),
+        method: 'POST',
+        body,
+      });
+    const change = (row: string) =>
+      call({
+        path: to('/projects/:projectId/db/tables/:table/record/:row', { projectId, table, row }),
+        method: 'PATCH',
+        body,
+      });
     const done = await write(
-      () => call({ path, method: existing ? 'PATCH' : 'POST', body }),
+      () => (id === undefined ? add() : change(id)),
       existing ? 'Failed to update row.' : 'Failed to insert row.',
     );
     if (!done) return;

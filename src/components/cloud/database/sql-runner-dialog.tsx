@@ -2,9 +2,9 @@
 
 import { Play } from 'lucide-react';
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { resultColumns, rowsOf, type TableRow } from '@/src/components/cloud/table-schema.pure';
 import { Button, Modal, Textarea } from '@/src/components/kit';
-import { businessPath } from '@/src/components/records/use-records';
 import { useWrite } from '@/src/components/records/use-write';
 import { WriteProblemNote } from '@/src/components/records/write-problem-note';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -20,7 +20,7 @@ export function SqlRunnerDialog({ projectId, onClose }: { projectId: string; onC
   const run = async () => {
     if (!query || busy) return;
     setRows(null);
-    const path = businessPath(projectId, 'db', 'query');
+    const path = to('/projects/:projectId/db/query', { projectId });
     const done = await write(() => call({ path, method: 'POST', body: { query } }), 'Query failed.');
     if (done) setRows(rowsOf(done.data));
   };

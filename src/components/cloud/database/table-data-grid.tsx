@@ -2,6 +2,7 @@
 
 import { ArrowDown, ArrowUp, ChevronsUpDown, Pencil, Trash2 } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { type TableColumn, TableRows } from '@/common/records/database';
 import {
   columnLabel,
@@ -11,7 +12,6 @@ import {
   type ViewMode,
 } from '@/src/components/cloud/table-schema.pure';
 import { EmptyState, ErrorNote, IconButton, Spinner, StatusPill } from '@/src/components/kit';
-import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CellText } from './cell-text';
 import { BLOCK, DataGrid, type GridColumn, GridRow } from './data-grid';
@@ -106,7 +106,7 @@ function useRows(
   offset: number,
   enabled = true,
 ) {
-  const read = useQuarnFetch(businessPath(projectId, 'db', 'tables', table, 'records'), {
+  const read = useQuarnFetch(to('/projects/:projectId/db/tables/:table/records', { projectId, table }), {
     reads: TableRows,
     enabled,
     query: { limit: BLOCK, offset, ...(sort && { sort: sort.column, direction: sort.direction }) },

@@ -1,35 +1,35 @@
 'use client';
 
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { DatabaseRepair } from '@/common/records/database';
 import { maybe } from '@/common/records/schema';
 import { type Notice, refusalNotice } from '@/src/components/apps/notice-line';
 import { useBusyWith } from '@/src/components/kit';
-import { businessPath } from '@/src/components/records/use-records';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** The ways to mend the connection between a project's apps and their database. */
 export const RECOVERY = {
   repair: {
     label: 'Repair connection',
-    path: 'repair-connection',
+    path: '/projects/:projectId/db/repair-connection',
     done: (redeployed: boolean) =>
       `DATABASE_URL restored. ${redeployed ? 'A fresh deployment is starting.' : 'Publish again to apply it.'}`,
   },
   credential: {
     label: 'Refresh credential',
-    path: 'refresh-credential',
+    path: '/projects/:projectId/db/refresh-credential',
     done: () => 'Scoped database credential refreshed.',
   },
   password: {
     label: 'Reset password…',
-    path: 'reset-password',
+    path: '/projects/:projectId/db/reset-password',
     done: (redeployed: boolean) =>
       redeployed
         ? 'Password reset, credentials synchronized, and redeployment started.'
         : 'Password reset and credentials synchronized.',
   },
-};
+} as const;
 
 export type RecoveryKey = keyof typeof RECOVERY;
 
@@ -40,8 +40,8 @@ export function useRecovery(projectId: string, onDone: () => void) {
   const recover = async (key: RecoveryKey) => {
     const { path, done } = RECOVERY[key];
     setNotice(null);
-    const request = { path: businessPath(projectId, 'db', path), method: 'POST', body: {} };
-    const reply = await during(key, call({ reads: maybe(DatabaseRepair), ...request }));
+    const request = call({ path: to(path, { projectId }), method: 'POST', reads: maybe(DatabaseRepair) });
+    const reply = await during(key, request);
     if (reply.ok) {
       setNotice({ tone: 'success', text: done(reply.data?.redeployed ?? false) });
       onDone();

@@ -2,6 +2,8 @@
 
 import { Check, ExternalLink, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
 import { OutsidePage } from '@/common/records/outside-page';
 import {
   PaymentAccount,
@@ -26,8 +28,6 @@ import {
   Spinner,
   useBusyWith,
 } from '@/src/components/kit';
-import { businessPath } from '@/src/components/records/use-records';
-import type { DaemonRequest } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PaymentResourceTable } from './payment-resource-table';
 import { PAYMENT_COLUMNS, type PaymentResource } from './payment-rows.pure';
@@ -41,12 +41,17 @@ const ONBOARDING_MS = 10_000;
 
 /** The money that a project's apps take from their customers. */
 export function PaymentsPanel({ projectId }: { projectId: string }) {
-  const path = businessPath(projectId, 'payments');
   const call = useQuarnAction();
   const [isOnboarding, setOnboarding] = useState(false);
   const refreshMs = isOnboarding ? ONBOARDING_MS : undefined;
-  const overview = useQuarnFetch(`${path}/overview`, { reads: PaymentOverview, refreshMs });
-  const account = useQuarnFetch(`${path}/status`, { reads: PaymentAccount, refreshMs });
+  const overview = useQuarnFetch(to('/projects/:projectId/payments/overview', { projectId }), {
+    reads: PaymentOverview,
+    refreshMs,
+  });
+  const account = useQuarnFetch(to('/projects/:projectId/payments/status', { projectId }), {
+    reads: PaymentAccount,
+    refreshMs,
+  });
   const [busy, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
   const reload = () => {
@@ -54,9 +59,14 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
     account.reload();
   };
 
-  const send = async <T,>(key: string, request: DaemonRequest<T>, awaiting: string, failed: string) => {
+  const send = async <T,>(
+    key: string,
+    request: Promise<ApiFetchResult<T>>,
+    awaiting: string,
+    failed: string,
+  ) => {
     setNotice(null);
-    const reply = await during(key, call(request));
+    const reply = await during(key, request);
     if (reply.ok) return reply;
     setNotice(refusalNotice(reply, awaiting, failed));
     return null;
@@ -64,7 +74,11 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
   const enable = async (email: string, country: string) => {
     const done = await send(
       'enable',
-      { path: `${path}/enable`, method: 'POST', body: { email, country } },
+      call({
+        path: to('/projects/:projectId/payments/enable', { projectId }),
+        method: 'POST',
+        body: { email, country },
+      }),
       'Approval requested — approve payment setup in the conversation, then enable it again.',
       'Could not enable payments.',
     );
@@ -76,7 +90,12 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
   const switchMode = async (environment: string, mode: PaymentMode) => {
     const done = await send(
       `${environment}:${mode}`,
-      { reads: maybe(PaymentModeChange), path: `${path}/mode`, method: 'PATCH', body: { environment, mode } },
+      call({
+        path: to('/projects/:projectId/payments/mode', { projectId }),
+        method: 'PATCH',
+        body: { environment, mode },
+        reads: maybe(PaymentModeChange),
+      }),
       'Approval requested — approve live payments in the conversation, then switch again.',
       'Could not update payment mode.',
     );
@@ -94,7 +113,11 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
   const onboard = async () => {
     const done = await send(
       'onboard',
-      { reads: maybe(OutsidePage), path: `${path}/account-link`, method: 'POST', body: {} },
+      call({
+        path: to('/projects/:projectId/payments/account-link', { projectId }),
+        method: 'POST',
+        reads: maybe(OutsidePage),
+      }),
       'Approval requested — approve payment setup in the conversation, then try again.',
       'Stripe onboarding couldn’t be opened.',
     );
@@ -145,7 +168,7 @@ export function PaymentsPanel({ projectId }: { projectId: string }) {
         <EnableForm isBusy={busy === 'enable'} onEnable={enable} />
       )}
       <NoticeLine notice={notice} />
-      {hasAccount ? <Records path={path} /> : null}
+      {hasAccount ? <Records projectId={projectId} /> : null}
     </div>
   );
 }
@@ -272,13 +295,16 @@ const RESOURCES = (Object.keys(PAYMENT_COLUMNS) as PaymentResource[]).map((value
   label: value === 'methods' ? 'Payment methods' : capital(value),
 }));
 
-function Records({ path }: { path: string }) {
+function Records({ projectId }: { projectId: string }) {
   const [resource, setResource] = useState<PaymentResource>('payments');
   const [mode, setMode] = useState<PaymentMode>('test');
-  const { data, error, loading, reload } = useQuarnFetch(`${path}/resources/${resource}`, {
-    reads: listOf(AnyRow),
-    query: { mode, limit: 100 },
-  });
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/projects/:projectId/payments/resources/:kind', { projectId, kind: resource }),
+    {
+      reads: listOf(AnyRow),
+      query: { mode, limit: 100 },
+    },
+  );
   return (
     <section aria-label="Records" className="space-y-3">
       <div className="flex items-center gap-2">

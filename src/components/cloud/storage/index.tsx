@@ -3,6 +3,8 @@
 import { ChevronRight, Ellipsis, HardDrive, Upload } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
 import { contentTypeFor } from '@/common/files/mime-types.pure';
 import { type StoredObject, StoredObjects } from '@/common/records/stored-object';
 import { formatFileSize } from '@/common/text/byte-size.pure';
@@ -31,8 +33,8 @@ import {
   useBusy,
   useBusyWith,
 } from '@/src/components/kit';
-import { useToldChange } from '@/src/components/records/cloud-calls';
-import { businessPath } from '@/src/components/records/use-records';
+import { toldChange } from '@/src/components/records/cloud-calls';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { listFolder, objectFolder, objectName } from './objects.pure';
 
@@ -40,9 +42,12 @@ const MAX_BYTES = 8 * 1024 * 1024;
 
 /** The files that a project's apps keep. */
 export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string; isAdvanced?: boolean }) {
-  const path = businessPath(projectId, 'storage');
-  const change = useToldChange();
-  const { data, error, loading, reload } = useQuarnFetch(`${path}/hierarchy`, { reads: StoredObjects });
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/projects/:projectId/storage/hierarchy', { projectId }),
+    {
+      reads: StoredObjects,
+    },
+  );
   const picker = useRef<HTMLInputElement>(null);
   const [folder, setFolder] = useState('');
   const [mode, toggle] = useViewMode(isAdvanced);
@@ -76,16 +81,21 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
         folder: folder.slice(0, -1) || undefined,
         dataBase64: address.slice(address.indexOf(',') + 1),
       };
-      const request = { path: `${path}/upload`, method: 'POST', body };
+      const path = to('/projects/:projectId/storage/upload', { projectId });
       const words = { done: `Uploaded "${file.name}".`, failed: 'Upload failed.' };
-      const outcome = await change(request, words);
+      const outcome = await toldChange(askDaemon({ path, method: 'POST', body }), words);
       setProblem(outcome.problem);
       if (!outcome.problem) reload();
     }
   });
-  const onObject = async (key: string, request: object, words: { done: string; failed: string }) => {
+  const object = to('/projects/:projectId/storage/object', { projectId });
+  const onObject = async (
+    key: string,
+    change: Promise<ApiFetchResult>,
+    words: { done: string; failed: string },
+  ) => {
     setProblem(null);
-    const outcome = await during(key, change({ path: `${path}/object`, ...request }, words));
+    const outcome = await during(key, toldChange(change, words));
     setProblem(outcome.problem);
     if (!outcome.problem) reload();
     return !outcome.problem;
@@ -95,7 +105,7 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
     if (!name || name === objectName(key)) return rename(null);
     const body = { oldKey: key, newKey: objectFolder(key) + name };
     const words = { done: `Renamed to "${name}".`, failed: 'Rename failed.' };
-    if (await onObject(key, { method: 'PATCH', body }, words)) rename(null);
+    if (await onObject(key, askDaemon({ path: object, method: 'PATCH', body }), words)) rename(null);
   };
 
   if (loading) return <Spinner label="Reading your files…" />;
@@ -187,7 +197,8 @@ export function CloudStoragePanel({ projectId, isAdvanced }: { projectId: string
           onClose={() => mark(null)}
           onConfirm={async () => {
             const words = { done: `Deleted "${objectName(marked)}".`, failed: 'Delete failed.' };
-            void onObject(marked, { method: 'DELETE', query: { key: marked } }, words);
+            const removing = askDaemon({ path: object, method: 'DELETE', query: { key: marked } });
+            void onObject(marked, removing, words);
             return null;
           }}
         />

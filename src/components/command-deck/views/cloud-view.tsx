@@ -1,5 +1,6 @@
 import { ArrowUpRight, Cloud, Database } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { to } from '@/common/daemon/routes';
 import { Database as DatabaseRecord } from '@/common/records/database';
 import { DeploymentList } from '@/common/records/deployment';
 import { listOf } from '@/common/records/schema';
@@ -24,7 +25,7 @@ export function DeckCloudView({
   navigate: (href: string) => void;
 }) {
   const base = projectId ? `/projects/${encodeURIComponent(projectId)}` : null;
-  const deployments = useQuarnFetch(base && `${base}/deployments`, {
+  const deployments = useQuarnFetch(projectId && to('/projects/:projectId/deployments', { projectId }), {
     reads: DeploymentList,
     query: { limit: 5 },
     refreshMs: DEPLOYMENTS_MS,

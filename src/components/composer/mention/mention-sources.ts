@@ -4,6 +4,7 @@ import { type UseQueryResult, useQueries } from '@tanstack/react-query';
 import { useEffect, useMemo, useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isOldAfter } from '@/common/daemon/kinds';
+import { to } from '@/common/daemon/routes';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { buildQuarnAppMentionValue } from '@/common/mentions/mention-tokens.pure';
 import { AppRecord } from '@/common/records/app';
@@ -13,7 +14,7 @@ import { VideoWorkspaces } from '@/common/records/video-workspace';
 import { getAllUserConnections } from '@/src/actions/composio';
 import { getWorkflowsByProjectId } from '@/src/actions/workflow-service';
 import { isWorkflowsEnabled } from '@/src/constants/features';
-import { readDaemon } from '@/src/quarn-client/ask-daemon';
+import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type ReadMeta, reads } from '@/src/quarn-client/reads';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
@@ -135,8 +136,8 @@ async function readWorkflows(projectId: string | undefined): Promise<MentionItem
 async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
   const query = projectId ? { project: projectId } : undefined;
   const [apps, folders] = await Promise.all([
-    readDaemon(listOf(AppRecord), '/apps', query),
-    readDaemon(listOf(AppFolder), '/app-folders', query).catch(() => null),
+    dataOf(askDaemon({ reads: listOf(AppRecord), path: '/apps', query })),
+    dataOf(askDaemon({ reads: listOf(AppFolder), path: '/app-folders', query })).catch(() => null),
   ]);
   return apps.map(({ id, name, type, framework = '', status }): MentionItem => {
     const folder = folders?.find((row) => row.web_app_id === id && row.local_path)?.local_path ?? '';
@@ -155,8 +156,8 @@ async function readApps(projectId: string | undefined): Promise<MentionItem[]> {
 
 async function readWorkspaces(projectId: string | undefined): Promise<MentionItem[]> {
   if (!projectId) return [];
-  const path = `/projects/${encodeURIComponent(projectId)}/creative/workspaces`;
-  const { workspaces } = await readDaemon(VideoWorkspaces, path);
+  const path = to('/projects/:projectId/creative/workspaces', { projectId });
+  const { workspaces } = await dataOf(askDaemon({ path, reads: VideoWorkspaces }));
   return workspaces
     .filter(({ id, name, onThisComputer }) => id && name && onThisComputer)
     .map(({ id, name, local_path: value }) => ({

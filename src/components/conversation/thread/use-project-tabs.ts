@@ -6,20 +6,18 @@ import { toast } from 'sonner';
 import { openFolder } from '@/src/components/folders/folders';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { PROJECT_TABS } from './project-tabs.pure';
 
 /** Leads to a part of the project that an agent points to. */
 export function useProjectTabs(projectId: string): (kind: string) => void {
   const router = useRouter();
-  const call = useQuarnAction();
   return useCallback(
     async (kind) => {
       const hrefOf = PROJECT_TABS.get(kind);
       if (!hrefOf) return;
       if (kind === 'files') {
-        const folder = await getOrCreateProjectWorkspacePath(call, projectId);
+        const folder = await getOrCreateProjectWorkspacePath(projectId);
         if (!folder) {
           toast.error('This project has no folder on this computer yet.');
           return;
@@ -29,6 +27,6 @@ export function useProjectTabs(projectId: string): (kind: string) => void {
       }
       router.push(hrefOf(projectId));
     },
-    [router, call, projectId],
+    [router, projectId],
   );
 }

@@ -1,3 +1,4 @@
+import type { ReactElement } from 'react';
 import type { AgentCard, CardChoice } from '@/common/cards/agent-blocks.pure';
 import type { Openers } from '@/src/components/files/openers';
 import { FileCard } from './file-card';
@@ -25,7 +26,7 @@ export function AgentOutputCard({
   onOpenApp,
   onOpenProjectTab,
   ...openers
-}: AgentOutputCardProps) {
+}: AgentOutputCardProps): ReactElement {
   const own = { card, compact, className };
   switch (card.kind) {
     case 'result':
@@ -42,7 +43,9 @@ export function AgentOutputCard({
       return <ScopeCard {...own} />;
     case 'surface':
       return <SurfaceCard {...own} onOpenApp={onOpenApp} onOpenProjectTab={onOpenProjectTab} />;
-    default:
+    case 'file':
+    case 'link':
+    case 'summary':
       return <FileCard {...own} {...openers} cwd={cwd} />;
   }
 }

@@ -1,5 +1,5 @@
 /**
- * The one door of `main/` to the desktop runtime. A name that isn't here isn't available where
+ * The one door to the desktop runtime. A name that isn't here isn't available where
  * Electron's program is missing: add it here and to the stand-in together.
  */
 
