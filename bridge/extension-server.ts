@@ -72,8 +72,10 @@ export class ExtensionBridgeServer extends EventEmitter<ExtensionEvents> {
     wss.on('connection', (socket, { headers }) => this.greet(socket, extensionIdOf(headers.origin)!));
     const listens = new Promise<boolean>((done) => {
       wss.once('listening', () => done(true));
-      wss.on('error', (error) => {
-        console.error('[extension-server] Server error:', error);
+      wss.on('error', ({ message }) => {
+        console.error(
+          `[extension-server] The Brimlet extension in your browser can't connect. Close what uses port ${this.port}, then start Brimlet again. (${message})`,
+        );
         done(false);
       });
     });

@@ -54,7 +54,7 @@ export function connect(session: SessionHandshake | undefined, place: Place): Da
     post: (path: string, body: object = {}) => call('POST', path, body),
     put: (path: string, body: object) => call('PUT', path, body),
     patch: (path: string, body: object) => call('PATCH', path, body),
-    remove: (path: string) => call('DELETE', path),
+    remove: (path: string, query: Query = {}) => call('DELETE', path + queryText(query)),
   } as Daemon;
 }
 

@@ -25,7 +25,10 @@ interface TypedDaemon {
     path: Address<P>,
     ...body: Body<`PATCH ${P}`>
   ): Promise<AnswerOf<`PATCH ${P}`>>;
-  remove<P extends PathOf<'DELETE'>>(path: Address<P>): Promise<AnswerOf<`DELETE ${P}`>>;
+  remove<P extends PathOf<'DELETE'>>(
+    path: Address<P>,
+    query?: { [Name in keyof LineQuery<`DELETE ${P}`>]?: string },
+  ): Promise<AnswerOf<`DELETE ${P}`>>;
 }
 
 /** Calls that aren't typed yet. */

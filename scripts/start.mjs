@@ -9,6 +9,9 @@ const LEAVE_MS = 20_000;
 await main(async () => {
   let leave = () => process.exit(130);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => leave());
+  // npm dies of a signal without a word to what it runs.
+  const { ppid } = process;
+  if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== ppid && leave(), 500).unref();
   // A terminal that belongs to an Electron app may have it; Electron would run Brimlet as a plain script.
   delete process.env.ELECTRON_RUN_AS_NODE;
   const development = process.argv.includes('--development');
@@ -20,6 +23,7 @@ await main(async () => {
   const { ensureBrowser } = await import('./tools/browser.mjs');
   const { ensureLocalCloud, localCloudAddress } = await import('./tools/cloud.mjs');
   const { openLifeline } = await import('./tools/lifeline.mjs');
+  const { claimFolder } = await import('./tools/one-at-a-time.mjs');
 
   const env = { ...process.env, NODE_ENV: development ? 'development' : 'production' };
   // Whatever cloud the terminal names: the one on this computer.
@@ -45,6 +49,7 @@ await main(async () => {
     if (workflows) env.BRIMLET_WORKFLOW_SERVICE_BASE_URL ||= `http://localhost:${workflows}`;
     await ensureLocalCloud(address, env);
   }
+  claimFolder();
   const lifeline = await openLifeline();
   env.BRIMLET_LIFELINE = lifeline.address;
   // Under Wayland no app can place its small windows or keep them on top.
@@ -61,9 +66,6 @@ await main(async () => {
     lifeline.cut();
     setTimeout(() => app.kill('SIGKILL'), LEAVE_MS).unref();
   };
-  // npm dies of a signal without a word to what it runs.
-  const { ppid } = process;
-  if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== ppid && leave(), 500).unref();
   process.exitCode = await new Promise((done) => {
     app.once('error', () => done(1));
     app.once('exit', (code) => done(code ?? 1));

@@ -4,6 +4,7 @@ import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { CronStatus, WorkspacePushes } from '@/common/channels/workspace';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import type {
   CronJobRun,
   GoalHeartbeat,
@@ -247,8 +248,9 @@ export class CronScheduler {
     const folder = await this.ports.daemon({ path: '/app-folders/project', query: { projectId } });
     const cwd = textOf(recordOf(folder.data).path);
     if (!cwd) return folder.error?.message ?? 'This project has no folder on this computer yet.';
-    const run = localTaskRun(taskId, request, cwd);
-    const reply = await this.ports.daemon({ ...run, body: { ...recordOf(run.body), origin: 'schedule' } });
+    const path = to('/tasks/:taskId/run', { taskId });
+    const body = { ...localTaskRun(request, cwd), origin: 'schedule' };
+    const reply = await this.ports.daemon({ path, method: 'POST', body });
     if (!reply.ok) return reply.error.message;
     return recordOf(reply.data).started === false ? 'The agent could not be started.' : undefined;
   }

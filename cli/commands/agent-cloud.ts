@@ -1,11 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input, misuse, Refusal, understood } from '@/cli/command';
 import { recordTable, table } from '@/cli/print';
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
+import { HOSTED_PARTS, HOSTED_RECORDS } from '@/common/agents/hosted-parts';
 import { parseEnvText } from '@/common/apps/env-lines.pure';
+import { to } from '@/common/daemon/routes';
 import { HostedAccess, HostedAgent, HostedRun, isHostedRunLive } from '@/common/records/hosted-agent';
 import { AnyRow, listOf, record, text } from '@/common/records/schema';
 import { timeAgo } from '@/common/text/relative-time.pure';
@@ -14,18 +15,17 @@ import { needProject } from './project';
 
 type Item = Record<string, unknown>;
 
-const at = (...parts: string[]) => to('agent-cloud', ...parts);
 const here = ({ place }: Desk) => ({ project_id: needProject(place) });
 
-const PARTS = 'skills, tools, mcp-servers, api-tools, resources, secrets, subagents, workflows, triggers';
-const RECORDS = 'versions, test-runs, artifacts, trigger-events, sandbox-templates';
-
-function partOf(input: Input, ...lists: string[]): string {
-  const part = input.need('part');
-  const known = lists.join(', ');
-  if (known.split(', ').includes(part)) return part;
-  throw misuse(`"${part}" is no part of an agent that this works with. There are: ${known}.`);
+function partOf<Part extends string>(input: Input, parts: readonly Part[]): Part {
+  const given = input.need('part');
+  const part = parts.find((one) => one === given);
+  if (part) return part;
+  throw misuse(`"${given}" is no part of an agent that this works with. There are: ${parts.join(', ')}.`);
 }
+
+const agentOf = (input: Input) => ({ agentId: input.need('agent') });
+const itemOf = (input: Input) => ({ ...agentOf(input), itemId: input.need('id') });
 
 const ABOUT = {
   '--model <id>': 'one of `brimlet agent-cloud catalog models`',
@@ -77,16 +77,18 @@ const PATIENCE_MS = 100_000;
 async function tryOut(input: Input, desk: Desk): Promise<HostedRun> {
   const project = here(desk);
   const sent = { ...project, input: { message: input.need('message') } };
-  const begun = await desk.post(at(input.need('agent'), 'test-runs'), sent).catch((error) => {
-    if (!(error instanceof Refusal && error.status === 402)) throw error;
-    const { code, message, status, details } = error;
-    const remedy = 'Only the owner can add credits or raise the limit: ask for it in your reply, and stop.';
-    throw new Refusal(code, `${message} ${remedy}`, status, details);
-  });
+  const begun = await desk
+    .post(to('/agent-cloud/:agentId/test-runs', agentOf(input)), sent)
+    .catch((error) => {
+      if (!(error instanceof Refusal && error.status === 402)) throw error;
+      const { code, message, status, details } = error;
+      const remedy = 'Only the owner can add credits or raise the limit: ask for it in your reply, and stop.';
+      throw new Refusal(code, `${message} ${remedy}`, status, details);
+    });
   let run = understood(HostedRun, begun);
   for (const until = Date.now() + PATIENCE_MS; isHostedRunLive(run) && Date.now() < until; ) {
     await sleep(LOOK_MS);
-    run = understood(HostedRun, await desk.get(at('runs', run.id), project));
+    run = understood(HostedRun, await desk.get(to('/agent-cloud/runs/:runId', { runId: run.id }), project));
   }
   return run;
 }
@@ -129,14 +131,14 @@ answer has the status 402, ask the owner in your reply to add credits, and stop.
   brimlet agent-cloud copy <agent>
 
 Agents and what they have are named by their ids. You can change these parts of an agent:
-${PARTS}.
+${HOSTED_PARTS.join(', ')}.
 Only a try shows whether it uses what you gave it, so try it before you publish.`,
   commands: [
     command({
       reads: listOf(HostedAgent),
       usage: 'agent-cloud list',
       about: "The project's hosted agents; with --json also their instructions",
-      run: (_, desk) => desk.get(at(), here(desk)),
+      run: (_, desk) => desk.get('/agent-cloud', here(desk)),
       print: (agents) =>
         table(
           agents.map(({ id, name, status, version, model, description }) => [
@@ -153,7 +155,7 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       reads: HostedAccess,
       usage: 'agent-cloud credits',
       about: 'Whether there is enough credit for a run',
-      run: (_, desk) => desk.get(at('access'), here(desk)),
+      run: (_, desk) => desk.get('/agent-cloud/access', here(desk)),
       print: ({ allowed, available_credit, reason }) =>
         allowed
           ? `Agents can run${available_credit === null ? '' : `: ${available_credit} credits are left`}.`
@@ -164,8 +166,10 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       usage: 'agent-cloud catalog <what>',
       about: 'What the cloud offers to agents: models, capabilities or channels',
       run: (input, desk) => {
-        const what = input.need('what');
-        return desk.get(what === 'channels' ? at(what) : at('catalog', what));
+        const name = input.need('what');
+        return name === 'channels'
+          ? desk.get('/agent-cloud/channels')
+          : desk.get(to('/agent-cloud/catalog/:name', { name }));
       },
       print: (rows) => recordTable(rows, 'There is nothing to choose from.'),
     }),
@@ -175,7 +179,8 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       about: 'Make a hosted agent; people reach it once it is published',
       only: 'builder',
       options: ABOUT,
-      run: (input, desk) => desk.post(at(), { ...here(desk), name: input.need('name'), ...aboutOf(input) }),
+      run: (input, desk) =>
+        desk.post('/agent-cloud', { ...here(desk), name: input.need('name'), ...aboutOf(input) }),
       print: ({ name, id }) => `Made "${name}". Its id is ${id}.`,
     }),
     command({
@@ -188,7 +193,7 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
         const changes = { name: input.text('name'), ...aboutOf(input) };
         if (Object.values(changes).every((value) => value === undefined))
           throw misuse('Name what to change, such as --instructions "…".');
-        return desk.patch(at(input.need('agent')), { ...here(desk), ...changes });
+        return desk.patch(to('/agent-cloud/:agentId', agentOf(input)), { ...here(desk), ...changes });
       },
       print: ({ name }) => `Changed "${name}". Publish it for people to meet it so.`,
     }),
@@ -196,7 +201,10 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       reads: listOf(AnyRow),
       usage: 'agent-cloud show <agent> <part>',
       about: 'What an agent has of one part, such as skills, or its versions, test-runs or artifacts',
-      run: (input, desk) => desk.get(at(input.need('agent'), partOf(input, PARTS, RECORDS)), here(desk)),
+      run(input, desk) {
+        const part = partOf(input, [...HOSTED_PARTS, ...HOSTED_RECORDS]);
+        return desk.get(to(`/agent-cloud/:agentId/${part}`, agentOf(input)), here(desk));
+      },
       print: (rows) => recordTable(rows, 'There are none yet.'),
     }),
     command({
@@ -206,7 +214,7 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       only: 'builder',
       options: FIELDS,
       run: (input, desk) =>
-        desk.post(at(input.need('agent'), partOf(input, PARTS)), {
+        desk.post(to(`/agent-cloud/:agentId/${partOf(input, HOSTED_PARTS)}`, agentOf(input)), {
           ...fieldsOf(input, desk, true),
           ...here(desk),
         }),
@@ -218,7 +226,7 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       only: 'builder',
       options: FIELDS,
       run: (input, desk) =>
-        desk.patch(at(input.need('agent'), partOf(input, PARTS), input.need('id')), {
+        desk.patch(to(`/agent-cloud/:agentId/${partOf(input, HOSTED_PARTS)}/:itemId`, itemOf(input)), {
           ...fieldsOf(input, desk, false),
           ...here(desk),
         }),
@@ -229,8 +237,8 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       about: 'Take something from an agent; it cannot be undone',
       only: 'builder',
       run: (input, desk) => {
-        const path = at(input.need('agent'), partOf(input, PARTS), input.need('id'));
-        return desk.remove(`${path}?${new URLSearchParams(here(desk))}`);
+        const part = partOf(input, HOSTED_PARTS);
+        return desk.remove(to(`/agent-cloud/:agentId/${part}/:itemId`, itemOf(input)), here(desk));
       },
       print: () => 'Deleted.',
     }),
@@ -247,7 +255,7 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       usage: 'agent-cloud publish <agent>',
       about: 'Make an agent as it is now the one that people reach',
       only: 'builder',
-      run: (input, desk) => desk.post(at(input.need('agent'), 'publish'), here(desk)),
+      run: (input, desk) => desk.post(to('/agent-cloud/:agentId/publish', agentOf(input)), here(desk)),
       print: ({ name, version }) => `${name} is published as version ${version}.`,
     }),
     command<HostedRun[] | HostedRun>({
@@ -255,8 +263,12 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       about: 'The latest runs, tests apart, or what came out of one run',
       run: async (input, desk) => {
         const [id] = input.all('id');
-        if (id) return understood(HostedRun, await desk.get(at('runs', id), here(desk)));
-        return understood(listOf(HostedRun), await desk.get(at('runs'), here(desk)));
+        if (id)
+          return understood(
+            HostedRun,
+            await desk.get(to('/agent-cloud/runs/:runId', { runId: id }), here(desk)),
+          );
+        return understood(listOf(HostedRun), await desk.get('/agent-cloud/runs', here(desk)));
       },
       print: (data) =>
         Array.isArray(data)
@@ -277,7 +289,7 @@ Only a try shows whether it uses what you gave it, so try it before you publish.
       usage: 'agent-cloud copy <agent>',
       about: 'Make another agent with the same model and instructions',
       only: 'builder',
-      run: (input, desk) => desk.post(at(input.need('agent'), 'duplicate'), here(desk)),
+      run: (input, desk) => desk.post(to('/agent-cloud/:agentId/duplicate', agentOf(input)), here(desk)),
       print: ({ name, id }) => `Made "${name}". Its id is ${id}.`,
     }),
   ],

@@ -1,21 +1,15 @@
 import { command, type Group, misuse } from '@/cli/command';
 import { lines } from '@/cli/print';
+import type { WorkResult } from '@/common/daemon/routes/agents';
 
-interface TeammateResult {
-  ok?: boolean;
-  exitCode?: number | null;
-  output?: string;
-  error?: string;
-}
-
-const showResult = ({ output, error }: TeammateResult) => lines(output, error);
-const exitCodeOf = ({ exitCode }: TeammateResult) => (exitCode ? 1 : 0);
+const showResult = ({ output, error }: WorkResult) => lines(output, error);
+const exitCodeOf = ({ exitCode }: WorkResult) => (exitCode ? 1 : 0);
 
 export const agent: Group = {
   name: 'agent',
   about: 'send another agent to look at something and report',
   commands: [
-    command<TeammateResult>({
+    command({
       usage: 'agent run <role> <task...>',
       about: 'Have a teammate do something at once, outside of any plan',
       only: 'manager',
@@ -31,7 +25,7 @@ export const agent: Group = {
       print: showResult,
       exitCode: exitCodeOf,
     }),
-    command<TeammateResult>({
+    command({
       usage: 'agent spawn <agent> <question...>',
       about: 'Have another agent find something out; it can read and changes nothing',
       options: {

@@ -1,12 +1,14 @@
 import { randomBytes } from 'node:crypto';
-import { to } from '@/cli/client';
-import { command, type Desk, type Group } from '@/cli/command';
+import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { EndUser, SignIn } from '@/common/records/end-user';
-import { listOf } from '@/common/records/schema';
-import { needProject } from './project';
+import { listOf, numeric, record } from '@/common/records/schema';
+import { inProject } from './project';
 
-const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'auth', ...parts);
+const user = (input: Input, desk: Desk) => ({ ...inProject(desk), userId: input.need('user-id') });
+
+const SignedOut = record({ revoked: numeric() });
 
 const stateText = ({ enabled, providers }: SignIn) =>
   enabled ? `Sign-in is on. Users come in with: ${providers.join(', ')}.` : 'Sign-in is off.';
@@ -24,7 +26,7 @@ Google, can only be deleted.`,
       usage: 'auth status',
       about: 'Whether users can sign in, and how',
       reads: SignIn,
-      run: (_, desk) => desk.get(at(desk)),
+      run: (_, desk) => desk.get(to('/projects/:projectId/auth', inProject(desk))),
       print: stateText,
     }),
     command({
@@ -32,14 +34,14 @@ Google, can only be deleted.`,
       about: 'Turn sign-in on; it makes the tables it needs',
       reads: SignIn,
       only: 'builder',
-      run: (_, desk) => desk.patch(at(desk), { enabled: true }),
+      run: (_, desk) => desk.patch(to('/projects/:projectId/auth', inProject(desk)), { enabled: true }),
       print: stateText,
     }),
     command({
       usage: 'auth users',
       about: 'Everybody who has an account',
       reads: listOf(EndUser),
-      run: (_, desk) => desk.get(at(desk, 'users')),
+      run: (_, desk) => desk.get(to('/projects/:projectId/auth/users', inProject(desk))),
       print: (users) =>
         table(
           users.map(({ id, email, name, emailVerified }) => [
@@ -51,22 +53,25 @@ Google, can only be deleted.`,
           'Nobody has an account yet.',
         ),
     }),
-    command<{ revoked?: number }>({
+    command({
+      reads: SignedOut,
       usage: 'auth sign-out <user-id>',
       about: 'Sign a user out everywhere',
       only: 'builder',
-      run: (input, desk) => desk.post(at(desk, 'users', input.need('user-id'), 'revoke-sessions')),
-      print: ({ revoked }) => `Signed out${revoked === undefined ? '' : ` of ${revoked} session(s)`}.`,
+      run: (input, desk) =>
+        desk.post(to('/projects/:projectId/auth/users/:userId/revoke-sessions', user(input, desk))),
+      print: ({ revoked }) => `Signed out${revoked === null ? '' : ` of ${revoked} session(s)`}.`,
     }),
     command<unknown>({
       usage: 'auth block <user-id>',
       about: 'Sign a user out everywhere, and put a password that nobody knows in place of theirs',
       only: 'builder',
       async run(input, desk) {
-        const user = (part: string) => at(desk, 'users', input.need('user-id'), part);
+        const names = user(input, desk);
         // First the password: signed out alone, they could come right back.
-        await desk.post(user('password'), { password: randomBytes(24).toString('base64url') });
-        return desk.post(user('revoke-sessions'));
+        const password = randomBytes(24).toString('base64url');
+        await desk.post(to('/projects/:projectId/auth/users/:userId/password', names), { password });
+        return desk.post(to('/projects/:projectId/auth/users/:userId/revoke-sessions', names));
       },
       print: () =>
         'Blocked. The owner lets them in again with a new password, on the page "User" of the project.',
@@ -75,7 +80,7 @@ Google, can only be deleted.`,
       usage: 'auth delete <user-id>',
       about: "Delete a user's account; it cannot be undone",
       only: 'builder',
-      run: (input, desk) => desk.remove(at(desk, 'users', input.need('user-id'))),
+      run: (input, desk) => desk.remove(to('/projects/:projectId/auth/users/:userId', user(input, desk))),
       print: () => 'Deleted.',
     }),
   ],

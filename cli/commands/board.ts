@@ -1,14 +1,12 @@
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
 import { WorkItemRow } from '@/common/records/work-item';
 import { WORK_ITEM_PRIORITIES, WORK_ITEM_STATUSES } from '@/common/tasks/work-items.pure';
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
-import { needProject } from './project';
-
-const at = ({ place }: Desk, ...id: string[]) => to('projects', needProject(place), 'work-items', ...id);
+import { inProject } from './project';
 
 const FIELDS = {
   '--description <text>': 'what done means',
@@ -28,6 +26,9 @@ const fieldsOf = (input: Input) => ({
 
 const nameOf = ({ key, title }: WorkItemRow) => [key, `"${title}"`].filter(Boolean).join(' ');
 
+const one = (input: Input, desk: Desk) =>
+  to('/projects/:projectId/work-items/:cardId', { ...inProject(desk), cardId: input.need('id') });
+
 export const board: Group = {
   name: 'board',
   about: "the owner's board of cards, beside the team's tasks",
@@ -42,7 +43,11 @@ cards. File a card only when the owner asks for one.`,
         '--app <id>': 'only those about this app; "none" for those about no single one',
         '--label <word>': 'only those with this label',
       },
-      run: (input, desk) => desk.get(at(desk), { app: input.text('app'), label: input.text('label') }),
+      run: (input, desk) =>
+        desk.get(to('/projects/:projectId/work-items', inProject(desk)), {
+          app: input.text('app'),
+          label: input.text('label'),
+        }),
       print: (cards) =>
         table(
           cards.map(({ id, key, status, priority, title }) => [id, key, status, priority, title]),
@@ -53,7 +58,7 @@ cards. File a card only when the owner asks for one.`,
       reads: WorkItemRow,
       usage: 'board show <id>',
       about: 'One card in full',
-      run: (input, desk) => desk.get(at(desk, input.need('id'))),
+      run: (input, desk) => desk.get(one(input, desk)),
       print: (card) =>
         lines(
           card.title,
@@ -75,7 +80,11 @@ cards. File a card only when the owner asks for one.`,
       options: FIELDS,
       run: (input, desk) => {
         const card = { title: input.need('title'), ...fieldsOf(input) };
-        return tellCreated(desk, 'workItem', desk.post(at(desk), card));
+        return tellCreated(
+          desk,
+          'workItem',
+          desk.post(to('/projects/:projectId/work-items', inProject(desk)), card),
+        );
       },
       print: (card) => `Filed ${nameOf(card)}. Its id is ${card.id}.`,
     }),
@@ -85,7 +94,7 @@ cards. File a card only when the owner asks for one.`,
       about: 'Change a card',
       options: { '--title <text>': 'a new title', ...FIELDS, ...LABEL_CHANGES },
       run: async (input, desk) => {
-        const path = at(desk, input.need('id'));
+        const path = one(input, desk);
         const labels = await changedLabels(input, desk, path);
         return desk.patch(path, { title: input.text('title'), ...fieldsOf(input), labels });
       },
@@ -95,7 +104,7 @@ cards. File a card only when the owner asks for one.`,
       reads: WorkItemRow,
       usage: 'board move <id> <status>',
       about: `Move a card: ${WORK_ITEM_STATUSES.join(', ')}`,
-      run: (input, desk) => desk.patch(at(desk, input.need('id')), { status: input.need('status') }),
+      run: (input, desk) => desk.patch(one(input, desk), { status: input.need('status') }),
       print: (card) => `${nameOf(card)} is now ${card.status}.`,
     }),
   ],

@@ -143,7 +143,7 @@ record of the kind before you write one: its fields are named as they are read.`
       },
       print: (row) => `Added "${nameOf(row)}". Its id is ${row.id}.`,
     }),
-    command({
+    command<unknown>({
       usage: 'business update <resource> [id]',
       about: 'Change the fields that the body names',
       only: 'builder',

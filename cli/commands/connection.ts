@@ -1,14 +1,11 @@
-import { to } from '@/cli/client';
-import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { command, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { isRecord, parseRecord } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import { ComposioTool, ConnectionList, StartedConnection } from '@/common/records/connection';
 import { listIn, listOf, record, textOr, withMore } from '@/common/records/schema';
-import { needProject } from './project';
-
-const at = ({ place }: Desk, ...rest: string[]) =>
-  to('projects', needProject(place), 'integrations', ...rest);
+import { inProject } from './project';
 
 /** What an action takes; what it can't do without is marked. */
 const parametersOf = ({ parameters: { properties, required } }: ComposioTool) =>
@@ -27,7 +24,7 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
       usage: 'connection list',
       about: 'The accounts that are connected, and whether they can be used',
       reads: ConnectionList,
-      run: (_, desk) => desk.get(at(desk)),
+      run: (_, desk) => desk.get(to('/projects/:projectId/integrations', inProject(desk))),
       print: (connections) =>
         table(
           connections.map(({ toolkit, status, account_display_name }) => [
@@ -42,7 +39,13 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
       usage: 'connection tools <toolkit>',
       about: 'What can be done in an app, and what each action takes; it can’t do without those marked *',
       reads: listOf(ComposioTool),
-      run: (input, desk) => desk.get(at(desk, input.need('toolkit'), 'tools')),
+      run: (input, desk) =>
+        desk.get(
+          to('/projects/:projectId/integrations/:toolkit/tools', {
+            ...inProject(desk),
+            toolkit: input.need('toolkit'),
+          }),
+        ),
       print: (actions) =>
         table(
           actions.map((action) => [action.slug, parametersOf(action), action.description]),
@@ -55,7 +58,7 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
       reads: record({ tools: listIn(ComposioTool) }),
       options: { '--toolkit <word>': 'only in this app', '--limit <number>': 'so many at most' },
       run: (input, desk) =>
-        desk.get(at(desk, 'search'), {
+        desk.get(to('/projects/:projectId/integrations/search', inProject(desk)), {
           q: input.need('query'),
           toolkit: input.text('toolkit'),
           limit: input.text('limit'),
@@ -73,7 +76,13 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
       run(input, desk) {
         const sent = parseRecord(input.text('body') ?? '{}');
         if (!sent) throw misuse(`--body takes one JSON object, such as '{"query": "invoices"}'.`);
-        return desk.post(at(desk, input.need('toolSlug'), 'execute'), { arguments: sent });
+        return desk.post(
+          to('/projects/:projectId/integrations/:tool/execute', {
+            ...inProject(desk),
+            tool: input.need('toolSlug'),
+          }),
+          { arguments: sent },
+        );
       },
       print: (result) => (typeof result === 'string' ? result : JSON.stringify(result, null, 2)),
       // The request went well, and the other company still said no.
@@ -85,7 +94,10 @@ page that \`brimlet connection connect\` names. Never ask for a password or a ke
       reads: withMore(StartedConnection, { toolkit: textOr('') }),
       async run(input, desk) {
         const toolkit = input.need('toolkit');
-        return { ...(await desk.post<object>(at(desk, 'connect'), { toolkit })), toolkit };
+        return {
+          ...(await desk.post(to('/projects/:projectId/integrations/connect', inProject(desk)), { toolkit })),
+          toolkit,
+        };
       },
       print: ({ toolkit, redirectUrl }) =>
         redirectUrl

@@ -1,5 +1,5 @@
-import { to } from '@/cli/client';
 import { type Desk, understood } from '@/cli/command';
+import { to } from '@/common/daemon/routes';
 import { id, record, textOr } from '@/common/records/schema';
 
 const Titled = record({ id: id(), title: textOr('') });
@@ -21,6 +21,6 @@ export async function tellCreated(
   const { refType, words } = TOLD[what];
   const step = { title: `${words}: ${title}`, refType, refId, output: { [what]: { id: refId, title } } };
   // The record stands, whether or not the run can show it.
-  if (place.runId) await post(to('runs', place.runId, 'steps'), step).catch(() => {});
+  if (place.runId) await post(to('/runs/:runId/steps', { runId: place.runId }), step).catch(() => {});
   return row;
 }

@@ -1,13 +1,15 @@
-import { to } from '@/cli/client';
-import { command, type Desk, type Group } from '@/cli/command';
+import { command, type Group } from '@/cli/command';
 import { facts, recordTable, table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { Database, TableColumn, TableRows, TableSummary } from '@/common/records/database';
-import { listOf } from '@/common/records/schema';
-import { needProject } from './project';
+import { AnyRow, either, listIn, listOf, record, shaped } from '@/common/records/schema';
+import { inProject } from './project';
 
-type Row = Record<string, unknown>;
-
-const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'db', ...parts);
+/** The rows that it returned: a list of them, or with what else there is to say. */
+const QueryResult = either(
+  listOf(AnyRow),
+  shaped(record({ rows: listIn(AnyRow) }), ({ rows }) => rows),
+);
 
 export const db: Group = {
   name: 'db',
@@ -25,14 +27,14 @@ The tables user, account, session and verification hold the accounts of the apps
       about: 'Make sure that the project has its database',
       reads: Database,
       only: 'builder',
-      run: (_, { place, post }) => post(to('projects', needProject(place), 'databases')),
+      run: (_, desk) => desk.post(to('/projects/:projectId/databases', inProject(desk))),
       print: ({ name, status }) => `The database "${name}" is there${status ? ` (${status})` : ''}.`,
     }),
     command({
       usage: 'db tables',
       about: 'All tables, with how much is in them',
       reads: listOf(TableSummary),
-      run: (_, desk) => desk.get(at(desk, 'tables')),
+      run: (_, desk) => desk.get(to('/projects/:projectId/db/tables', inProject(desk))),
       print: (tables) =>
         table(
           tables.map(({ table_name, row_count, column_count, table_size }) => [
@@ -48,7 +50,13 @@ The tables user, account, session and verification hold the accounts of the apps
       usage: 'db columns <table>',
       about: 'What a table is made of',
       reads: listOf(TableColumn),
-      run: (input, desk) => desk.get(at(desk, 'tables', input.need('table'), 'columns')),
+      run: (input, desk) =>
+        desk.get(
+          to('/projects/:projectId/db/tables/:table/columns', {
+            ...inProject(desk),
+            table: input.need('table'),
+          }),
+        ),
       print: (columns) =>
         table(
           columns.map(({ column_name, data_type, is_nullable, column_default }) => [
@@ -71,21 +79,28 @@ The tables user, account, session and verification hold the accounts of the apps
         '--desc': 'the highest first',
       },
       run: (input, desk) =>
-        desk.get(at(desk, 'tables', input.need('table'), 'records'), {
-          limit: input.text('limit') ?? '50',
-          offset: input.text('offset'),
-          sort: input.text('sort'),
-          direction: input.has('desc') ? 'desc' : undefined,
-        }),
+        desk.get(
+          to('/projects/:projectId/db/tables/:table/records', {
+            ...inProject(desk),
+            table: input.need('table'),
+          }),
+          {
+            limit: input.text('limit') ?? '50',
+            offset: input.text('offset'),
+            sort: input.text('sort'),
+            direction: input.has('desc') ? 'desc' : undefined,
+          },
+        ),
       print: ({ rows, total }) =>
         `${recordTable(rows, 'No rows here.')}\n\n${facts({ 'rows in all': total })}`,
     }),
-    command<{ rows?: Row[] } | Row[]>({
+    command({
+      reads: QueryResult,
       usage: 'db query <sql...>',
       about: 'Run SQL; quote it as one argument',
-      run: (input, desk) => desk.post(at(desk, 'query'), { query: input.need('sql') }),
-      print(data) {
-        const rows = Array.isArray(data) ? data : (data.rows ?? []);
+      run: (input, desk) =>
+        desk.post(to('/projects/:projectId/db/query', inProject(desk)), { query: input.need('sql') }),
+      print(rows) {
         const isCount = rows.length > 0 && rows.every((row) => Object.keys(row).length === 0);
         return isCount ? `${rows.length} row(s) affected.` : recordTable(rows, 'Done. It returned no rows.');
       },

@@ -1,14 +1,17 @@
-import { to } from '@/cli/client';
-import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { command, type Desk, type Group, type Input, misuse } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { ArchitectureDecisionRow } from '@/common/records/project-memory';
 import { listOf } from '@/common/records/schema';
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
-import { needProject } from './project';
+import { inProject } from './project';
 
-const at = ({ place }: Desk, ...id: string[]) =>
-  to('projects', needProject(place), 'architecture-decisions', ...id);
+const one = (input: Input, desk: Desk) =>
+  to('/projects/:projectId/architecture-decisions/:decisionId', {
+    ...inProject(desk),
+    decisionId: input.need('id'),
+  });
 
 export const decision: Group = {
   name: 'decision',
@@ -29,7 +32,7 @@ What a decision says never changes. When it no longer holds, record the new one 
         '--search <words>': 'words of the title',
       },
       run: (input, desk) =>
-        desk.get(at(desk), {
+        desk.get(to('/projects/:projectId/architecture-decisions', inProject(desk)), {
           status: input.text('status'),
           webAppId: input.text('app'),
           q: input.text('search'),
@@ -44,7 +47,7 @@ What a decision says never changes. When it no longer holds, record the new one 
       reads: ArchitectureDecisionRow,
       usage: 'decision show <id>',
       about: 'One decision with its reasons',
-      run: (input, desk) => desk.get(at(desk, input.need('id'))),
+      run: (input, desk) => desk.get(one(input, desk)),
       print: ({ id, title, status, context, decision, consequences }) =>
         lines(
           title,
@@ -79,7 +82,11 @@ What a decision says never changes. When it no longer holds, record the new one 
           webAppId: input.text('app'),
           labels: input.has('label') ? input.all('label') : undefined,
         };
-        return tellCreated(desk, 'decision', desk.post(at(desk), record));
+        return tellCreated(
+          desk,
+          'decision',
+          desk.post(to('/projects/:projectId/architecture-decisions', inProject(desk)), record),
+        );
       },
       print: ({ id, title }) => `Recorded "${title}". Its id is ${id}.`,
     }),
@@ -93,7 +100,7 @@ What a decision says never changes. When it no longer holds, record the new one 
         ...LABEL_CHANGES,
       },
       run: async (input, desk) => {
-        const path = at(desk, input.need('id'));
+        const path = one(input, desk);
         const labels = await changedLabels(input, desk, path);
         return desk.patch(path, { status: input.text('status'), webAppId: input.text('app'), labels });
       },

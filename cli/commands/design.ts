@@ -1,20 +1,14 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse, understood } from '@/cli/command';
 import { lines, table } from '@/cli/print';
 import { parseJson, recordOf } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import { summariseAnnotations } from '@/common/design/annotations.pure';
-import type {
-  BoardRead,
-  DesignPage,
-  DesignSyncResult,
-  PageCreated,
-  ShotsTaken,
-} from '@/common/design/design-records';
+import type { DesignPage, ShotsTaken } from '@/common/design/design-records';
 import { BrandFiles } from '@/common/records/brand-file';
 import { plural } from '@/common/text/title-case.pure';
-import { needProject } from './project';
+import { inProject, needProject } from './project';
 
 const REFERENCES = 'design/references';
 /** As many as are photographed in one go. */
@@ -29,14 +23,14 @@ interface Shown {
   references: string[];
 }
 
-const board = ({ get, place }: Desk) => get<BoardRead>('/design-pages', { projectId: needProject(place) });
+const board = ({ get, place }: Desk) => get('/design-pages', { projectId: needProject(place) });
 
 /** As one types it from where one stands. */
 const fromHere = ({ place }: Desk, path: string) => relative(place.cwd ?? '/', path) || '.';
 
 async function show(desk: Desk): Promise<Shown> {
   const [written, { pages, root, homes, annotations }] = await Promise.all([
-    desk.get(to('projects', needProject(desk.place), 'design', 'files')),
+    desk.get(to('/projects/:projectId/design/files', inProject(desk))),
     board(desk),
   ]);
   const { files } = understood(BrandFiles, written);
@@ -191,7 +185,7 @@ ${exampleOf('proposal/menu.screen.json', SCREEN)}`,
       only: 'builder',
       options: { '--app <id>': 'the app it belongs to, the one whose folder you are in unless named' },
       async run(input, desk) {
-        const { created } = await desk.post<PageCreated>('/design-pages/blank', {
+        const { created } = await desk.post('/design-pages/blank', {
           projectId: needProject(desk.place),
           title: input.need('title'),
           appId: input.text('app') ?? desk.place.appId,
@@ -214,7 +208,7 @@ ${exampleOf('proposal/menu.screen.json', SCREEN)}`,
         const [width, height] = ['width', 'height'].map((name) => sizeOf(name, input.text(name)));
         const shots: ShotsTaken['shots'] = [];
         for (let i = 0; i < files.length; i += SHOTS_AT_ONCE) {
-          const taken = await desk.post<ShotsTaken>('/design-shot', {
+          const taken = await desk.post('/design-shot', {
             projectId: needProject(desk.place),
             files: files.slice(i, i + SHOTS_AT_ONCE),
             width,
@@ -237,11 +231,11 @@ ${exampleOf('proposal/menu.screen.json', SCREEN)}`,
         ),
       exitCode: (shots) => (shots.every(({ out }) => out) ? 0 : 1),
     }),
-    command<DesignSyncResult>({
+    command({
       usage: 'design sync',
       about: "Write the brand's variables and rules into the folder of each app",
       only: 'builder',
-      run: (_, desk) => desk.post(to('projects', needProject(desk.place), 'design', 'sync')),
+      run: (_, desk) => desk.post(to('/projects/:projectId/design/sync', inProject(desk))),
       print: ({ folders, skipped, detail }) => {
         if (skipped) return detail ?? 'This project has no brand yet, so there is nothing to write.';
         const written = folders.reduce((sum, folder) => sum + folder.written.length, 0);

@@ -1,20 +1,18 @@
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input, understood } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { DOC_KINDS } from '@/common/memory/doc-kinds';
 import { DocumentRow } from '@/common/records/project-memory';
 import { listOf, type Read, textOr, withMore } from '@/common/records/schema';
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
-import { needProject } from './project';
+import { inProject } from './project';
 
 /** Without the blocks, which are for the editor: as text they would drown what the document says. */
 const Written = withMore(DocumentRow, { markdown: textOr('') });
 type Shown = Omit<Read<typeof Written>, 'contentJson'>;
 
 const KINDS = DOC_KINDS.join(', ');
-
-const at = ({ place }: Desk, ...id: string[]) => to('projects', needProject(place), 'documents', ...id);
 
 const FILING = {
   '--kind <kind>': `what it is: ${KINDS}`,
@@ -27,6 +25,9 @@ const filed = (input: Input) => ({
   webAppId: input.text('app'),
   labels: input.has('label') ? input.all('label') : undefined,
 });
+
+const one = (input: Input, desk: Desk) =>
+  to('/projects/:projectId/documents/:documentId', { ...inProject(desk), documentId: input.need('id') });
 
 export const doc: Group = {
   name: 'doc',
@@ -46,7 +47,7 @@ new one, whole.`,
         '--search <words>': 'words of the title',
       },
       run: (input, desk) =>
-        desk.get(at(desk), {
+        desk.get(to('/projects/:projectId/documents', inProject(desk)), {
           kind: input.text('kind'),
           webAppId: input.text('app'),
           label: input.text('label'),
@@ -63,7 +64,7 @@ new one, whole.`,
       about: 'One document with its text',
       options: { '--markdown': 'the text alone' },
       run: async (input, desk) => {
-        const path = at(desk, input.need('id'));
+        const path = one(input, desk);
         const { contentJson: _, ...shown } = understood(Written, await desk.get(path, { markdown: '1' }));
         return input.has('markdown') ? shown.markdown : shown;
       },
@@ -86,7 +87,7 @@ new one, whole.`,
         tellCreated(
           desk,
           'document',
-          desk.post(at(desk), {
+          desk.post(to('/projects/:projectId/documents', inProject(desk)), {
             title: input.need('title'),
             markdown: input.text('markdown'),
             workItemId: input.text('work-item'),
@@ -106,7 +107,7 @@ new one, whole.`,
         ...LABEL_CHANGES,
       },
       run: async (input, desk) => {
-        const path = at(desk, input.need('id'));
+        const path = one(input, desk);
         const labels = await changedLabels(input, desk, path);
         const [title, markdown] = [input.text('title'), input.text('markdown')];
         return desk.patch(path, { title, markdown, ...filed(input), labels });

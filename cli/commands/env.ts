@@ -1,16 +1,14 @@
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { AppVariable, AppVariableValue } from '@/common/records/app-variable';
 import { listOf } from '@/common/records/schema';
-import { needProject } from './project';
+import { inProject } from './project';
 
 const OPTIONS = {
   '--app <id>': "another app than this folder's; without either it is the project's main app",
   '--environment <word>': 'production, preview or development',
 };
-
-const at = ({ place }: Desk, ...key: string[]) => to('projects', needProject(place), 'env', ...key);
 
 const meant = (input: Input, { place }: Desk) => ({
   webAppId: input.text('app') ?? place.appId,
@@ -31,7 +29,7 @@ variable by its name. Never write a value into code, a task or a message.`,
       about: 'All variables, their values masked',
       options: OPTIONS,
       reads: listOf(AppVariable),
-      run: (input, desk) => desk.get(at(desk), meant(input, desk)),
+      run: (input, desk) => desk.get(to('/projects/:projectId/env', inProject(desk)), meant(input, desk)),
       print: (variables) =>
         table(
           variables.map(({ key, masked, previewMasked, hasPreviewOverride }) => [
@@ -47,7 +45,11 @@ variable by its name. Never write a value into code, a task or a message.`,
       about: 'One value in the clear, once the owner allows it',
       options: OPTIONS,
       reads: AppVariableValue,
-      run: (input, desk) => desk.get(at(desk, input.need('key')), meant(input, desk)),
+      run: (input, desk) =>
+        desk.get(
+          to('/projects/:projectId/env/:key', { ...inProject(desk), key: input.need('key') }),
+          meant(input, desk),
+        ),
       print: ({ value, previewValue, hasPreviewOverride }) =>
         hasPreviewOverride ? facts({ value, preview: previewValue }) : (value ?? 'This variable is not set.'),
     }),
@@ -59,8 +61,8 @@ variable by its name. Never write a value into code, a task or a message.`,
       async run(input, desk) {
         const key = input.need('key');
         const { webAppId, environment } = meant(input, desk);
-        const envs = [{ key, value: input.need('value'), target: environment && [environment] }];
-        await desk.post(at(desk), { webAppId, envs });
+        const envs = [{ key, value: input.need('value'), target: environment ? [environment] : undefined }];
+        await desk.post(to('/projects/:projectId/env', inProject(desk)), { webAppId, envs });
         return { key };
       },
       print: ({ key }) => `${key} is set. It holds from the next time the app is published.`,
@@ -72,10 +74,10 @@ variable by its name. Never write a value into code, a task or a message.`,
       options: OPTIONS,
       async run(input, desk) {
         const key = input.need('key');
-        const given = Object.entries(meant(input, desk)).filter(
-          (entry): entry is [string, string] => !!entry[1],
+        await desk.remove(
+          to('/projects/:projectId/env/:key', { ...inProject(desk), key }),
+          meant(input, desk),
         );
-        await desk.remove(`${at(desk, key)}?${new URLSearchParams(given)}`);
         return { key };
       },
       print: ({ key }) => `${key} is deleted.`,

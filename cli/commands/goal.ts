@@ -1,7 +1,8 @@
-import { to } from '@/cli/client';
 import { command, type Group, misuse } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { Goal } from '@/common/records/goal';
+import { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { needProject } from './project';
 import { taskOf } from './task';
@@ -65,7 +66,7 @@ Leave one alone that you did not check.`,
       usage: 'goal show <id>',
       about: 'A plan with its phases and criteria',
       reads: Goal,
-      run: (input, { get }) => get(to('project-goals', input.need('id'))),
+      run: (input, { get }) => get(to('/project-goals/:goalId', { goalId: input.need('id') })),
       print: showGoal,
     }),
     command({
@@ -88,8 +89,9 @@ Leave one alone that you did not check.`,
         }),
       print: ({ id, title }) => `Filed the plan "${title}". Its id is ${id}.`,
     }),
-    command<{ key: string; title: string }>({
+    command({
       usage: 'goal adopt <goalId>',
+      reads: ProjectTask,
       about: 'Attach a task that exists to a plan',
       only: 'manager',
       options: {
@@ -97,7 +99,7 @@ Leave one alone that you did not check.`,
         '--phase <name>': 'the phase it belongs to',
       },
       run: (input, desk) =>
-        desk.patch(to('project-tasks', taskOf(input, desk, 'task')), {
+        desk.patch(to('/project-tasks/:taskId', { taskId: taskOf(input, desk, 'task') }), {
           goalId: input.need('goalId'),
           phase: input.text('phase'),
         }),
@@ -118,7 +120,8 @@ Leave one alone that you did not check.`,
         const note = input.text('note');
         if (met === input.has('fail')) throw misuse('Say either --pass or --fail.');
         if (met && !note) throw misuse('A pass needs --note "<what you actually checked>".');
-        return post(to('project-goals', input.need('goalId'), 'criteria', input.need('criterionId')), {
+        const names = { goalId: input.need('goalId'), criterionId: input.need('criterionId') };
+        return post(to('/project-goals/:goalId/criteria/:criterionId', names), {
           met,
           note,
           phase: input.text('phase'),

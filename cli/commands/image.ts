@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, extname, relative, resolve } from 'node:path';
-import { to } from '@/cli/client';
 import { command, type Group, misuse, Refusal, understood } from '@/cli/command';
 import { lines } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { leafOf } from '@/common/files/extensions.pure';
 import { GeneratedImages } from '@/common/records/generated-images';
-import { needProject } from './project';
+import { inProject } from './project';
 
 interface Kept {
   files: string[];
@@ -40,18 +40,18 @@ in \`assets/\` of the folder you are in, which is where a page beside it finds i
         '--to <path>': 'where to put it, a file in assets/ unless named',
         '--like <url>': 'the address of a picture to start from',
       },
-      async run(input, { post, place }) {
+      async run(input, desk) {
         const prompt = input.need('description');
         const wanted = input.text('to');
         if (wanted && !/\.(png|jpe?g|webp)$/i.test(wanted))
           throw misuse('--to takes the name of a picture, such as assets/bread.png.');
         const like = input.text('like');
-        const drawn = await post(to('projects', needProject(place), 'images', 'generate'), {
+        const drawn = await desk.post(to('/projects/:projectId/images/generate', inProject(desk)), {
           prompt,
           ...(like && { referenceImageUrls: [like] }),
         });
         const { images, texts } = understood(GeneratedImages, drawn);
-        const cwd = place.cwd ?? process.cwd();
+        const cwd = desk.place.cwd ?? process.cwd();
         const files: string[] = [];
         for (const { publicUrl, filename } of images) {
           const content = await fetchPicture(publicUrl);

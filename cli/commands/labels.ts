@@ -1,4 +1,5 @@
 import { type Desk, type Input, understood } from '@/cli/command';
+import type { Address } from '@/common/daemon/routes';
 import { record, texts } from '@/common/records/schema';
 
 const Labelled = record({ labels: texts() });
@@ -10,7 +11,13 @@ export const LABEL_CHANGES = {
 };
 
 /** All labels of the record at `path` with the changes that were asked for; nothing when there are none. */
-export async function changedLabels(input: Input, desk: Desk, path: string): Promise<string[] | undefined> {
+type Labelled = Address<
+  | '/projects/:projectId/documents/:documentId'
+  | '/projects/:projectId/architecture-decisions/:decisionId'
+  | '/projects/:projectId/work-items/:cardId'
+>;
+
+export async function changedLabels(input: Input, desk: Desk, path: Labelled): Promise<string[] | undefined> {
   if (!input.has('label') && !input.has('drop-label')) return undefined;
   const { labels } = understood(Labelled, await desk.get(path));
   const dropped = input.all('drop-label');

@@ -1,10 +1,8 @@
-import { to } from '@/cli/client';
-import { command, type Desk, type Group } from '@/cli/command';
+import { command, type Group } from '@/cli/command';
 import { table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { FoundNotes, KeptNote } from '@/common/records/memory-note';
-import { needProject } from './project';
-
-const at = ({ place }: Desk, ...rest: string[]) => to('projects', needProject(place), 'memory', ...rest);
+import { inProject } from './project';
 
 export const memory: Group = {
   name: 'memory',
@@ -16,7 +14,8 @@ you look into something again. A choice between alternatives is a decision (\`br
       reads: KeptNote,
       usage: 'memory add <note...>',
       about: 'Remember something for next time',
-      run: (input, desk) => desk.post(at(desk), { content: input.need('note') }),
+      run: (input, desk) =>
+        desk.post(to('/projects/:projectId/memory', inProject(desk)), { content: input.need('note') }),
       print: ({ id }) => `Noted. Its id is ${id}.`,
     }),
     command({
@@ -25,7 +24,10 @@ you look into something again. A choice between alternatives is a decision (\`br
       about: 'What is known about something; the latest notes without a topic',
       options: { '--limit <number>': 'how many at most, 10 unless named' },
       run: (input, desk) =>
-        desk.get(at(desk, 'search'), { q: input.text('topic'), limit: input.text('limit') }),
+        desk.get(to('/projects/:projectId/memory/search', inProject(desk)), {
+          q: input.text('topic'),
+          limit: input.text('limit'),
+        }),
       print: ({ results }) =>
         table(
           results.map(({ id, title, memory }) => [id, title ? `${title}: ${memory}` : memory]),
@@ -35,7 +37,10 @@ you look into something again. A choice between alternatives is a decision (\`br
     command({
       usage: 'memory forget <id>',
       about: 'Drop a note that is wrong or no longer true',
-      run: (input, desk) => desk.post(at(desk, input.need('id'), 'forget')),
+      run: (input, desk) =>
+        desk.post(
+          to('/projects/:projectId/memory/:noteId/forget', { ...inProject(desk), noteId: input.need('id') }),
+        ),
       print: () => 'Forgotten.',
     }),
   ],

@@ -1,11 +1,9 @@
-import { to } from '@/cli/client';
-import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { command, type Group, misuse } from '@/cli/command';
 import { recordTable, table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { PaymentOverview } from '@/common/records/payments';
 import { AnyRow, listOf } from '@/common/records/schema';
-import { needProject } from './project';
-
-const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'payments', ...parts);
+import { inProject } from './project';
 
 const KINDS = ['payments', 'products', 'customers', 'subscriptions', 'invoices', 'webhooks', 'methods'];
 
@@ -19,7 +17,7 @@ export const payments: Group = {
       usage: 'payments status',
       about: 'Where test or real charges are made',
       reads: PaymentOverview,
-      run: (_, desk) => desk.get(at(desk, 'overview')),
+      run: (_, desk) => desk.get(to('/projects/:projectId/payments/overview', inProject(desk))),
       print: ({ environments }) =>
         table(
           Object.entries(environments).map(([name, { mode, ready }]) => [
@@ -38,7 +36,9 @@ export const payments: Group = {
       run(input, desk) {
         const kind = input.text('kind') ?? 'payments';
         if (!KINDS.includes(kind)) throw misuse(`There are no "${kind}". Known are: ${KINDS.join(', ')}.`);
-        return desk.get(at(desk, 'resources', kind), { mode: input.has('live') ? 'live' : 'test' });
+        return desk.get(to('/projects/:projectId/payments/resources/:kind', { ...inProject(desk), kind }), {
+          mode: input.has('live') ? 'live' : 'test',
+        });
       },
       print: (rows) => recordTable(rows, 'There are none yet.'),
     }),

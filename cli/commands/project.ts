@@ -14,6 +14,9 @@ export function needProject({ projectId }: Place): string {
   throw misuse('No project is selected. Name one with --project <id>; `brimlet project list` shows them.');
 }
 
+/** For the addresses of its parts. */
+export const inProject = ({ place }: Desk) => ({ projectId: needProject(place) });
+
 export const appsOf = async ({ get, place }: Desk) =>
   understood(listOf(AppRecord), await get('/apps', { project: needProject(place) }));
 

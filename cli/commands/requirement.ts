@@ -1,13 +1,17 @@
-import { to } from '@/cli/client';
-import { command, type Desk, type Group } from '@/cli/command';
+import { command, type Desk, type Group, type Input } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { RequirementRow } from '@/common/records/project-memory';
 import { listOf } from '@/common/records/schema';
-import { needProject } from './project';
-
-const at = ({ place }: Desk, ...id: string[]) => to('projects', needProject(place), 'requirements', ...id);
+import { inProject } from './project';
 
 const STATUS = { '--status <word>': 'how far it has got: draft, agreed, done …' };
+
+const one = (input: Input, desk: Desk) =>
+  to('/projects/:projectId/requirements/:requirementId', {
+    ...inProject(desk),
+    requirementId: input.need('id'),
+  });
 
 export const requirement: Group = {
   name: 'requirement',
@@ -18,7 +22,7 @@ export const requirement: Group = {
       reads: listOf(RequirementRow),
       usage: 'requirement list',
       about: "The project's requirements, newest first",
-      run: (_, desk) => desk.get(at(desk)),
+      run: (_, desk) => desk.get(to('/projects/:projectId/requirements', inProject(desk))),
       print: (requirements) =>
         table(
           requirements.map(({ id, status, title }) => [id, status, title]),
@@ -29,7 +33,7 @@ export const requirement: Group = {
       reads: RequirementRow,
       usage: 'requirement show <id>',
       about: 'One requirement in full',
-      run: (input, desk) => desk.get(at(desk, input.need('id'))),
+      run: (input, desk) => desk.get(one(input, desk)),
       print: ({ id, title, status, body }) => lines(title, facts({ id, status }), body && `\n${body}`),
     }),
     command({
@@ -38,7 +42,7 @@ export const requirement: Group = {
       about: 'Record what the product must do',
       options: { '--body <text>': 'what exactly is required', ...STATUS },
       run: (input, desk) =>
-        desk.post(at(desk), {
+        desk.post(to('/projects/:projectId/requirements', inProject(desk)), {
           title: input.need('title'),
           body: input.text('body'),
           status: input.text('status'),
@@ -51,7 +55,7 @@ export const requirement: Group = {
       about: 'Move a requirement on, or say it better',
       options: { ...STATUS, '--title <text>': 'a new title', '--body <text>': 'what exactly is required' },
       run: (input, desk) =>
-        desk.patch(at(desk, input.need('id')), {
+        desk.patch(one(input, desk), {
           title: input.text('title'),
           body: input.text('body'),
           status: input.text('status'),

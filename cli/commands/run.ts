@@ -1,17 +1,17 @@
 import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, misuse } from '@/cli/command';
-import { lines, table } from '@/cli/print';
+import { table } from '@/cli/print';
 import { MADE_KINDS } from '@/common/apps/app-kinds';
 import { ASK_TYPES, summarizeAnswer } from '@/common/cards/ai-request';
+import { to } from '@/common/daemon/routes';
 import { ConversationArtifact } from '@/common/records/conversation';
 import { listOf, text, withMore } from '@/common/records/schema';
 import { oneOf } from '@/common/text/title-case.pure';
 
 /** What an agent reports onto its own run: results it hands over and questions it asks. */
 
-const runPath = ({ place }: Desk, door: string) => to('runs', place.runId ?? 'current', door);
+const ownRun = ({ place }: Desk) => ({ runId: place.runId ?? 'current' });
 
 function readFigures(text: string | undefined): unknown {
   try {
@@ -36,7 +36,7 @@ export const artifact: Group = {
 code. A file must lie inside the project folder: the owner can't open one in a temporary folder. Something online is named by its address:
 \`brimlet artifact add --url <url> --kind app\`.`,
   commands: [
-    command<{ kind: string; title: string; belongsIn?: string }>({
+    command({
       usage: 'artifact add [path]',
       about: 'Hand over a file, a folder or an address',
       options: {
@@ -50,7 +50,7 @@ code. A file must lie inside the project folder: the owner can't open one in a t
       run: (input, desk) => {
         const given = input.text('path');
         const file = given === undefined ? undefined : readPath(given, desk);
-        return desk.post(runPath(desk, 'artifacts'), {
+        return desk.post(to('/runs/:runId/artifacts', ownRun(desk)), {
           path: file?.path,
           url: input.text('url'),
           kind: input.text('kind') ?? (file?.isFolder ? 'folder' : undefined),
@@ -74,7 +74,7 @@ code. A file must lie inside the project folder: the owner can't open one in a t
       run: (input, { get, place }) => {
         const id = input.text('task') ?? place.taskId;
         return id
-          ? get(to('project-tasks', id, 'artifacts'), { scope: 'all' })
+          ? get(to('/project-tasks/:taskId/artifacts', { taskId: id }), { scope: 'all' })
           : get('/project-artifacts', { project: place.projectId });
       },
       print: (artifacts) =>
@@ -91,12 +91,6 @@ code. A file must lie inside the project folder: the owner can't open one in a t
   ],
 };
 
-interface Outcome {
-  status: 'answered' | 'cancelled' | 'timeout';
-  response?: unknown;
-  reason?: string;
-}
-
 const MAX_TITLE = 80;
 
 /** The heading of a question's card; the whole text stands below it. */
@@ -105,7 +99,7 @@ function headingOf(text: string): string {
   return line.length <= MAX_TITLE ? line : `${line.slice(0, MAX_TITLE - 1).trimEnd()}…`;
 }
 
-const isDeclined = ({ response }: Outcome) =>
+const isDeclined = (response: unknown) =>
   typeof response === 'object' &&
   response !== null &&
   (('approved' in response && response.approved === false) ||
@@ -123,7 +117,7 @@ to run, in words of somebody who does not read code.
   \`brimlet ask "<question>" --type choice --option "<one>" --option "<other>"\`
 - a new app: \`brimlet ask "<why they need it>" --type create_app --app-type web --app-name "<name>"\``,
   commands: [
-    command<Outcome>({
+    command({
       usage: 'ask <question...>',
       about: 'Ask the owner and wait for the answer',
       options: {
@@ -140,7 +134,7 @@ to run, in words of somebody who does not read code.
         const options = input.all('option');
         const timeout = input.text('timeout');
         if (timeout && !(Number(timeout) > 0)) throw misuse('--timeout takes a number of seconds.');
-        return desk.post(runPath(desk, 'ask'), {
+        return desk.post(to('/runs/:runId/ask', ownRun(desk)), {
           type: input.text('type') ?? (options.length > 0 ? 'choice' : undefined),
           title: input.text('title') ?? headingOf(message),
           message,
@@ -148,12 +142,12 @@ to run, in words of somebody who does not read code.
           appType: input.text('app-type'),
           appName: input.text('app-name'),
           priority: input.text('priority'),
-          timeoutSeconds: timeout && Number(timeout),
+          timeoutSeconds: timeout ? Number(timeout) : undefined,
         });
       },
       print: (outcome) =>
-        lines(outcome.status === 'answered' ? summarizeAnswer(outcome.response) : outcome.reason),
-      exitCode: (outcome) => (outcome.status === 'answered' && !isDeclined(outcome) ? 0 : 1),
+        outcome.status === 'answered' ? summarizeAnswer(outcome.response) : outcome.reason,
+      exitCode: (outcome) => (outcome.status === 'answered' && !isDeclined(outcome.response) ? 0 : 1),
     }),
   ],
 };

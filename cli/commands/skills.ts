@@ -1,7 +1,6 @@
 import { command, type Group } from '@/cli/command';
 import type { Place } from '@/cli/place';
 import { facts, lines } from '@/cli/print';
-import type { SkillDetail } from '@/common/workspace/skill-detail';
 
 /** The skills of the project's folder come first, where there is one. */
 const folderOf = ({ projectRoot, cwd }: Place) => projectRoot ?? cwd;
@@ -12,13 +11,13 @@ export const skills: Group = {
   guide: `A skill is a guide in a \`SKILL.md\`, sometimes with scripts beside it. Read one before you follow it. Installing one
 brings somebody else's instructions onto this computer, so the owner is asked first.`,
   commands: [
-    command<{ skills: string[] }>({
+    command({
       usage: 'skills list',
       about: 'The skills that can be used here',
       run: (_, { get, place }) => get('/skills', { projectDir: folderOf(place) }),
       print: ({ skills }) => skills.join('\n') || 'There are no skills on this computer.',
     }),
-    command<SkillDetail>({
+    command({
       usage: 'skills show <name>',
       about: 'What a skill says and brings',
       run: (input, { get, place }) =>
@@ -35,7 +34,7 @@ brings somebody else's instructions onto this computer, so the owner is asked fi
           `\n${body}`,
         ),
     }),
-    command<{ success: boolean; output: string; error?: string }>({
+    command({
       usage: 'skills install <repository>',
       about: 'Install skills from a repository such as owner/name, once the owner agrees',
       only: 'builder',

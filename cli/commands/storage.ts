@@ -1,13 +1,11 @@
 import { readFileSync, statSync } from 'node:fs';
 import { basename } from 'node:path';
-import { to } from '@/cli/client';
-import { command, type Desk, type Group, misuse } from '@/cli/command';
+import { command, type Group, misuse } from '@/cli/command';
 import { table } from '@/cli/print';
+import { to } from '@/common/daemon/routes';
 import { ProjectStorage, StoredObject, StoredObjects } from '@/common/records/stored-object';
 import { formatFileSize } from '@/common/text/byte-size.pure';
-import { needProject } from './project';
-
-const at = ({ place }: Desk, ...parts: string[]) => to('projects', needProject(place), 'storage', ...parts);
+import { inProject } from './project';
 
 const MAX_BYTES = 8 * 1024 * 1024;
 
@@ -30,14 +28,14 @@ export const storage: Group = {
       about: 'Make sure that the project has its storage',
       reads: ProjectStorage,
       only: 'builder',
-      run: (_, desk) => desk.post(at(desk)),
+      run: (_, desk) => desk.post(to('/projects/:projectId/storage', inProject(desk))),
       print: ({ bucket }) => `The storage "${bucket}" is there.`,
     }),
     command({
       usage: 'storage list',
       about: 'All files with their addresses',
       reads: StoredObjects,
-      run: (_, desk) => desk.get(at(desk, 'hierarchy')),
+      run: (_, desk) => desk.get(to('/projects/:projectId/storage/hierarchy', inProject(desk))),
       print: ({ files }) =>
         table(
           files.map(({ key, size, url }) => [key, formatFileSize(size), url]),
@@ -55,7 +53,7 @@ export const storage: Group = {
       },
       run(input, desk) {
         const path = input.need('file');
-        return desk.post(at(desk, 'upload'), {
+        return desk.post(to('/projects/:projectId/storage/upload', inProject(desk)), {
           filename: input.text('name') ?? basename(path),
           folder: input.text('folder'),
           dataBase64: read(path).toString('base64'),
@@ -69,7 +67,10 @@ export const storage: Group = {
       reads: StoredObject,
       only: 'builder',
       run: (input, desk) =>
-        desk.patch(at(desk, 'object'), { oldKey: input.need('key'), newKey: input.need('new-key') }),
+        desk.patch(to('/projects/:projectId/storage/object', inProject(desk)), {
+          oldKey: input.need('key'),
+          newKey: input.need('new-key'),
+        }),
       print: ({ key }) => `It is ${key} now.`,
     }),
     command<unknown>({
@@ -77,7 +78,7 @@ export const storage: Group = {
       about: 'Delete a file; it cannot be undone',
       only: 'builder',
       run: (input, desk) =>
-        desk.remove(`${at(desk, 'object')}?${new URLSearchParams({ key: input.need('key') })}`),
+        desk.remove(to('/projects/:projectId/storage/object', inProject(desk)), { key: input.need('key') }),
       print: () => 'Deleted.',
     }),
   ],

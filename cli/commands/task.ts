@@ -1,7 +1,7 @@
-import { to } from '@/cli/client';
 import { command, type Desk, type Group, type Input, misuse, Refusal, understood } from '@/cli/command';
 import { facts, lines, table } from '@/cli/print';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
+import { to } from '@/common/daemon/routes';
 import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { ROLE_IDS } from '@/common/tasks/roles.pure';
@@ -9,11 +9,6 @@ import { isClosed } from '@/common/tasks/task-status.pure';
 import { CATEGORY_META, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
 import { oneOf } from '@/common/text/title-case.pure';
 import { needProject } from './project';
-
-interface Started {
-  started: string[];
-  held: { id: string; title: string; reason: string; kind?: string }[];
-}
 
 const STATUSES = 'backlog, todo, working, checking, ready, accepted, archived, failed';
 
@@ -155,9 +150,9 @@ async function idsToWaitFor(input: Input, desk: Desk, task: string): Promise<str
 
 /** The plan's own task as it came, also when one of its subtasks was named. */
 export async function planOf(id: string, { get }: Desk): Promise<unknown> {
-  const task = await get(to('project-tasks', id));
+  const task = await get(to('/project-tasks/:taskId', { taskId: id }));
   const { parentTaskId } = understood(ProjectTask, task);
-  return parentTaskId ? get(to('project-tasks', parentTaskId)) : task;
+  return parentTaskId ? get(to('/project-tasks/:taskId', { taskId: parentTaskId })) : task;
 }
 
 async function moveTask(input: Input, { post, place }: Desk): Promise<unknown> {
@@ -167,7 +162,7 @@ async function moveTask(input: Input, { post, place }: Desk): Promise<unknown> {
       'owner_only',
       `Only the owner can mark work as ${status}. Say in your reply that it is ready.`,
     );
-  return post(to('project-tasks', input.need('id'), 'move'), { status });
+  return post(to('/project-tasks/:taskId/move', { taskId: input.need('id') }), { status });
 }
 
 const decide = (decision: 'approved' | 'declined') => async (input: Input, desk: Desk) => {
@@ -178,7 +173,10 @@ const decide = (decision: 'approved' | 'declined') => async (input: Input, desk:
       'Only the owner can decide about a plan, and the owner is not part of this run. Say in your reply that it waits.',
     );
   const note = input.text('note');
-  return post(to('project-tasks', taskOf(input, desk, 'task'), 'approval'), { decision, note });
+  return post(to('/project-tasks/:taskId/approval', { taskId: taskOf(input, desk, 'task') }), {
+    decision,
+    note,
+  });
 };
 
 const showMove = ({ key, title, status }: ProjectTask) => `${key} ${title} is now ${status}.`;
@@ -228,7 +226,7 @@ run's own task is meant when none is named.`,
       usage: 'task show [id]',
       about: 'A task with its plan and what came out of it so far',
       reads: TaskDetail,
-      run: (input, desk) => desk.get(to('project-tasks', taskOf(input, desk))),
+      run: (input, desk) => desk.get(to('/project-tasks/:taskId', { taskId: taskOf(input, desk) })),
       print: showTask,
     }),
     command({
@@ -262,7 +260,7 @@ run's own task is meant when none is named.`,
       run: moveTask,
       print: showMove,
     }),
-    command<Started>({
+    command({
       usage: 'task start [id]',
       about: 'Start what can start of an approved plan, or one subtask again that was stopped or failed',
       only: 'manager',
@@ -270,7 +268,7 @@ run's own task is meant when none is named.`,
         const { place } = desk;
         const id = taskOf(input, desk);
         const plan = understood(ProjectTask, await planOf(id, desk));
-        return desk.post(to('project-tasks', id, 'dispatch'), {
+        return desk.post(to('/project-tasks/:taskId/dispatch', { taskId: id }), {
           projectId: plan.projectId,
           conversationId: plan.conversationId ?? place.conversationId,
           cwd: place.projectRoot ?? place.cwd,
@@ -294,8 +292,8 @@ run's own task is meant when none is named.`,
       run: async (input, desk) => {
         const id = input.text('task') ?? desk.place.stepId ?? taskOf(input, desk, 'task');
         const resultSummary = input.text('summary');
-        if (resultSummary) await desk.patch(to('project-tasks', id), { resultSummary });
-        return desk.post(to('project-tasks', id, 'move'), { status: 'ready' });
+        if (resultSummary) await desk.patch(to('/project-tasks/:taskId', { taskId: id }), { resultSummary });
+        return desk.post(to('/project-tasks/:taskId/move', { taskId: id }), { status: 'ready' });
       },
       print: showMove,
     }),
@@ -354,7 +352,7 @@ run's own task is meant when none is named.`,
         const changes = { title: input.text('title'), ...(await subtaskFields(input, desk, id)) };
         if (Object.values(changes).every((value) => value === undefined))
           throw misuse('Name what to change, such as --role or --detail.');
-        return desk.patch(to('project-tasks', id), changes);
+        return desk.patch(to('/project-tasks/:taskId', { taskId: id }), changes);
       },
       print: ({ key, title }) => `Changed ${key} ${title}.`,
     }),
@@ -371,7 +369,7 @@ run's own task is meant when none is named.`,
       about: 'Take a subtask out of a plan',
       only: 'manager',
       reads: ProjectTask,
-      run: (input, { remove }) => remove(to('project-tasks', input.need('id'))),
+      run: (input, { remove }) => remove(to('/project-tasks/:taskId', { taskId: input.need('id') })),
       print: ({ key, title }) => `Removed ${key} ${title}.`,
     }),
     command({
@@ -380,7 +378,9 @@ run's own task is meant when none is named.`,
       only: 'manager',
       reads: ProjectTask,
       run: (input, { post }) =>
-        post(to('project-subtasks', input.need('id'), 'reopen'), { reason: input.need('reason') }),
+        post(to('/project-subtasks/:taskId/reopen', { taskId: input.need('id') }), {
+          reason: input.need('reason'),
+        }),
       print: ({ key, title }) =>
         `${key} ${title} is to be done again. \`brimlet task start ${key}\` starts it.`,
     }),

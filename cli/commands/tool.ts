@@ -1,10 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { to } from '@/cli/client';
 import { command, type Group, misuse } from '@/cli/command';
 import { lines, table } from '@/cli/print';
-import type { ToolListing } from '@/common/bridge/bridge-types';
 import { isRecord, parseRecord } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import { messageOf } from '@/common/text/error-message.pure';
 
 /**
@@ -31,7 +30,7 @@ export const tool: Group = {
 owner is asked before whatever changes something or reads what is private; exit code 5 means that they haven't allowed
 it: say what needs their approval, and why, in place of trying again.`,
   commands: [
-    command<ToolListing[]>({
+    command({
       usage: 'tool list',
       about: 'The tools there are; with --json also the parameters they take',
       run: (_, { get }) => get('/tool/list'),
@@ -41,7 +40,7 @@ it: say what needs their approval, and why, in place of trying again.`,
           'This computer offers no tools.',
         ),
     }),
-    command<unknown>({
+    command({
       usage: 'tool run <name>',
       about: 'Run one of them',
       options: {
@@ -55,7 +54,7 @@ it: say what needs their approval, and why, in place of trying again.`,
         const file = input.text('save');
         if (file && !/\.(png|jpe?g|webp)$/i.test(file))
           throw misuse('--save takes the name of a new picture, such as screen.png.');
-        const result = await post(`/tool${to(input.need('name'))}`, params);
+        const result = await post(to('/tool/:name', { name: input.need('name') }), params);
         return file ? savePicture(result, file) : result;
       },
       print: (result) => lines(typeof result === 'string' ? result : JSON.stringify(result, null, 2)),

@@ -1,4 +1,6 @@
+import type { TaskRunner } from '@/common/records/project-task';
 import type { RoleAgent } from './agent-ids.pure';
+import type { AgentDetection } from './detection';
 
 /** The team of a project, as every part of the app sees it once the stored record has been read. */
 export interface AgentConfig {
@@ -67,4 +69,14 @@ export interface RoleReference {
 export interface AdvancedSettings {
   extraArgs?: string[];
   env?: Record<string, string>;
+}
+
+/** A team together with what this computer has: who of it works here. */
+export interface ResolvedAgents extends AgentConfig {
+  /** Where nobody chose, whoever is here. */
+  effectiveMainAgent: RoleAgent | null;
+  /** What a turn of the manager would run on now; without an agent when nobody could. */
+  managerRunsOn: TaskRunner;
+  detected: AgentDetection[];
+  statuses: Record<string, Pick<AgentDetection, 'installed' | 'authed'>>;
 }

@@ -1,4 +1,4 @@
-import type { DetectorId } from './agent-ids.pure';
+import type { DetectorId, RoleAgent } from './agent-ids.pure';
 
 /** What is known about one agent tool on this computer. */
 export interface AgentDetection {
@@ -159,4 +159,39 @@ export interface AgentModelOption {
   group?: string;
   description?: string;
   efforts?: string[];
+}
+
+/** The models that a tool reports. */
+export interface AgentModels {
+  /** Null where there is no list: then pickers show the models that are known of the tool. */
+  models: AgentModelOption[] | null;
+  /** Why there is none, so that a failed command and a tool without one can be told apart. */
+  diagnostic: string | null;
+}
+
+/** One agent tool, as this computer has it and the account knows it. */
+export interface LocalAgent {
+  /** As teams store it: `claude_code`. */
+  agentId: RoleAgent;
+  /** As detection reports it: `claude`. */
+  id: DetectorId;
+  /** "connected": the account works with it. */
+  status: string;
+  installed: boolean;
+  authed: boolean | 'unknown';
+  version?: string;
+  /** A tool whose sign-in can't be told is let run: it reports its own error. */
+  usable: boolean;
+  settings?: unknown;
+  connectedAt?: string;
+}
+
+export interface LocalAgents {
+  agents: LocalAgent[];
+  hasConnectedAgent: boolean;
+  defaultAgent: string | null;
+  needsOnboarding: boolean;
+  /** The account couldn't be asked: what it is connected with isn't known. */
+  registryUnavailable?: true;
+  registryError?: { status: number; message: string };
 }

@@ -9,3 +9,9 @@ export interface SpendTotals {
   premiumRequests: number;
   turns: number;
 }
+
+export interface SpendSummary extends SpendTotals {
+  byAgent: ({ agentId: string } & SpendTotals)[];
+  /** When the first of them was, in milliseconds since the epoch. */
+  since?: number;
+}

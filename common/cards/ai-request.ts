@@ -13,6 +13,10 @@ export const ASK_TYPES = [
 ] as const;
 export type AskType = (typeof ASK_TYPES)[number];
 
+/** What an agent is told that waits for its owner's answer. */
+export type AskOutcome =
+  { status: 'answered'; response: unknown } | { status: 'cancelled' | 'timeout'; reason: string };
+
 export const LOCAL_ASK_PREFIX = 'local-ask:';
 export const isLocalAskId = (id: string) => id.startsWith(LOCAL_ASK_PREFIX);
 

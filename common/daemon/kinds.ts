@@ -24,7 +24,6 @@ export type Kind =
   | 'runs'
   | 'talk'
   | 'tasks'
-  | 'turns'
   | 'voice'
   // What a project knows.
   | 'decisions'

@@ -42,6 +42,7 @@ export const TaskCharges = record({
 });
 
 export type CreditBalance = Read<typeof CreditBalance>;
+export type ProjectUsage = Read<typeof ProjectUsage>;
 export type CreditPage = Read<typeof CreditPage>;
 export type TaskCharges = Read<typeof TaskCharges>;
 export type CreditRow = Read<typeof CreditRow>;

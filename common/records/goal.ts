@@ -65,3 +65,4 @@ export const EvidenceByPart = dictionary(GoalWork);
 export type GoalCriterion = Read<typeof GoalCriterion>;
 export type GoalPart = Read<typeof GoalPart>;
 export type Goal = Read<typeof Goal>;
+export type EvidenceByPart = Read<typeof EvidenceByPart>;

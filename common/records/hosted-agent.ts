@@ -26,6 +26,8 @@ export type HostedAgent = Read<typeof HostedAgent>;
 /** Whether there is enough credit for such a piece of work. */
 export const HostedAccess = record({ allowed: flag(), available_credit: numeric(), reason: optionalText() });
 
+export type HostedAccess = Read<typeof HostedAccess>;
+
 /** One piece of work of a hosted agent. */
 export const HostedRun = record({
   id: id(),

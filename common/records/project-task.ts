@@ -128,6 +128,12 @@ export type TaskRow = Read<typeof TaskRow>;
 export type ProjectTask = Read<typeof ProjectTask>;
 export type TaskDetail = ProjectTask & { subtasks: ProjectTask[]; detailVersion: string | null };
 
+/** What is sent of a task where it is filed or changed. */
+export type SentTask = Partial<
+  Omit<Pick<TaskRow, TaskBrief>, 'targets' | 'attachments'> &
+    Pick<TaskRow, 'agentOverride' | 'agentModelOverride' | 'agentEffortOverride' | 'resultSummary'>
+> & { targets?: Partial<TaskTarget>[]; attachments?: Partial<TaskAttachment>[] };
+
 /** A task with its plan, whose steps stand in their order. */
 export const TaskDetail = shaped(
   withMore(ProjectTask, {

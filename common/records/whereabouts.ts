@@ -1,5 +1,5 @@
 import { Deployment } from './deployment';
-import { either, id, listIn, maybe, optionalText, record, shaped, text, textOr } from './schema';
+import { either, id, listIn, maybe, optionalText, type Read, record, shaped, text, textOr } from './schema';
 
 const Named = record({ id: optionalText(), name: optionalText(), email: optionalText() });
 
@@ -29,3 +29,7 @@ export const Whereabouts = record({
 export const FoundRecords = record({
   results: listIn(record({ kind: textOr(''), id: id(), title: textOr(''), excerpt: text() })),
 });
+
+export type WhoAmI = Read<typeof WhoAmI>;
+export type Whereabouts = Read<typeof Whereabouts>;
+export type FoundRecords = Read<typeof FoundRecords>;

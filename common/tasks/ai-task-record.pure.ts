@@ -3,7 +3,7 @@ import {
   localEffortFromModel,
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
-import type { ApiFetchRequest } from '@/common/daemon/envelope';
+import type { TurnOnTask } from '@/common/daemon/routes/runs';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 
 /** Tasks of the account's cloud, whoever works on them. */
@@ -77,32 +77,27 @@ export function aiTaskRecord(request: AiTaskRequest): Record<string, unknown> {
   };
 }
 
-/** Asks the daemon to have an agent of this computer work on a task, in `cwd`. */
+/** What the daemon is told to have an agent of this computer work on a task, in `cwd`. */
 export function localTaskRun(
-  taskId: string,
   { projectId, prompt, files = [], model, primaryTaskId }: AiTaskRequest,
   cwd: string,
-): ApiFetchRequest {
+): TurnOnTask {
   const attached = files.map(({ url, path = url, description }) => ({
     type: 'file',
     value: path,
     note: description,
   }));
   return {
-    path: `/tasks/${encodeURIComponent(taskId)}/run`,
-    method: 'POST',
-    body: {
-      prompt: appendFileMentions(prompt, attached),
-      projectId,
-      cwd,
-      autonomy: 'auto',
-      ...present({
-        agentType: localAgentIdFromModel(model),
-        model: localModelFromModel(model),
-        effort: localEffortFromModel(model),
-        // A follow-up goes on in the session of the thread's first task.
-        sessionTaskId: primaryTaskId,
-      }),
-    },
+    prompt: appendFileMentions(prompt, attached),
+    projectId,
+    cwd,
+    autonomy: 'auto',
+    ...present({
+      agentType: localAgentIdFromModel(model),
+      model: localModelFromModel(model),
+      effort: localEffortFromModel(model),
+      // A follow-up goes on in the session of the thread's first task.
+      sessionTaskId: primaryTaskId,
+    }),
   };
 }

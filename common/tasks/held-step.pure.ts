@@ -20,6 +20,13 @@ export interface HeldStep {
   reason: string;
 }
 
+/** What came of asking the team to go on with a plan. */
+export interface DispatchResult {
+  /** Ids of steps, in the order they were started. */
+  started: string[];
+  held: HeldStep[];
+}
+
 /** Why a step of a plan, or all of it, doesn't run, as a sentence without its full stop. Some reasons bring their own verb. */
 export function heldSentence({ title, reason }: Pick<HeldStep, 'title' | 'reason'>): string {
   if (reason.startsWith("can't start")) return `"${title}" ${reason}`;

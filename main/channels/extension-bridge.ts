@@ -62,8 +62,13 @@ export class ExtensionBridge {
     await server.start();
     if (!server.getStatus().serverRunning) return;
     this.endpoint = createTokenEndpoint(() => server.getAuthToken());
-    this.endpoint.on('error', (error) => console.error('[Extension] Token endpoint error:', error));
-    this.endpoint.listen(PORT_CONFIG.extensionTokenHttp, '127.0.0.1');
+    const port = PORT_CONFIG.extensionTokenHttp;
+    this.endpoint.on('error', ({ message }) =>
+      console.error(
+        `[Extension] The Brimlet extension in your browser can't sign in. Close what uses port ${port}, then start Brimlet again. (${message})`,
+      ),
+    );
+    this.endpoint.listen(port, '127.0.0.1');
   }
 
   /** For another owner: it is their browser now in which agents would work, so they are asked themselves. */

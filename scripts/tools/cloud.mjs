@@ -12,9 +12,12 @@ export function localCloudAddress(env) {
   return /^\s*(local|localhost)\s*$/i.test(env.BRIMLET_ENV ?? '') ? 'http://127.0.0.1:8000' : undefined;
 }
 
+/** A computer on which much else goes on takes its time. */
+const BUSY_MS = 10_000;
+
 async function answers(address) {
   try {
-    const response = await fetch(`${address}/auth/v1/health`, { signal: AbortSignal.timeout(2_000) });
+    const response = await fetch(`${address}/auth/v1/health`, { signal: AbortSignal.timeout(BUSY_MS) });
     const { name } = await response.json();
     return name === 'Brimlet local cloud' ? 'cloud' : 'other';
   } catch (error) {
@@ -29,7 +32,7 @@ const lockOf = (address) => takeLock(`the local cloud at ${address}`);
  * has ended with it.
  */
 export async function ensureLocalCloud(address, env) {
-  for (;;) {
+  for (let waits = false; ; waits = true) {
     const lock = lockOf(address);
     const there = await answers(address);
     if (lock && there === 'nothing') return startCloud(address, env, lock);
@@ -43,7 +46,8 @@ export async function ensureLocalCloud(address, env) {
         `Another program uses port ${new URL(address).port}, where Brimlet's local cloud belongs. Stop it, or name another cloud in BRIMLET_CORE_API_SERVICE_BASE_URL.`,
       );
     }
-    // It is only just starting, or ending.
+    if (!waits)
+      console.log('Waiting for the local cloud of another start, which is just starting or ending.');
     await sleep(200);
   }
 }

@@ -12,7 +12,7 @@ export async function openLifeline() {
   const address = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`);
   let held;
   const server = createServer((socket) => {
-    held = socket.on('error', () => {});
+    held = socket.on('error', () => {}).unref();
     // Nobody else comes, and the address leaves no file behind, even if this process is killed.
     server.close();
   });

@@ -3,6 +3,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { takeLock } from '../../stand-ins/process-lock.mjs';
 import { root } from './run.mjs';
 
+/** Has this process count as one that runs the app from this folder, if it is the first. */
+export const claimFolder = () => takeLock(`running from ${root}`);
+
 /**
  * Installs or builds something in the project's folder while nobody else does. `work` gets the lock for the programs that
  * it runs: they can outlive a script that was killed, and still write.

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { oneAtATime } from './one-at-a-time.mjs';
+import { claimFolder, oneAtATime } from './one-at-a-time.mjs';
 import { failureOf, Obstacle, root, run } from './run.mjs';
 
 const readJson = (name) => JSON.parse(readFileSync(join(root, name), 'utf8'));
@@ -61,6 +61,14 @@ async function install(lock) {
     if (missingPackages().length === 0) return;
     throw new Obstacle(NO_NETWORK);
   }
+  // npm begins by deleting all packages.
+  const claim = claimFolder();
+  if (!claim) {
+    throw new Obstacle(
+      'Brimlet is running from this folder, and other packages have to be installed in it. Close Brimlet, then run the same command again.',
+    );
+  }
+  claim.release();
   console.log('Installing the packages with npm. This takes a minute or more, and happens once.');
   rmSync(MARK, { force: true });
   const quietly = ['--no-audit', '--no-fund', '--loglevel=error'];

@@ -1,13 +1,13 @@
-import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { type Query, to } from '@/common/daemon/routes';
 import {
   ConversationArtifact,
   ConversationMessage,
   ConversationStep,
   StepPage,
 } from '@/common/records/conversation';
-import { listOf, type Schema } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
 import { isSettledStep } from '@/common/steps/conversation-records';
-import type { DaemonRequest } from './ask-daemon';
+import { askDaemon, dataOf } from './ask-daemon';
 import { type Log, merge } from './use-log';
 
 /** What is known of a conversation. */
@@ -17,8 +17,6 @@ export interface ConversationRecords {
   artifacts: readonly ConversationArtifact[];
   hasEarlier: boolean;
 }
-
-type Call = <T>(request: DaemonRequest<T>) => Promise<ApiFetchResult<T>>;
 
 const MESSAGE_LIST = listOf(ConversationMessage);
 const ARTIFACT_LIST = listOf(ConversationArtifact);
@@ -36,19 +34,10 @@ const byTime = (a: { created_at?: string | null }, b: { created_at?: string | nu
 
 /** Reads a conversation from its end, then only what is new or still changing, and older pages when asked. */
 export class ConversationLog implements Log<ConversationRecords> {
-  readonly #call: Call;
-  readonly #path: string;
-
-  constructor(id: string, call: Call) {
-    this.#path = `/conversations/${encodeURIComponent(id)}`;
-    this.#call = call;
-  }
+  constructor(readonly conversationId: string) {}
 
   open = async (): Promise<ConversationRecords> => {
-    const [messages, artifacts] = await Promise.all([
-      this.#get(MESSAGE_LIST, 'messages', { limit: MESSAGES }),
-      this.#get(ARTIFACT_LIST, 'artifacts'),
-    ]);
+    const [messages, artifacts] = await Promise.all([this.#messages({ limit: MESSAGES }), this.#artifacts()]);
     const hasEarlier = messages.length === MESSAGES;
     const steps = await this.#stepsSince(hasEarlier ? messages[0]!.created_at : null);
     return { messages, steps, artifacts, hasEarlier };
@@ -59,12 +48,12 @@ export class ConversationLog implements Log<ConversationRecords> {
     // The cursor leaves its own moment out, and two steps can share one.
     const after = open && new Date(Date.parse(open.created_at) - 1).toISOString();
     const [newMessages, newSteps] = await Promise.all([
-      this.#get(MESSAGE_LIST, 'messages', { after: messages.at(-1)?.seq ?? 0, limit: MESSAGES }),
-      this.#get(StepPage, 'steps', { after, limit: STEPS }),
+      this.#messages({ after: messages.at(-1)?.seq ?? 0, limit: MESSAGES }),
+      this.#steps({ after, limit: STEPS }),
     ]);
     const moved =
       merge(messages, newMessages, bySeq) !== messages || merge(steps, newSteps.data, byTime) !== steps;
-    const made = moved ? await this.#get(ARTIFACT_LIST, 'artifacts') : artifacts;
+    const made = moved ? await this.#artifacts() : artifacts;
     return {
       add: (known: ConversationRecords): ConversationRecords => ({
         ...known,
@@ -78,7 +67,7 @@ export class ConversationLog implements Log<ConversationRecords> {
 
   earlier = async ({ messages: [first], hasEarlier }: ConversationRecords) => {
     if (!first || !hasEarlier) return undefined;
-    const older = await this.#get(MESSAGE_LIST, 'messages', { before: first.seq, limit: MESSAGES });
+    const older = await this.#messages({ before: first.seq, limit: MESSAGES });
     const isMore = older.length === MESSAGES;
     const steps = await this.#stepsSince(isMore ? older[0]!.created_at : null, first.created_at);
     return (known: ConversationRecords): ConversationRecords => ({
@@ -91,14 +80,22 @@ export class ConversationLog implements Log<ConversationRecords> {
 
   /** One step with its output, which lists leave out. */
   loadStep = (step: Pick<ConversationStep, 'id'>): Promise<ConversationStep> =>
-    this.#get(ConversationStep, `steps/${encodeURIComponent(step.id)}`);
+    dataOf(
+      askDaemon({
+        reads: ConversationStep,
+        path: to('/conversations/:conversationId/steps/:stepId', {
+          conversationId: this.conversationId,
+          stepId: step.id,
+        }),
+      }),
+    );
 
   /** The steps of a stretch of time, page by page from its end. */
   async #stepsSince(start: string | null, end?: string): Promise<ConversationStep[]> {
     let steps: ConversationStep[] = [];
     let before = end;
     for (let page = 0; page < MOST_STEP_PAGES; page++) {
-      const { data } = await this.#get(StepPage, 'steps', { before, limit: STEPS });
+      const { data } = await this.#steps({ before, limit: STEPS });
       steps = [...data, ...steps];
       before = data[0]?.created_at;
       if (data.length < STEPS || !before || (start && before < start)) break;
@@ -106,11 +103,18 @@ export class ConversationLog implements Log<ConversationRecords> {
     return start ? steps.filter((step) => step.created_at >= start) : steps;
   }
 
-  async #get<T>(reads: Schema<T>, part: string, query?: Record<string, unknown>): Promise<T> {
-    const answer = await this.#call<T>({ path: `${this.#path}/${part}`, reads, ...(query && { query }) });
-    if (answer.ok && answer.data !== undefined && answer.data !== null) return answer.data;
-    throw Object.assign(new Error(answer.error?.message || 'The conversation couldn’t be read.'), {
-      status: answer.status,
-    });
+  #messages(query: Query<'GET /conversations/:conversationId/messages'>) {
+    const path = to('/conversations/:conversationId/messages', this);
+    return dataOf(askDaemon({ reads: MESSAGE_LIST, path, query }));
+  }
+
+  #steps(query: Query<'GET /conversations/:conversationId/steps'>) {
+    const path = to('/conversations/:conversationId/steps', this);
+    return dataOf(askDaemon({ reads: StepPage, path, query }));
+  }
+
+  #artifacts() {
+    const path = to('/conversations/:conversationId/artifacts', this);
+    return dataOf(askDaemon({ reads: ARTIFACT_LIST, path }));
   }
 }

@@ -1,20 +1,17 @@
 'use client';
 
 import { useCallback, useEffect, useMemo } from 'react';
+import { to } from '@/common/daemon/routes';
 import type { ConversationStep } from '@/common/records/conversation';
+import { askDaemon } from './ask-daemon';
 import { ConversationLog, type ConversationRecords } from './conversation-log';
 import { useLog } from './use-log';
-import { useQuarnAction } from './use-quarn';
 
 const NOTHING: ConversationRecords = { messages: [], steps: [], artifacts: [], hasEarlier: false };
 
 /** The messages, steps and artifacts of a conversation. */
 export function useConversation(conversationId: string | null | undefined) {
-  const call = useQuarnAction();
-  const log = useMemo(
-    () => (conversationId ? new ConversationLog(conversationId, call) : null),
-    [conversationId, call],
-  );
+  const log = useMemo(() => (conversationId ? new ConversationLog(conversationId) : null), [conversationId]);
   const { data, error, loading, reload, loadEarlier } = useLog(
     conversationId ? `conversations/${conversationId}/messages` : null,
     log,
@@ -29,9 +26,9 @@ export function useConversation(conversationId: string | null | undefined) {
   // Whatever happens outside of any talk is told in the one that was opened last.
   useEffect(() => {
     if (!conversationId) return;
-    const path = `/conversations/${encodeURIComponent(conversationId)}/activate`;
-    void call({ path, method: 'POST' });
-  }, [conversationId, call]);
+    const path = to('/conversations/:conversationId/activate', { conversationId });
+    void askDaemon({ path, method: 'POST' });
+  }, [conversationId]);
 
   return {
     ...(data ?? NOTHING),

@@ -1,8 +1,12 @@
-import { writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { SESSION_COOKIE } from '@/common/session-cookie';
+import { signUp } from '@/stand-ins/cloud/test-account';
+import { freePort } from '@/system/loopback';
 import { fakeAgents, say } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 
@@ -105,4 +109,43 @@ test('an app that can’t start says what to do and leaves nothing behind', asyn
   await expect(start({ XDG_CONFIG_HOME: file })).rejects.toThrow(
     /can't write its data folder .* Make it writable/,
   );
+});
+
+test('two starts at once share a local cloud; when one is killed, the other has one of its own, which ends with it', async () => {
+  const url = `http://127.0.0.1:${await freePort()}`;
+  const script = `
+    import { ensureLocalCloud } from './scripts/tools/cloud.mjs';
+    await ensureLocalCloud('${url}', process.env);
+    console.log('ready');
+    setInterval(() => {}, 1000);`;
+  const data = mkdtempSync(join(tmpdir(), 'cloud-'));
+  const env = { ...process.env, BRIMLET_CLOUD_DATA: data, BRIMLET_CLOUD_WORKFLOW_PORT: '0' };
+  const starts = [1, 2].map(() => {
+    const child = spawn(process.execPath, ['--input-type=module', '-e', script], { env });
+    const start = { child, said: '' };
+    for (const stream of [child.stdout, child.stderr])
+      stream.on('data', (text) => {
+        start.said += text;
+      });
+    return start;
+  });
+  // A letter is read where the cloud was started.
+  const whoseLetter = async () => {
+    const body = JSON.stringify({ email: 'ada@example.com' });
+    const headers = { 'content-type': 'application/json' };
+    await fetch(`${url}/auth/v1/recover`, { method: 'POST', headers, body }).catch(() => {});
+    return starts.findIndex(({ said }) => said.includes('Reset your password'));
+  };
+  try {
+    for (const start of starts) await expect.poll(() => start.said).toContain('ready');
+    await signUp(url, 'ada@example.com');
+    await expect.poll(whoseLetter).not.toBe(-1);
+
+    const [owner] = starts.splice(await whoseLetter(), 1);
+    owner?.child.kill('SIGKILL');
+    await expect.poll(whoseLetter).toBe(0);
+  } finally {
+    for (const { child } of starts) child.kill('SIGKILL');
+  }
+  await expect.poll(() => fetch(url).catch(() => 'gone')).toBe('gone');
 });

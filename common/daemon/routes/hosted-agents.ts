@@ -1,66 +1,63 @@
-import { changes, looks, shows } from './line';
+import { HOSTED_PARTS, HOSTED_RECORDS } from '@/common/agents/hosted-parts';
+import type { HostedAccess, HostedAgent, HostedRun } from '@/common/records/hosted-agent';
+import { changes, linesFor, looks, shows } from './line';
 
+type Row = Record<string, unknown>;
+
+/** Each call is made for one project. */
+type OfProject = { project_id: string };
+
+interface AgentFields extends OfProject {
+  name?: string;
+  model?: string;
+  description?: string;
+  instructions?: string;
+}
+
+interface Message extends OfProject {
+  input: { message: string; conversation_id?: string | null; mentions?: readonly unknown[] };
+}
+
+const changed = changes('hosted-agents').takes<OfProject>().relays<HostedAgent>();
+const partChanged = changes('hosted-agents').takes<OfProject & Row>().relays<Row>();
+
+// What runs in the cloud goes on by itself: nobody tells of it here.
 export const hostedAgentsLines = {
-  // agent_cloud
-  'GET /agent-cloud/catalog/:name': looks(),
-  'GET /agent-cloud/channels': looks(),
-  'GET /agent-cloud/access': shows('hosted-agents'),
-  'GET /agent-cloud/approvals': shows('hosted-agents'),
-  'GET /agent-cloud/artifacts': shows('hosted-agents'),
-  'GET /agent-cloud/usage': shows('usage'),
-  'GET /agent-cloud/runs': shows('hosted-agents'),
-  'GET /agent-cloud/runs/:runId': shows('hosted-agents'),
-  'GET /agent-cloud/runs/:runId/artifacts': shows('hosted-agents'),
-  'GET /agent-cloud/runs/:runId/events': shows('hosted-agents'),
-  'GET /agent-cloud': shows('hosted-agents'),
-  'POST /agent-cloud': changes('hosted-agents'),
-  'GET /agent-cloud/:agentId': shows('hosted-agents'),
-  'PATCH /agent-cloud/:agentId': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/runs': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/test-runs': changes('hosted-agents'),
-  'GET /agent-cloud/:agentId/triggers/:triggerId/setup': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/skills': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/tools': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/mcp-servers': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/api-tools': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/resources': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/secrets': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/subagents': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/workflows': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/triggers': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/versions': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/sandbox-templates': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/test-runs': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/artifacts': shows('hosted-agents'),
-  'GET /agent-cloud/:agentId/trigger-events': shows('hosted-agents'),
-  'POST /agent-cloud/:agentId/skills': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/tools': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/mcp-servers': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/api-tools': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/resources': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/secrets': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/subagents': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/workflows': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/triggers': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/publish': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/rollback': changes('hosted-agents'),
-  'POST /agent-cloud/:agentId/duplicate': changes('hosted-agents'),
-  'PATCH /agent-cloud/:agentId/skills/:itemId': changes('hosted-agents'),
-  'PATCH /agent-cloud/:agentId/tools/:itemId': changes('hosted-agents'),
-  'PATCH /agent-cloud/:agentId/mcp-servers/:itemId': changes('hosted-agents'),
-  'PATCH /agent-cloud/:agentId/api-tools/:itemId': changes('hosted-agents'),
-  'PATCH /agent-cloud/:agentId/resources/:itemId': changes('hosted-agents'),
-  'PATCH /agent-cloud/:agentId/secrets/:itemId': changes('hosted-agents'),
-  'PATCH /agent-cloud/:agentId/subagents/:itemId': changes('hosted-agents'),
-  'PATCH /agent-cloud/:agentId/workflows/:itemId': changes('hosted-agents'),
-  'PATCH /agent-cloud/:agentId/triggers/:itemId': changes('hosted-agents'),
-  'DELETE /agent-cloud/:agentId/skills/:itemId': changes('hosted-agents'),
-  'DELETE /agent-cloud/:agentId/tools/:itemId': changes('hosted-agents'),
-  'DELETE /agent-cloud/:agentId/mcp-servers/:itemId': changes('hosted-agents'),
-  'DELETE /agent-cloud/:agentId/api-tools/:itemId': changes('hosted-agents'),
-  'DELETE /agent-cloud/:agentId/resources/:itemId': changes('hosted-agents'),
-  'DELETE /agent-cloud/:agentId/secrets/:itemId': changes('hosted-agents'),
-  'DELETE /agent-cloud/:agentId/subagents/:itemId': changes('hosted-agents'),
-  'DELETE /agent-cloud/:agentId/workflows/:itemId': changes('hosted-agents'),
-  'DELETE /agent-cloud/:agentId/triggers/:itemId': changes('hosted-agents'),
+  'GET /agent-cloud/catalog/:name': looks().relays<Row[]>(),
+  'GET /agent-cloud/channels': looks().relays<Row[]>(),
+  'GET /agent-cloud/access': looks().asks<'project_id'>().relays<HostedAccess>(),
+  'GET /agent-cloud/approvals': looks().asks<'project_id'>(),
+  'GET /agent-cloud/artifacts': looks().asks<'project_id'>(),
+  'GET /agent-cloud/usage': shows('usage').asks<'project_id' | 'group_by' | 'from'>(),
+  'GET /agent-cloud/runs': looks().asks<'project_id' | 'limit'>().relays<HostedRun[]>(),
+  'GET /agent-cloud/runs/:runId': looks().asks<'project_id'>().relays<HostedRun>(),
+  'GET /agent-cloud/runs/:runId/artifacts': looks().asks<'project_id'>(),
+  'GET /agent-cloud/runs/:runId/events': looks().asks<'after_seq'>(),
+
+  'GET /agent-cloud': shows('hosted-agents').asks<'project_id'>().relays<HostedAgent[]>(),
+  'POST /agent-cloud': changes('hosted-agents').takes<AgentFields & { name: string }>().relays<HostedAgent>(),
+  'GET /agent-cloud/:agentId': shows('hosted-agents').asks<'project_id'>().relays<HostedAgent>(),
+  'PATCH /agent-cloud/:agentId': changes('hosted-agents').takes<AgentFields>().relays<HostedAgent>(),
+  'POST /agent-cloud/:agentId/runs': changes('usage').takes<Message>().relays<HostedRun>(),
+  'POST /agent-cloud/:agentId/test-runs': changes('usage').takes<Message>().relays<HostedRun>(),
+  'GET /agent-cloud/:agentId/triggers/:triggerId/setup': looks().asks<'project_id'>(),
+
+  ...linesFor(
+    'GET /agent-cloud/:agentId/',
+    HOSTED_PARTS,
+    '',
+    shows('hosted-agents').asks<'project_id'>().relays<Row[]>(),
+  ),
+  ...linesFor('POST /agent-cloud/:agentId/', HOSTED_PARTS, '', partChanged),
+  ...linesFor('PATCH /agent-cloud/:agentId/', HOSTED_PARTS, '/:itemId', partChanged),
+  ...linesFor(
+    'DELETE /agent-cloud/:agentId/',
+    HOSTED_PARTS,
+    '/:itemId',
+    changes('hosted-agents').asks<'project_id'>(),
+  ),
+  ...linesFor('GET /agent-cloud/:agentId/', HOSTED_RECORDS, '', looks().asks<'project_id'>().relays<Row[]>()),
+  'POST /agent-cloud/:agentId/publish': changed,
+  'POST /agent-cloud/:agentId/rollback': changed,
+  'POST /agent-cloud/:agentId/duplicate': changed,
 };

@@ -28,7 +28,7 @@ export class Line<
   ) {}
 
   /** The body that is sent. */
-  takes = <T extends object>() => this as unknown as Line<Shown, Changed, T, Asked, Gives>;
+  takes = <T>() => this as unknown as Line<Shown, Changed, T, Asked, Gives>;
   /** The names that its query may hold. */
   asks = <Name extends string>() => this as unknown as Line<Shown, Changed, Takes, Name, Gives>;
   /** What the daemon itself answers. */
@@ -46,3 +46,15 @@ export const changes = <K extends Kind>(...kinds: K[]): Line<never, K> =>
 
 /** It changes nothing that is shown, and nobody tells when its answer would be another one. */
 export const looks = (): Line => new Line<never>(undefined, []);
+
+/** The same line for several paths, which differ in one place: `linesFor('GET /things/', ['a', 'b'], '/:id', shows(…))`. */
+export const linesFor = <Before extends string, Part extends string, After extends string, L>(
+  before: Before,
+  parts: readonly Part[],
+  after: After,
+  line: L,
+) =>
+  Object.fromEntries(parts.map((part) => [`${before}${part}${after}`, line])) as Record<
+    `${Before}${Part}${After}`,
+    L
+  >;

@@ -1,40 +1,94 @@
+import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
+import type { EvidenceByPart, Goal } from '@/common/records/goal';
+import type { ProjectTask, SentTask, TaskDetail } from '@/common/records/project-task';
+import type { StepAttempt } from '@/common/records/step-attempt';
+import type { DispatchResult } from '@/common/tasks/held-step.pure';
 import { changes, looks, shows } from './line';
+
+interface NewTask extends SentTask {
+  title: string;
+  projectId?: string | null;
+  /** Of a step: the task whose plan it belongs to. */
+  parentTaskId?: string;
+  /** The message that asks for it. */
+  channelMessageId?: string;
+  createdByKind?: 'owner' | 'agent';
+}
+
+interface SentGoal {
+  title?: string;
+  outcome?: string;
+  phases?: { name: string; criteria: string[] }[];
+  channelId?: string;
+}
 
 export const tasksLines = {
   // project_tasks
-  'GET /project-tasks': shows('tasks'),
-  'POST /project-tasks': changes('tasks', 'goals', 'results'),
-  'POST /project-tasks/archive-accepted': changes('tasks', 'goals', 'results'),
-  'GET /project-tasks/:taskId': shows('tasks'),
-  'PATCH /project-tasks/:taskId': changes('tasks', 'goals', 'results'),
-  'DELETE /project-tasks/:taskId': changes('tasks', 'goals', 'results'),
-  'POST /project-tasks/:taskId/move': changes('tasks', 'goals', 'results'),
-  'POST /project-tasks/:taskId/approval': changes('tasks', 'goals', 'results'),
-  'POST /project-tasks/:taskId/dispatch-check': looks(),
-  'POST /project-tasks/:taskId/dispatch': changes('tasks', 'goals', 'results'),
-  'POST /project-tasks/:taskId/retry': changes('tasks', 'goals', 'results'),
-  'POST /project-tasks/:taskId/stop': changes('tasks', 'goals', 'results'),
-  'GET /project-tasks/:taskId/stopped-steps': shows('tasks'),
+  'GET /project-tasks': shows('tasks')
+    .asks<'project' | 'projectId' | 'status' | 'parent' | 'label' | 'includeArchived' | 'limit' | 'offset'>()
+    .relays<ProjectTask[]>(),
+  'POST /project-tasks': changes('tasks', 'goals').takes<NewTask>().relays<ProjectTask>(),
+  'POST /project-tasks/archive-accepted': changes('tasks', 'goals').takes<{ projectId?: string }>(),
+  // With `since`, a task that is still the same comes as `{ unchanged: true, work }`.
+  'GET /project-tasks/:taskId': shows('tasks').asks<'since'>().relays<TaskDetail>(),
+  'PATCH /project-tasks/:taskId': changes('tasks', 'goals').takes<SentTask>().relays<ProjectTask>(),
+  'DELETE /project-tasks/:taskId': changes('tasks', 'goals', 'results').relays<ProjectTask>(),
+  'POST /project-tasks/:taskId/move': changes('tasks', 'goals')
+    .takes<{ status: string }>()
+    .relays<ProjectTask>(),
+  'POST /project-tasks/:taskId/approval': changes('tasks')
+    .takes<{ decision: 'approved' | 'declined'; note?: string }>()
+    .relays<ProjectTask>(),
+  'POST /project-tasks/:taskId/dispatch-check': looks().relays<{ approved: boolean }>(),
+  'POST /project-tasks/:taskId/dispatch': changes('tasks')
+    .takes<{
+      conversationId?: string;
+      /** Where the agents work. */
+      cwd?: string;
+      projectId?: string | null;
+      /** The owner wants to hear of it in any case. */
+      byOwner?: boolean;
+    }>()
+    .gives<DispatchResult>(),
+  'POST /project-tasks/:taskId/retry': changes('tasks').gives<{
+    queued: true;
+    /** How many steps began; null where nobody tried to start any. */
+    started: number | null;
+  }>(),
+  'POST /project-tasks/:taskId/stop': changes('tasks').gives<{ stopped: boolean }>(),
+  'GET /project-tasks/:taskId/stopped-steps': shows('tasks').gives<{ ids: string[] }>(),
 
   // project_goals
-  'GET /project-goals': shows('goals'),
-  'POST /project-goals': changes('goals'),
-  'GET /project-goals/active': shows('goals'),
-  'GET /project-goals/:goalId': shows('goals'),
-  'PATCH /project-goals/:goalId': changes('goals'),
-  'GET /project-goals/:goalId/evidence': shows('goals'),
-  'POST /project-goals/:goalId/criteria/:criterionId': changes('goals'),
+  'GET /project-goals': shows('goals').asks<'projectId'>().relays<Goal[]>(),
+  'POST /project-goals': changes('goals')
+    .takes<SentGoal & { title: string; projectId: string }>()
+    .relays<Goal>(),
+  'GET /project-goals/active': shows('goals').asks<'limit'>().relays<Goal[]>(),
+  'GET /project-goals/:goalId': shows('goals').relays<Goal>(),
+  'PATCH /project-goals/:goalId': changes('goals')
+    .takes<SentGoal & { status?: string; currentPhase?: string }>()
+    .relays<Goal>(),
+  'GET /project-goals/:goalId/evidence': shows('goals').relays<EvidenceByPart>(),
+  'POST /project-goals/:goalId/criteria/:criterionId': changes('goals')
+    .takes<{ met: boolean; note?: string; phase?: string }>()
+    .relays<Goal>(),
 
   // subtask_trace
-  'GET /project-subtasks/:taskId/runs': shows('tasks'),
-  'GET /project-subtasks/:taskId/artifacts': shows('results'),
-  'POST /project-subtasks/:taskId/reopen': changes('tasks', 'goals', 'results'),
-  'GET /project-tasks/:taskId/runs': shows('tasks'),
-  'GET /project-tasks/:taskId/artifacts': shows('results'),
-  'GET /project-tasks/:taskId/activity': shows('tasks'),
-  'POST /project-tasks/:taskId/send-back': changes('tasks', 'goals', 'results'),
-  'GET /project-artifacts': shows('results'),
-  'GET /project-subtask-runs/:runId/steps': shows('tasks'),
-  'GET /project-subtask-runs/:runId/artifacts': shows('results'),
-  'PATCH /project-subtask-artifacts/:artifactId/promotion': changes('results'),
+  'GET /project-subtasks/:taskId/runs': shows('tasks').asks<'runId'>().relays<StepAttempt[]>(),
+  'GET /project-subtasks/:taskId/artifacts': shows('results')
+    .asks<'runId'>()
+    .relays<ConversationArtifact[]>(),
+  'POST /project-subtasks/:taskId/reopen': changes('tasks', 'goals')
+    .takes<{ reason: string }>()
+    .relays<ProjectTask>(),
+  'GET /project-tasks/:taskId/runs': shows('tasks').relays<StepAttempt[]>(),
+  'GET /project-tasks/:taskId/artifacts': shows('results').asks<'scope'>().relays<ConversationArtifact[]>(),
+  'GET /project-tasks/:taskId/activity': shows('talk').asks<'limit' | 'afterSeq'>(),
+  'POST /project-tasks/:taskId/send-back': changes('tasks', 'goals').takes<{ note: string }>(),
+  'GET /project-artifacts': shows('results').asks<'project' | 'limit'>().relays<ConversationArtifact[]>(),
+  'GET /project-subtask-runs/:runId/steps': shows('talk').relays<ConversationStep[]>(),
+  'GET /project-subtask-runs/:runId/artifacts': shows('results').relays<ConversationArtifact[]>(),
+  'PATCH /project-subtask-artifacts/:artifactId/promotion': changes('results', 'goals')
+    .takes<{ promoted?: boolean; note?: string }>()
+    .relays<ConversationArtifact>(),
 };

@@ -1,26 +1,44 @@
+import type {
+  ExecutionReply,
+  NodeRun,
+  NodeType,
+  Workflow,
+  WorkflowExecution,
+  WorkflowNode,
+  WorkflowTrigger,
+} from '@/common/records/workflow';
 import { changes, looks, shows } from './line';
 
 export const workflowsLines = {
   // workflow
-  'GET /workflows': shows('workflows'),
-  'GET /workflows/node-types/all': looks(),
-  'GET /node-types/:name': looks(),
-  'GET /projects/:projectId/executions': shows('executions'),
-  'POST /projects/:projectId/workflows': changes('workflows'),
-  'GET /workflows/:workflowId': shows('workflows'),
-  'PUT /workflows/:workflowId': changes('workflows'),
+  'GET /workflows': shows('workflows').asks<'project'>().relays<Workflow[]>(),
+  'GET /workflows/node-types/all': looks().relays<NodeType[]>(),
+  'GET /node-types/:name': looks().relays<NodeType>(),
+  'GET /projects/:projectId/executions': shows('executions').relays<WorkflowExecution[]>(),
+  'POST /projects/:projectId/workflows': changes('workflows').takes<Partial<Workflow>>().relays<Workflow>(),
+  'GET /workflows/:workflowId': shows('workflows').asks<'includeDetails'>().relays<Workflow>(),
+  'PUT /workflows/:workflowId': changes('workflows').takes<Partial<Workflow>>().relays<Workflow>(),
   'DELETE /workflows/:workflowId': changes('workflows'),
   'POST /workflows/:workflowId/activate': changes('workflows'),
   'POST /workflows/:workflowId/deactivate': changes('workflows'),
-  'POST /workflows/:workflowId/nodes': changes('workflows'),
+  'POST /workflows/:workflowId/nodes': changes('workflows').takes<Partial<WorkflowNode>>(),
   'POST /workflows/:workflowId/connections': changes('workflows'),
-  'GET /workflows/:workflowId/triggers': shows('workflows'),
-  'POST /workflows/:workflowId/triggers': changes('workflows'),
-  'GET /workflows/:workflowId/executions': shows('executions'),
-  'POST /workflows/:workflowId/execute': changes('executions'),
-  'PATCH /workflows/nodes/:nodeId': changes('workflows'),
+  'GET /workflows/:workflowId/triggers': shows('workflows').relays<WorkflowTrigger[]>(),
+  'POST /workflows/:workflowId/triggers': changes('workflows')
+    .takes<Partial<WorkflowTrigger>>()
+    .relays<WorkflowTrigger>(),
+  'GET /workflows/:workflowId/executions': shows('executions').relays<WorkflowExecution[]>(),
+  'POST /workflows/:workflowId/execute': changes('executions')
+    .asks<'wait'>()
+    // What the workflow begins with is whatever its maker wants it to be.
+    .takes<unknown>()
+    .relays<ExecutionReply>(),
+  'PATCH /workflows/nodes/:nodeId': changes('workflows').takes<Partial<WorkflowNode>>(),
   'DELETE /workflows/nodes/:nodeId': changes('workflows'),
-  'GET /executions/:executionId': shows('executions'),
-  'PUT /workflows/triggers/:triggerId': changes('workflows'),
+  // With `includeNodes` what each of its nodes did.
+  'GET /executions/:executionId': shows('executions')
+    .asks<'includeNodes'>()
+    .relays<WorkflowExecution | NodeRun[]>(),
+  'PUT /workflows/triggers/:triggerId': changes('workflows').takes<Partial<WorkflowTrigger>>(),
   'DELETE /workflows/triggers/:triggerId': changes('workflows'),
 };

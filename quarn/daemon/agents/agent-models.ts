@@ -1,5 +1,5 @@
 import { type DetectorId, isManagedAgent } from '@/common/agents/agent-ids.pure';
-import { type AgentModelOption, NO_MODELS } from '@/common/agents/detection';
+import { type AgentModelOption, type AgentModels, NO_MODELS } from '@/common/agents/detection';
 import { AGENT_TOOLS, agentTool } from '@/common/agents/tools';
 import { stripAnsi } from '@/common/text/terminal-text.pure';
 import { agentPathEnv } from '@/quarn/cli/agent-path';
@@ -12,14 +12,14 @@ import { observedModels } from './observed-models';
 import { findOpencode, opencodePath } from './opencode-bin';
 
 /** How a tool is asked for the models it can run for this user, on this computer. */
-interface ModelLister {
+interface AgentModelser {
   args: string[];
   parse: (output: string) => AgentModelOption[];
   maxChars?: number;
 }
 
 /** Null for tools that have no such command. */
-const LISTERS: Readonly<Record<DetectorId, ModelLister | null>> = {
+const LISTERS: Readonly<Record<DetectorId, AgentModelser | null>> = {
   claude: null,
   // Its catalogue carries the instructions of every model.
   codex: { args: ['debug', 'models'], parse: parseCodexCatalog, maxChars: 16 * 1024 ** 2 },
@@ -36,22 +36,15 @@ const MAX_LIST_CHARS = 1024 ** 2;
 
 const cache = new Map<string, { at: number; models: AgentModelOption[] }>();
 
-interface ModelList {
-  /** Null: then the picker shows its own catalogue. */
-  models: AgentModelOption[] | null;
-  /** Why there is no list, so that a failed command and a tool without one can be told apart. */
-  diagnostic: string | null;
-}
-
-const found = (models: AgentModelOption[]): ModelList => ({ models, diagnostic: null });
-const without = (diagnostic: string): ModelList => ({ models: null, diagnostic });
+const found = (models: AgentModelOption[]): AgentModels => ({ models, diagnostic: null });
+const without = (diagnostic: string): AgentModels => ({ models: null, diagnostic });
 
 /** What the agent can run. Never rejects. */
 export async function listAgentModels(
   upstream: UpstreamLike,
   agentId: string,
   { force = false }: { force?: boolean } = {},
-): Promise<ModelList> {
+): Promise<AgentModels> {
   if (isManagedAgent(agentId)) return managedModels(upstream);
   const lister = LISTERS[agentId as DetectorId];
   const program = agentTool(agentId)?.bin;
@@ -73,7 +66,7 @@ function unreadable(output: string): string {
   return start === '' ? NO_MODELS : `parsed 0 models from ${output.length} bytes; starts: ${start}`;
 }
 
-async function managedModels(upstream: UpstreamLike): Promise<ModelList> {
+async function managedModels(upstream: UpstreamLike): Promise<AgentModels> {
   const models = (await gatewayModels(upstream)).map(({ value, label, tier, isFree, priceNote }) => {
     const description = isFree === true ? 'Free' : priceNote;
     return {
@@ -86,7 +79,7 @@ async function managedModels(upstream: UpstreamLike): Promise<ModelList> {
   return { models: models.length > 0 ? models : null, diagnostic: null };
 }
 
-async function modelsSeen(agentId: string): Promise<ModelList> {
+async function modelsSeen(agentId: string): Promise<AgentModels> {
   const seen = (await observedModels(agentId))?.models ?? [];
   if (seen.length === 0) return without('no lister: this CLI publishes no model list');
   // Choices it takes though they name no model, so that no run ever reports them.
@@ -101,7 +94,7 @@ async function modelsSeen(agentId: string): Promise<ModelList> {
 
 async function run(
   program: string,
-  { args, maxChars = MAX_LIST_CHARS }: ModelLister,
+  { args, maxChars = MAX_LIST_CHARS }: AgentModelser,
 ): Promise<string | undefined> {
   // The same copy that turns run on: another one may know other providers.
   const isOpencode = program === AGENT_TOOLS.opencode.bin;

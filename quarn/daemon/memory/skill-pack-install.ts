@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { PackProgress } from '@/common/workspace/skill-packs';
 import { unfinishedFolders } from '@/system/unfinished-folders';
 import { installList, PACK_ROLES, type PackEntry } from './skill-packs';
 import { installSkill } from './skills-command';
@@ -9,24 +10,6 @@ import { discoverSkills } from './skills-store';
  * Fetches the default skills of all roles into a project's folder, in the background. A project starts without them: a
  * turn that comes before they are there is told their names and nothing more.
  */
-export interface PackProgress {
-  status: 'running' | 'done' | 'failed';
-  projectDir: string;
-  /** Milliseconds since the epoch, as `endedAt`. */
-  startedAt: number;
-  endedAt?: number;
-  skills: PackSkill[];
-}
-
-interface PackSkill extends Pick<PackEntry, 'skill' | 'publisher' | 'reason'> {
-  /** "present": it was there before. */
-  state: 'present' | 'installing' | 'installed' | 'failed';
-  error?: string;
-  /** Of the version that is there now. */
-  hash?: string;
-  /** It is another version than the one we read. */
-  changed?: boolean;
-}
 
 const MAX_ERROR_CHARS = 300;
 
@@ -43,9 +26,12 @@ export async function startPackInstall(projectDir: string): Promise<PackProgress
   const known = progress.get(projectDir);
   if (known?.status === 'running') return known;
   const wanted = installList(PACK_ROLES);
-  const skills = wanted.map(
-    ({ skill, publisher, reason }): PackSkill => ({ skill, publisher, reason, state: 'installing' }),
-  );
+  const skills = wanted.map(({ skill, publisher, reason }): PackProgress['skills'][0] => ({
+    skill,
+    publisher,
+    reason,
+    state: 'installing',
+  }));
   const own: PackProgress = { status: 'running', projectDir, startedAt: Date.now(), skills };
   progress.set(projectDir, own);
   const present = await discoverSkills(projectDir);

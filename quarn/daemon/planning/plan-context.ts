@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { type ProjectTask, TaskDetail } from '@/common/records/project-task';
-import type { HeldStep } from '@/common/tasks/held-step.pure';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
@@ -31,12 +30,6 @@ export interface DispatchContext extends RunnerContext {
   abandonedAfterMs?: number;
   /** "always" when the owner pressed for it: they are answered, whatever they were told before. */
   announce?: 'always';
-}
-
-export interface DispatchResult {
-  /** Ids of steps, in the order they were started. */
-  started: string[];
-  held: HeldStep[];
 }
 
 /** A task with its plan, or a step; nothing when it can't be read. */

@@ -1,6 +1,6 @@
 import { Goal } from '@/common/records/goal';
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
-import type { HeldStep, HoldKind } from '@/common/tasks/held-step.pure';
+import type { DispatchResult, HeldStep, HoldKind } from '@/common/tasks/held-step.pure';
 import { isClosed } from '@/common/tasks/task-status.pure';
 import { type LocalAppEntry, listProjectApps } from '@/quarn/daemon/apps/app-workspace';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
@@ -14,15 +14,7 @@ import { serialQueue } from '@/system/serial-queue';
 import { findAbandoned } from './abandoned-steps';
 import { forgetLivePlan, rememberLivePlan } from './live-plans';
 import { heldAmong, restPlan } from './owner-stops';
-import {
-  type DispatchContext,
-  type DispatchResult,
-  getTask,
-  insist,
-  moveAndTell,
-  moveTask,
-  say,
-} from './plan-context';
+import { type DispatchContext, getTask, insist, moveAndTell, moveTask, say } from './plan-context';
 import { makeMissingFolders } from './plan-folders';
 import {
   agentHoldReason,

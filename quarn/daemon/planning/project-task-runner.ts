@@ -1,6 +1,6 @@
 /** The planner, as its callers know it. */
 export { heldAmong, holdLocally, releaseLocally, stopRuns, stopStep } from './owner-stops';
-export type { DispatchContext, DispatchResult, RunnerContext } from './plan-context';
+export type { DispatchContext, RunnerContext } from './plan-context';
 export { getTask, moveTask } from './plan-context';
 export { dispatchTask } from './plan-dispatch';
 export { resumeLivePlans } from './plan-resume';

@@ -1,65 +1,48 @@
 import { once } from 'node:events';
+import { HOSTED_PARTS, HOSTED_RECORDS } from '@/common/agents/hosted-parts';
+import { linesFor } from '@/common/daemon/routes/line';
 import { HostedRun } from '@/common/records/hosted-agent';
 import { readAs } from '@/common/records/schema';
 import { recordCreditRefusal } from '@/quarn/daemon/runs/credit-refusal';
 import { pickQuery, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError, untilGone } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
-import type { Answer, Call, Routes } from '@/quarn/daemon/server/types';
+import type { Answer, Call } from '@/quarn/daemon/server/types';
 import { ownProject } from './record-scope';
 
-/** What an owner sets up of a hosted agent. */
-const CONFIGURABLE = [
-  'skills',
-  'tools',
-  'mcp-servers',
-  'api-tools',
-  'resources',
-  'secrets',
-  'subagents',
-  'workflows',
-  'triggers',
-];
-const READS = ['versions', 'sandbox-templates', 'test-runs', 'artifacts', 'trigger-events'];
-const ACTIONS = ['publish', 'rollback', 'duplicate'];
+const ACTIONS = ['publish', 'rollback', 'duplicate'] as const;
 
 /**
  * The account's hosted agents. Only what is listed here is passed on, and each call is made for exactly one project,
  * whichever other its query or body may name. Only its owner takes an agent away.
  */
-export const agentCloudRoutes = {
-  ...guarded(anyone, {
-    'GET /agent-cloud/catalog/:name': relayed(),
-    'GET /agent-cloud/channels': relayed(),
+export const agentCloudRoutes = guarded(anyone, {
+  'GET /agent-cloud/catalog/:name': relayed(),
+  'GET /agent-cloud/channels': relayed(),
 
-    'GET /agent-cloud/access': pinned(),
-    'GET /agent-cloud/approvals': pinned(),
-    'GET /agent-cloud/artifacts': pinned(),
-    'GET /agent-cloud/usage': pinned('group_by', 'from'),
-    'GET /agent-cloud/runs': pinned('limit'),
-    'GET /agent-cloud/runs/:runId': { guard: passRun, answer: pinned() },
-    'GET /agent-cloud/runs/:runId/artifacts': { guard: passRun, answer: pinned() },
-    'GET /agent-cloud/runs/:runId/events': { guard: passRun, answer: relayEvents },
+  'GET /agent-cloud/access': pinned(),
+  'GET /agent-cloud/approvals': pinned(),
+  'GET /agent-cloud/artifacts': pinned(),
+  'GET /agent-cloud/usage': pinned('group_by', 'from'),
+  'GET /agent-cloud/runs': pinned('limit'),
+  'GET /agent-cloud/runs/:runId': { guard: passRun, answer: pinned() },
+  'GET /agent-cloud/runs/:runId/artifacts': { guard: passRun, answer: pinned() },
+  'GET /agent-cloud/runs/:runId/events': { guard: passRun, answer: relayEvents },
 
-    'GET /agent-cloud': pinned(),
-    'POST /agent-cloud': pinned(),
-    'GET /agent-cloud/:agentId': pinned(),
-    'PATCH /agent-cloud/:agentId': pinned(),
-    'POST /agent-cloud/:agentId/runs': startRun,
-    // Agents start none but these.
-    'POST /agent-cloud/:agentId/test-runs': startRun,
-    'GET /agent-cloud/:agentId/triggers/:triggerId/setup': pinned(),
-  }),
-  ...partsOfAgent([...CONFIGURABLE, ...READS], 'GET'),
-  ...partsOfAgent([...CONFIGURABLE, ...ACTIONS], 'POST'),
-  ...partsOfAgent(CONFIGURABLE, 'PATCH', '/:itemId'),
-  ...partsOfAgent(CONFIGURABLE, 'DELETE', '/:itemId'),
-};
+  'GET /agent-cloud': pinned(),
+  'POST /agent-cloud': pinned(),
+  'GET /agent-cloud/:agentId': pinned(),
+  'PATCH /agent-cloud/:agentId': pinned(),
+  'POST /agent-cloud/:agentId/runs': startRun,
+  // Agents start none but these.
+  'POST /agent-cloud/:agentId/test-runs': startRun,
+  'GET /agent-cloud/:agentId/triggers/:triggerId/setup': pinned(),
 
-function partsOfAgent(parts: readonly string[], method: string, item = ''): Routes {
-  const lines = parts.map((part) => [`${method} /agent-cloud/:agentId/${part}${item}`, pinned()] as const);
-  return guarded(anyone, Object.fromEntries(lines));
-}
+  ...linesFor('GET /agent-cloud/:agentId/', [...HOSTED_PARTS, ...HOSTED_RECORDS], '', pinned()),
+  ...linesFor('POST /agent-cloud/:agentId/', [...HOSTED_PARTS, ...ACTIONS], '', pinned()),
+  ...linesFor('PATCH /agent-cloud/:agentId/', HOSTED_PARTS, '/:itemId', pinned()),
+  ...linesFor('DELETE /agent-cloud/:agentId/', HOSTED_PARTS, '/:itemId', pinned()),
+});
 
 /** The cloud answers it, for one project. The named parameters of the query go along. */
 function pinned(...names: string[]): Answer {

@@ -43,13 +43,13 @@ export const agentConfigRoutes = routes({
 
 const storedTeam = ({ upstream, query }: Call) => readTeam(upstream, query.get('projectId') ?? undefined);
 
-async function answerTeam(call: Call): Promise<void> {
+async function answerTeam(call: Call<'GET /agent-config'>): Promise<void> {
   const answer = await storedTeam(call);
   relayUpstream(call.response, answer.ok ? { ...answer, data: normalizeConfig(answer.data) } : answer);
 }
 
 /** Saves a team as a page shows it. Tools and models that this version can't use are kept for those that can. */
-async function saveTeam(call: Call): Promise<void> {
+async function saveTeam(call: Call<'PUT /agent-config'>): Promise<void> {
   const stored = await storedTeam(call);
   if (!stored.ok) return relayUpstream(call.response, stored);
   const body = (saved: unknown) => withStoredValues(stored.data, recordOf(saved));
@@ -57,7 +57,7 @@ async function saveTeam(call: Call): Promise<void> {
 }
 
 /** The team together with what this computer has: which agent really drives the work here. */
-async function answerAgents(call: Call): Promise<void> {
+async function answerAgents(call: Call<'GET /agents'>): Promise<void> {
   const [answer, detected] = await Promise.all([storedTeam(call), detectAgents()]);
   if (!answer.ok) return relayUpstream(call.response, answer);
   const team = normalizeConfig(answer.data);
@@ -88,7 +88,7 @@ type Choice = Pick<RoleRunOptions, 'agent' | 'model' | 'effort' | 'readOnly'> & 
 type Choose = (body: Record<string, unknown>, team: () => Promise<UpstreamResult>) => Promise<Choice>;
 
 /** Has somebody do a piece of work and answers with what came of it; a run that failed is an answer too. */
-async function handOut(call: Call, choose: Choose): Promise<void> {
+async function handOut(call: Call<'POST /agents/run' | 'POST /agents/spawn'>, choose: Choose): Promise<void> {
   const { response, upstream } = call;
   const body = await sentFields(call);
   const task = textOf(body.task)?.trim() ?? '';

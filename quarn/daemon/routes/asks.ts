@@ -22,7 +22,7 @@ function passAsk(call: Call<'askId'>): Promise<boolean> {
   return passScope(call, getAsk(call.askId)?.projectId);
 }
 
-function listOpen(call: Call) {
+function listOpen(call: Call<'GET /asks'>) {
   const { response, query } = call;
   const taskId = query.get('taskId');
   const conversationId = query.get('conversationId');
@@ -34,7 +34,7 @@ function listOpen(call: Call) {
   sendData(response, { asks: asks.map(toAiRequestShape) });
 }
 
-async function respond(call: Call<'askId'>): Promise<void> {
+async function respond(call: Call<'POST /asks/:askId/respond'>): Promise<void> {
   const { response, askId } = call;
   // A broken body is no answer: the agent would go on with whatever that reads as.
   const body = await sentBody(call);

@@ -20,7 +20,14 @@ import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import type { Call } from '@/quarn/daemon/server/types';
 import { appendWorkspaces, foldersMentioned } from './turn-folders';
-import { existingFolder, folderForTurn, refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
+import {
+  existingFolder,
+  folderForTurn,
+  refuseTurn,
+  startTurnUnder,
+  stopTurnUnder,
+  type TurnFields,
+} from './turn-start';
 import { teamOf, whoTakes } from './turn-team';
 
 /**
@@ -31,11 +38,14 @@ import { teamOf, whoTakes } from './turn-team';
 /** Its sessions were kept first, when there was no other agent. */
 const FIRST_AGENT = 'claude_code';
 
-export const startTurn = (call: Call<'id'>) => startTurnUnder(call.id, call, (body) => prepare(call, body));
+type Starting = Call<'POST /conversations/:conversationId/turn'>;
+
+export const startTurn = (call: Starting) =>
+  startTurnUnder(call.conversationId, call, (body) => prepare(call, body));
 
 /** What needs the cloud is asked side by side; the agent waits for the slowest answer, not for their sum. */
-async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise<RunTurnOpts | undefined> {
-  const { response, upstream, id: conversationId } = call;
+async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunTurnOpts | undefined> {
+  const { response, upstream, conversationId } = call;
   const prompt = textOf(body.prompt);
   if (!prompt?.trim()) return refuseTurn(response, 'empty_prompt');
   const agentRole = textOf(body.agentRole);
@@ -115,13 +125,14 @@ async function prepare(call: Call<'id'>, body: Record<string, unknown>): Promise
   };
 }
 
-async function readConversation({ upstream, id }: Call<'id'>): Promise<Conversation | undefined> {
-  return (await upstream.call({ path: upstreamPath('conversations', id), reads: Conversation })).data;
+async function readConversation({ upstream, conversationId }: Starting): Promise<Conversation | undefined> {
+  const path = upstreamPath('conversations', conversationId);
+  return (await upstream.call({ path, reads: Conversation })).data;
 }
 
 /** The latest messages, as those of a channel are told. */
-async function readTalk({ upstream, id }: Call<'id'>) {
-  const path = upstreamPath('conversations', id, 'messages');
+async function readTalk({ upstream, conversationId }: Starting) {
+  const path = upstreamPath('conversations', conversationId, 'messages');
   const { data: messages = [] } = await upstream.call({
     path,
     query: { limit: 20 },
@@ -206,15 +217,17 @@ export function appendAppMentions(prompt: string, mentions: unknown, role?: stri
 }
 
 /** A step or a teammate that was sent from here counts as well. */
-export function turnStatus({ response, id }: Call<'id'>): void {
-  const activeSubtaskIds = runsOf(id).flatMap(({ subtaskId }) => subtaskId ?? []);
-  sendData(response, { active: conversationHasActiveRun(id), activeSubtaskIds });
+export function turnStatus(call: Call<'GET /conversations/:conversationId/turn'>): void {
+  const { response, conversationId } = call;
+  const activeSubtaskIds = runsOf(conversationId).flatMap(({ subtaskId }) => subtaskId ?? []);
+  sendData(response, { active: conversationHasActiveRun(conversationId), activeSubtaskIds });
 }
 
 /** Ends the answer being written; when there is none, the steps that were sent from here. */
-export async function stopTurn({ response, daemon, id }: Call<'id'>): Promise<void> {
-  const steps = () => stopRuns(daemon.outbox, runsOf(id));
-  sendData(response, { stopped: stopTurnUnder(id) || (await steps()) > 0 });
+export async function stopTurn(call: Call<'POST /conversations/:conversationId/turn/stop'>): Promise<void> {
+  const { response, daemon, conversationId } = call;
+  const steps = () => stopRuns(daemon.outbox, runsOf(conversationId));
+  sendData(response, { stopped: stopTurnUnder(conversationId) || (await steps()) > 0 });
 }
 
 const runsOf = (conversationId: string) =>
@@ -225,8 +238,10 @@ export function listCommands({ response, query }: Call): void {
 }
 
 /** The commands of an agent's menu that work without a terminal. `ok` says whether it happened. */
-export async function runCommand(call: Call<'id'>): Promise<void> {
-  const { response, upstream, id } = call;
+export async function runCommand(
+  call: Call<'POST /conversations/:conversationId/agent-commands/run'>,
+): Promise<void> {
+  const { response, upstream, conversationId: id } = call;
   const body = await sentFields(call);
   const command = textOf(body.command) ?? '';
   switch (command) {

@@ -23,38 +23,41 @@ export const conversationRoutes: Routes = {
     'POST /conversations': openConversation,
   }),
   ...guarded(passConversation, {
-    'GET /conversations/:id': relayed(),
-    'PATCH /conversations/:id': relayed(),
-    'DELETE /conversations/:id': relayed(),
-    'GET /conversations/:id/messages': relayed('limit', 'before', 'after'),
+    'GET /conversations/:conversationId': relayed(),
+    'PATCH /conversations/:conversationId': relayed(),
+    'DELETE /conversations/:conversationId': relayed(),
+    'GET /conversations/:conversationId/messages': relayed('limit', 'before', 'after'),
     // What is said here counts as the owner's word, and starts an agent as freely as they like.
-    'POST /conversations/:id/messages': { ownerOnly: 'write here', answer: relayed() },
-    'GET /conversations/:id/steps': answerSteps,
-    'POST /conversations/:id/steps': relayed(),
-    'GET /conversations/:id/steps/:stepId': relayed(),
-    'PATCH /conversations/:id/steps/:stepId': relayed(),
-    'GET /conversations/:id/interactions': relayed('status'),
-    'POST /conversations/:id/interactions': relayed(),
-    'PATCH /conversations/:id/interactions/:interactionId': {
+    'POST /conversations/:conversationId/messages': { ownerOnly: 'write here', answer: relayed() },
+    'GET /conversations/:conversationId/steps': answerSteps,
+    'POST /conversations/:conversationId/steps': relayed(),
+    'GET /conversations/:conversationId/steps/:stepId': relayed(),
+    'PATCH /conversations/:conversationId/steps/:stepId': relayed(),
+    'GET /conversations/:conversationId/interactions': relayed('status'),
+    'POST /conversations/:conversationId/interactions': relayed(),
+    'PATCH /conversations/:conversationId/interactions/:interactionId': {
       ownerOnly: 'answer this question',
       answer: relayed(),
     },
-    'GET /conversations/:id/artifacts': relayed('kind'),
-    'POST /conversations/:id/artifacts': relayed(),
+    'GET /conversations/:conversationId/artifacts': relayed('kind'),
+    'POST /conversations/:conversationId/artifacts': relayed(),
 
-    'POST /conversations/:id/activate': activate,
-    'GET /conversations/:id/agent-commands': listCommands,
-    'POST /conversations/:id/agent-commands/run': { ownerOnly: 'change the agent here', answer: runCommand },
-    'GET /conversations/:id/turn': turnStatus,
-    'POST /conversations/:id/turn': { ownerOnly: 'write here', answer: startTurn },
-    'POST /conversations/:id/turn/stop': stopTurn,
+    'POST /conversations/:conversationId/activate': activate,
+    'GET /conversations/:conversationId/agent-commands': listCommands,
+    'POST /conversations/:conversationId/agent-commands/run': {
+      ownerOnly: 'change the agent here',
+      answer: runCommand,
+    },
+    'GET /conversations/:conversationId/turn': turnStatus,
+    'POST /conversations/:conversationId/turn': { ownerOnly: 'write here', answer: startTurn },
+    'POST /conversations/:conversationId/turn/stop': stopTurn,
   }),
 };
 
-const read = ({ upstream, id }: Call<'id'>) =>
-  upstream.call({ path: upstreamPath('conversations', id), reads: Conversation });
+const read = ({ upstream, conversationId }: Call<'conversationId'>) =>
+  upstream.call({ path: upstreamPath('conversations', conversationId), reads: Conversation });
 
-function passConversation(call: Call<'id'>): Promise<boolean> {
+function passConversation(call: Call<'conversationId'>): Promise<boolean> {
   return passScope(call, () => read(call));
 }
 
@@ -73,19 +76,20 @@ async function openConversation(call: Call): Promise<void> {
 }
 
 /** From now on, work that names no conversation shows up in this one. */
-async function activate(call: Call<'id'>): Promise<void> {
-  const { request, response, id: conversationId } = call;
+async function activate(call: Call<'POST /conversations/:conversationId/activate'>): Promise<void> {
+  const { request, response, conversationId } = call;
   const named = textOf((await readFields(request)).projectId);
   const projectId = named ?? (await read(call)).data?.project_id ?? undefined;
   activeConversation.setActive(conversationId, projectId);
   sendData(response, { activated: true, conversationId });
 }
 
-async function answerSteps({ response, upstream, query, id }: Call<'id'>): Promise<void> {
-  const path = upstreamPath('conversations', id, 'steps');
+async function answerSteps(call: Call<'GET /conversations/:conversationId/steps'>): Promise<void> {
+  const { response, upstream, query, conversationId } = call;
+  const path = upstreamPath('conversations', conversationId, 'steps');
   const asked = pickQuery(query, 'limit', 'before', 'after');
   const answer = await upstream.call({ path, query: asked, reads: StepPage });
-  if (answer.ok) await settleOrphanSteps(upstream, id, answer.data.data);
+  if (answer.ok) await settleOrphanSteps(upstream, conversationId, answer.data.data);
   relayUpstream(response, answer);
 }
 

@@ -19,7 +19,11 @@ export const healthRoutes = routes({
   },
 });
 
-async function look({ response, daemon }: Call, projectId: string | undefined, appId?: string) {
+async function look(
+  { response, daemon }: Call<'GET /health'>,
+  projectId: string | undefined,
+  appId?: string,
+) {
   if (!projectId) {
     const message = 'This computer isn’t linked to a project yet, so there’s nothing to check.';
     return sendError(response, 'no_project', message);

@@ -39,7 +39,7 @@ const asShown = (job: JobRun) => ({
   optsSnapshot: job.optsSnapshot ? JSON.stringify(job.optsSnapshot) : null,
 });
 
-async function retry(call: Call, job: JobRun): Promise<void> {
+async function retry(call: Call<'POST /jobs/:jobId/retry'>, job: JobRun): Promise<void> {
   const { response, upstream } = call;
   const { id, runKey, status } = job;
   const isOpen = status === 'running' || status === 'queued';

@@ -1,7 +1,16 @@
 import { toDetectorId, toRoleAgent } from '@/common/agents/agent-ids.pure';
-import type { AgentDetection } from '@/common/agents/detection';
+import type { AgentDetection, LocalAgent, LocalAgents } from '@/common/agents/detection';
 import { offeredAgent } from '@/common/agents/tools';
-import { isRecord } from '@/common/daemon/json.pure';
+import {
+  anything,
+  flag,
+  listIn,
+  optionalText,
+  type Read,
+  record,
+  text,
+  textOr,
+} from '@/common/records/schema';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { readAgentUsage, readAllAgentUsage } from '@/quarn/cli/agent-usage';
 import { checkAgentHealth } from '@/quarn/daemon/agents/agent-health';
@@ -78,6 +87,22 @@ async function installedUsage(force: boolean) {
   return { usage: await readAllAgentUsage(ids, { force }) };
 }
 
+/** What the account knows of the agent tools that this computer told it of. */
+const Registry = record({
+  agents: listIn(
+    record({
+      agentId: textOr(''),
+      status: optionalText(),
+      version: optionalText(),
+      settings: anything(),
+      connectedAt: optionalText(),
+    }),
+  ),
+  hasConnectedAgent: flag(),
+  defaultAgent: text(),
+});
+type Registered = Read<typeof Registry>['agents'][0];
+
 /** Pages wait for this list. */
 const REPORT_LIMIT_MS = 10_000;
 
@@ -85,7 +110,7 @@ const REPORT_LIMIT_MS = 10_000;
  * What is installed here, with what the account knows of it. The account hears of this computer first; it
  * takes the device from the credential, so none is named. Its refusal never hides what is installed.
  */
-async function localAgents({ upstream }: Call) {
+async function localAgents({ upstream }: Call): Promise<LocalAgents> {
   const detected = await detectAgents();
   const result = await upstream.call({
     path: '/local-agents/report',
@@ -101,6 +126,7 @@ async function localAgents({ upstream }: Call) {
     },
     changes: [],
     signal: AbortSignal.timeout(REPORT_LIMIT_MS),
+    reads: Registry,
   });
   if (!result.ok) {
     return {
@@ -113,9 +139,7 @@ async function localAgents({ upstream }: Call) {
       registryError: { status: result.status, message: result.errorMessage },
     };
   }
-  const registry = isRecord(result.data) ? result.data : {};
-  const stored = Array.isArray(registry.agents) ? registry.agents.filter(isRecord) : [];
-  const hasConnectedAgent = registry.hasConnectedAgent === true;
+  const { agents: stored, hasConnectedAgent, defaultAgent } = result.data;
   return {
     agents: detected.map((agent) =>
       localAgentRow(
@@ -124,25 +148,22 @@ async function localAgents({ upstream }: Call) {
       ),
     ),
     hasConnectedAgent,
-    defaultAgent: registry.defaultAgent ?? null,
+    defaultAgent,
     needsOnboarding: !hasConnectedAgent,
   };
 }
 
-function localAgentRow(
-  { id, installed, authed, version }: AgentDetection,
-  stored: Record<string, unknown> = {},
-) {
+function localAgentRow({ id, installed, authed, version }: AgentDetection, stored?: Registered): LocalAgent {
   return {
     agentId: toRoleAgent(id),
     id,
-    status: stored.status ?? 'detected',
+    status: stored?.status ?? 'detected',
     installed,
     authed,
-    version: version ?? stored.version,
+    version: version ?? stored?.version,
     // A tool whose sign-in can't be told is let run: it reports its own error.
     usable: installed && authed !== false,
-    settings: stored.settings,
-    connectedAt: stored.connectedAt,
+    settings: stored?.settings,
+    connectedAt: stored?.connectedAt,
   };
 }

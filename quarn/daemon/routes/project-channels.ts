@@ -24,7 +24,7 @@ import { appendAppMentions } from './conversation-turn';
 import { passScope } from './record-scope';
 import { meantProject } from './task-changes';
 import { appsMentioned } from './turn-folders';
-import { refuseTurn, startTurnUnder, stopTurnUnder } from './turn-start';
+import { refuseTurn, startTurnUnder, stopTurnUnder, type TurnFields } from './turn-start';
 import { teamOf, whoTakes } from './turn-team';
 
 /** How many messages a new agent is told of at most. */
@@ -57,10 +57,9 @@ function passChannel(call: Call<'channelId'>): Promise<boolean> {
 }
 
 /** The owner's message is in the channel already; this has it answered. */
-async function prepare(
-  call: Call<'channelId'>,
-  body: Record<string, unknown>,
-): Promise<RunTurnOpts | undefined> {
+type Starting = Call<'POST /project-channels/:channelId/turn'>;
+
+async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunTurnOpts | undefined> {
   const { response, daemon, upstream, channelId } = call;
   const messageId = textOf(body.messageId);
   if (!messageId) throw new Refusal('Say in `messageId` which message is to be answered.');
@@ -78,8 +77,12 @@ async function prepare(
       reads: ChannelPage,
     }),
   ]);
-  if (!channel.ok || !page.ok) {
-    relayUpstream(response, channel.ok ? page : channel);
+  if (!channel.ok) {
+    relayUpstream(response, channel);
+    return undefined;
+  }
+  if (!page.ok) {
+    relayUpstream(response, page);
     return undefined;
   }
   const projectId = channel.data.project_id ?? '';

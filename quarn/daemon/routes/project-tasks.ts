@@ -114,7 +114,7 @@ async function move(call: Call<'taskId'>): Promise<void> {
 }
 
 /** Looks at the plan and starts what can start on this computer. */
-async function dispatch(call: Call<'taskId'>): Promise<void> {
+async function dispatch(call: Call<'POST /project-tasks/:taskId/dispatch'>): Promise<void> {
   const { response, daemon, upstream, taskId } = call;
   const body = await sentFields(call);
   const [conversationId, named] = [textOf(body.conversationId), textOf(body.cwd)];
@@ -153,7 +153,7 @@ async function savedRunner(
 }
 
 /** Puts a step back into the queue, also one that the owner had stopped, and starts it where that can be done. */
-async function retry(call: Call<'taskId'>): Promise<void> {
+async function retry(call: Call<'POST /project-tasks/:taskId/retry'>): Promise<void> {
   const { response, taskId } = call;
   const answer = await requeue(call, taskId);
   if (answer.ok) sendData(response, { queued: true, started: await startQueuedWork(call) });
@@ -189,13 +189,15 @@ async function startQueuedWork({ daemon, upstream, run, taskId }: Call<'taskId'>
   }
 }
 
-async function stop({ response, daemon, upstream, taskId }: Call<'taskId'>): Promise<void> {
+async function stop(call: Call<'POST /project-tasks/:taskId/stop'>): Promise<void> {
+  const { response, daemon, upstream, taskId } = call;
   const task = await getTask(upstream, taskId);
   const place = { parentTaskId: task?.parentTaskId ?? undefined, projectId: task?.projectId ?? undefined };
   sendData(response, { stopped: await stopStep(daemon.outbox, task?.id ?? taskId, place) });
 }
 
-async function stoppedSteps({ response, upstream, taskId }: Call<'taskId'>): Promise<void> {
+async function stoppedSteps(call: Call<'GET /project-tasks/:taskId/stopped-steps'>): Promise<void> {
+  const { response, upstream, taskId } = call;
   const answer = await upstream.call({ path: upstreamPath('project-tasks', taskId), reads: TaskDetail });
   if (answer.ok) sendData(response, { ids: heldAmong(answer.data.subtasks.map((step) => step.id)) });
   else relayUpstream(response, answer);

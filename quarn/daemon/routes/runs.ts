@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import type { AskOutcome } from '@/common/cards/ai-request';
 import type { RunArtifact, RunStep } from '@/common/steps/run-records';
 import { type ActiveRun, getActiveRun, getSoleActiveRun } from '@/quarn/daemon/runs/active-runs';
 import { ASK_STEP_TYPE, createAsk } from '@/quarn/daemon/runs/agent-asks';
@@ -14,7 +15,7 @@ import { isUnattended } from '@/quarn/daemon/server/approval-rules.pure';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
-import type { Answer, Call } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
 
 interface Resolved {
@@ -31,9 +32,18 @@ export const runRoutes = guarded(anyone, {
     const about = { taskId, conversationId, projectId, cwd, agent };
     sendData(call.response, { runId: found.key, active: true, ...about });
   },
-  'POST /runs/:runId/artifacts': taking(readArtifact, addArtifact),
-  'POST /runs/:runId/steps': taking(readStep, addStep),
-  'POST /runs/:runId/ask': taking(readQuestion, ask),
+  async 'POST /runs/:runId/artifacts'(call) {
+    const told = await readReport(call, readArtifact);
+    if (told) sendData(call.response, await addArtifact(...told));
+  },
+  async 'POST /runs/:runId/steps'(call) {
+    const told = await readReport(call, readStep);
+    if (told) sendData(call.response, await addStep(...told));
+  },
+  async 'POST /runs/:runId/ask'(call) {
+    const told = await readReport(call, readQuestion);
+    if (told) sendData(call.response, await ask(...told));
+  },
   '* /runs/:runId': refuse,
   '* /runs/:runId/*': refuse,
 });
@@ -61,18 +71,16 @@ function liveRun(id: string): Resolved {
   throw new Refusal(message, 409, 'no_active_run');
 }
 
-/** Reads a report and hands it on, or answers what is wrong with it. */
-function taking<T>(
+/** What an agent reports onto a run. When it gives nothing, the request has been answered. */
+async function readReport<T>(
+  call: Call<'runId'>,
   read: (body: Record<string, unknown>) => Report<T>,
-  take: (value: T, found: Resolved) => Promise<unknown>,
-): Answer<'runId'> {
-  return async (call) => {
-    const found = await findRun(call);
-    if (!found) return;
-    const report = read(await sentFields(call));
-    if (!report.ok) throw new Refusal(report.message);
-    sendData(call.response, await take(report.value, found));
-  };
+): Promise<[T, Resolved] | undefined> {
+  const found = await findRun(call);
+  if (!found) return undefined;
+  const report = read(await sentFields(call));
+  if (!report.ok) throw new Refusal(report.message);
+  return [report.value, found];
 }
 
 async function addArtifact(artifact: RunArtifact, { key, run }: Resolved) {
@@ -81,16 +89,16 @@ async function addArtifact(artifact: RunArtifact, { key, run }: Resolved) {
   await run.sink.createArtifact({ ...artifact, localPath });
   // A project that lies there itself has no better place.
   const isLost = localPath && isDisposablePath(localPath) && !isDisposablePath(run.cwd);
-  return { registered: true, kind, title, runId: key, ...(isLost && { belongsIn: run.cwd }) };
+  return { registered: true as const, kind, title, runId: key, ...(isLost && { belongsIn: run.cwd }) };
 }
 
 async function addStep(step: RunStep, { key, run }: Resolved) {
   const stepId = await run.sink.createStep(step).catch(() => null);
-  return { recorded: true, stepId: stepId ?? null, runId: key };
+  return { recorded: true as const, stepId: stepId ?? null, runId: key };
 }
 
 /** Waits until the owner has answered, which may take an hour. */
-async function ask(question: Question, { key, run }: Resolved): Promise<unknown> {
+async function ask(question: Question, { key, run }: Resolved): Promise<AskOutcome> {
   const { taskId, conversationId, projectChannelId, projectId, sink } = run;
   if (question.type === 'approval' && mayApproveItself(run)) {
     const { title, message, options = null } = question;

@@ -1,4 +1,4 @@
-import type { Platform, SimulatorSupport } from '@/common/apps/builds';
+import type { Platform } from '@/common/apps/builds';
 import { firstText } from '@/common/daemon/json.pure';
 import { getExpoGoJob, startExpoGoInstall } from '@/quarn/daemon/builds/expo-go';
 import {
@@ -29,18 +29,18 @@ export const simulatorRoutes = routes({
   },
 });
 
-async function listPhones({ response, query }: Call): Promise<void> {
+async function listPhones({ response, query }: Call<'GET /simulators'>): Promise<void> {
   const { android, ios } = await detectSimulators({ refresh: query.get('refresh') === '1' });
   sendData(response, {
     android: { ...android, making: isMakingPhone('android') },
     ios: { ...ios, making: isMakingPhone('ios') },
-  } satisfies SimulatorSupport);
+  });
 }
 
 const platformOf = (value: unknown): Platform | undefined =>
   value === 'ios' || value === 'android' ? value : undefined;
 
-async function create(call: Call): Promise<void> {
+async function create(call: Call<'POST /simulators/create'>): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
   const platform = platformOf(body.platform);
@@ -50,7 +50,7 @@ async function create(call: Call): Promise<void> {
   sendData(response, { name: made.name });
 }
 
-async function open(call: Call): Promise<void> {
+async function open(call: Call<'POST /simulators/open'>): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
   const platform = platformOf(body.platform);
@@ -68,7 +68,7 @@ async function open(call: Call): Promise<void> {
   sendError(response, 'bad_request', message, 409, code && { code, device });
 }
 
-async function installExpoGo(call: Call): Promise<void> {
+async function installExpoGo(call: Call<'POST /simulators/expo-go'>): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
   const platform = platformOf(body.platform);

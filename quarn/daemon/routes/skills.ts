@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { firstText } from '@/common/daemon/json.pure';
+import type { DaemonLine } from '@/common/daemon/routes';
 import { packProgress, startPackInstall } from '@/quarn/daemon/memory/skill-pack-install';
 import { defaultSkillsFor, PACK_ROLES, PACK_VERSION } from '@/quarn/daemon/memory/skill-packs';
 import { installSkill } from '@/quarn/daemon/memory/skills-command';
@@ -16,19 +17,19 @@ type Fields = Record<string, unknown>;
 
 /** The skills of this computer and of a project's folder, the packs that roles start with, and installing more. */
 export const skillRoutes = routes({
-  'GET /skills': asked(async ({ response }, fields) =>
+  'GET /skills': asked<'GET /skills'>(async ({ response }, fields) =>
     sendData(response, { skills: await discoverSkills(projectDirOf(fields)) }),
   ),
-  'GET /skills/packs': asked(({ response }) => {
+  'GET /skills/packs': asked<'GET /skills/packs'>(({ response }) => {
     const roles = Object.fromEntries(PACK_ROLES.map((role) => [role, defaultSkillsFor(role)]));
     sendData(response, { roles, version: PACK_VERSION });
   }),
   'GET /skills/detail': asked(answerDetail),
   'GET /skills/file': asked(answerFile),
-  'GET /skills/pack': asked(({ response }, { projectDir }) => {
+  'GET /skills/pack': asked<'GET /skills/pack'>(({ response }, { projectDir }) => {
     const folder = firstText(projectDir);
     if (!folder) throw unnamed();
-    sendData(response, packProgress(folder) ?? { status: 'idle', projectDir, skills: [] });
+    sendData(response, packProgress(folder) ?? { status: 'idle', projectDir: folder, skills: [] });
   }),
   'POST /skills/pack': asked(installPack),
   'POST /skills/install': asked(install),
@@ -37,7 +38,7 @@ export const skillRoutes = routes({
 });
 
 /** Answers with what was asked for in the body or the query, about a folder that the caller may see. */
-function asked(answer: (call: Call, fields: Fields) => unknown): Answer {
+function asked<L extends DaemonLine>(answer: (call: Call<L>, fields: Fields) => unknown): Answer<L> {
   return async (call) => {
     const { method, request, query } = call;
     const fields = method === 'POST' ? await readFields(request) : Object.fromEntries(query);
@@ -54,7 +55,7 @@ const projectDirOf = ({ projectDir }: Fields) => firstText(projectDir);
 const unnamed = () => new Refusal('`projectDir` is required.');
 
 /** Nobody is asked, so whoever isn't the app itself can only have it done in the folder of the project they work in. */
-async function installPack(call: Call, fields: Fields) {
+async function installPack(call: Call<'POST /skills/pack'>, fields: Fields) {
   const folder = projectDirOf(fields);
   if (!folder) throw unnamed();
   const { projectId } = readFolderScope(folder);
@@ -65,7 +66,7 @@ async function installPack(call: Call, fields: Fields) {
   sendData(call.response, await startPackInstall(folder));
 }
 
-async function answerDetail({ response }: Call, fields: Fields) {
+async function answerDetail({ response }: Call<'GET /skills/detail'>, fields: Fields) {
   const name = firstText(fields.name);
   if (!name) throw new Refusal('`name` is required.');
   const detail = await readSkillDetail(name, projectDirOf(fields));
@@ -73,7 +74,7 @@ async function answerDetail({ response }: Call, fields: Fields) {
   sendData(response, detail);
 }
 
-async function answerFile({ response }: Call, fields: Fields) {
+async function answerFile({ response }: Call<'GET /skills/file'>, fields: Fields) {
   const [name, rel] = [firstText(fields.name), firstText(fields.rel)];
   if (!name) throw new Refusal('`name` is required.');
   if (!rel) throw new Refusal('`rel` is required.');
@@ -86,7 +87,7 @@ async function answerFile({ response }: Call, fields: Fields) {
  * A skill is somebody else's code and standing orders for every later turn. An agent doesn't bring one in because some
  * text told it to: the owner is asked.
  */
-async function install(call: Call, fields: Fields) {
+async function install(call: Call<'POST /skills/install'>, fields: Fields) {
   const { response } = call;
   const repo = firstText(fields.repo);
   if (!repo) throw new Refusal('`repo` is required (e.g. owner/repo).');

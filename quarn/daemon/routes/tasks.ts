@@ -21,6 +21,7 @@ import {
   startTurnUnder,
   stopTurnUnder,
   type ThreadTurn,
+  type TurnFields,
 } from './turn-start';
 import { teamOf, whoTakes } from './turn-team';
 
@@ -46,7 +47,9 @@ function passTask(call: Call<'taskId'>): Promise<boolean> {
   return passScope(call, () => call.upstream.callAbsolute(path));
 }
 
-async function prepare(call: Call<'taskId'>, body: Record<string, unknown>): Promise<ThreadTurn | undefined> {
+type Starting = Call<'POST /tasks/:taskId/run'>;
+
+async function prepare(call: Starting, body: TurnFields<Starting>): Promise<ThreadTurn | undefined> {
   const { response, upstream, taskId } = call;
   const prompt = textOf(body.prompt)?.trim();
   if (!prompt) return refuseTurn(response, 'empty_prompt');
@@ -111,7 +114,7 @@ export function turnInThread(
 async function chooseRunner(
   { upstream }: Call,
   agentType: string | undefined,
-  { model, effort }: Record<string, unknown>,
+  { model, effort }: TurnFields<Starting>,
 ): Promise<Runner> {
   const wanted = { agentType, model: textOf(model), effort: textOf(effort) };
   const who = await whoTakes(await teamOf(upstream), wanted);

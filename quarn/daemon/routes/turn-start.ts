@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import type { ServerResponse } from 'node:http';
+import type { TurnStart } from '@/common/daemon/routes/conversations';
 import { resolveAppFolder, resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { runStructuredTurn, stopStructuredTurn } from '@/quarn/daemon/runs/structured-turn';
@@ -7,6 +7,7 @@ import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { readFolderScope } from '@/quarn/daemon/server/project-scope';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
+import type { Asked, Fields, Reply } from '@/quarn/daemon/server/terms';
 import type { Call, DaemonParts } from '@/quarn/daemon/server/types';
 
 /** What the routes that start a turn have in common. */
@@ -87,11 +88,20 @@ async function joinThread(
   else await begun;
 }
 
+/** A call that asks for a turn, whose body has the fields that `T` names. */
+interface Starting<T> {
+  request: Asked<T>;
+  response: Reply<TurnStart>;
+  daemon: DaemonParts;
+}
+
+export type TurnFields<C> = C extends Starting<infer T> ? Fields<T> : never;
+
 /** Answers a page that asks for a turn. The request ends as soon as the turn runs. */
-export async function startTurnUnder(
+export async function startTurnUnder<T>(
   key: string,
-  call: Call,
-  prepare: (body: Record<string, unknown>) => Promise<RunTurnOpts | ThreadTurn | undefined>,
+  call: Starting<T>,
+  prepare: (body: Fields<T>) => Promise<RunTurnOpts | ThreadTurn | undefined>,
 ): Promise<void> {
   const { response } = call;
   const body = await sentFields(call);
@@ -118,8 +128,8 @@ export function stopTurnsToCome(): void {
 
 /** Pages read a refusal as data, and word it themselves where it brings no `message`. */
 export function refuseTurn(
-  response: ServerResponse,
-  reason: 'agent_busy' | 'agent_not_available' | 'empty_prompt' | 'unsupported',
+  response: Reply<TurnStart>,
+  reason: NonNullable<TurnStart['reason']> | 'unsupported',
   message?: string,
 ): undefined {
   const why = reason === 'unsupported' ? { supported: false } : { reason };

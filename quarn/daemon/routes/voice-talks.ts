@@ -1,8 +1,10 @@
 import { recordOf } from '@/common/daemon/json.pure';
+import type { KeptTalk } from '@/common/daemon/routes/conversations';
 import { idOf, write } from '@/quarn/daemon/cloud/lasting';
 import { sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
+import type { Reply } from '@/quarn/daemon/server/terms';
 import type { Call, CloudParts } from '@/quarn/daemon/server/types';
 import { brimletFile } from '@/system/home-paths';
 import { readJsonFile, updateJsonFile } from '@/system/json-file';
@@ -20,7 +22,10 @@ export const voiceTalkRoutes = routes({
   'POST /voice-talks/:talkId/tasks': kept,
 });
 
-async function keep(call: Call): Promise<void> {
+/** It answers all four. */
+type Keeping = Omit<Call, 'response'> & { response: Reply<KeptTalk> };
+
+async function keep(call: Keeping): Promise<void> {
   const { response, daemon, method, segments } = call;
   const body = await sentBody(call);
   const [, talkId] = segments;

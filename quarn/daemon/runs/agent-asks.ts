@@ -1,5 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { type AskType, LOCAL_ASK_PREFIX, readDecision, summarizeAnswer } from '@/common/cards/ai-request';
+import {
+  type AskOutcome,
+  type AskType,
+  LOCAL_ASK_PREFIX,
+  readDecision,
+  summarizeAnswer,
+} from '@/common/cards/ai-request';
 import type { AiRequest } from '@/common/records/ai-request';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
@@ -28,10 +34,6 @@ export interface PendingAsk {
   createdAt: string;
   timeoutSeconds: number;
 }
-
-/** What the waiting agent is told. */
-export type AskOutcome =
-  { status: 'answered'; response: unknown } | { status: 'cancelled' | 'timeout'; reason: string };
 
 export interface AskInput extends Omit<PendingAsk, 'id' | 'createdAt' | 'priority'> {
   priority?: string;

@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { changedBy } from '@/common/daemon/routes/news';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { localWork } from '@/quarn/daemon/server/local-work';
@@ -42,6 +43,14 @@ beforeEach(() => {
   registerSecret('hunter2-secret');
   activeConversation.forget();
   activeTraces.clear();
+});
+
+afterEach(() => {
+  const written = sent.filter(({ method }) => method && method !== 'GET');
+  const untold = written.filter(
+    ({ changes, method, path }) => (changes ?? changedBy(method!, path)).length === 0,
+  );
+  expect(untold, 'whoever watches a run sees what it writes').toEqual([]);
 });
 
 describe('a conversation', () => {

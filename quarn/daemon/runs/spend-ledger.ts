@@ -1,4 +1,4 @@
-import type { SpendTotals } from '@/common/agents/spend';
+import type { SpendSummary, SpendTotals } from '@/common/agents/spend';
 import type { ParsedUsage } from '@/quarn/daemon/agents/adapter-types';
 
 /**
@@ -9,11 +9,6 @@ export interface TurnSpend extends Omit<ParsedUsage, 'reasoningTokens'> {
   agentId: string;
   taskId?: string;
   at: number;
-}
-
-export interface SpendSummary extends SpendTotals {
-  byAgent: ({ agentId: string } & SpendTotals)[];
-  since?: number;
 }
 
 /** Adds what was stated to a sum, leaving out what never was. */

@@ -5,6 +5,11 @@ import { type Handed, idOf, laneOfTask, type Write, write } from '@/quarn/daemon
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 
+/** The conversation of its task shows what is done for a step. */
+const TALK: readonly Change[] = [{ kind: 'talk' }];
+/** Its task lists the attempts at each step. */
+const ATTEMPTS: readonly Change[] = [{ kind: 'tasks' }];
+
 /**
  * Records one attempt at a step of a plan: what it did, what it made, how it ended. Each attempt is a run of its own in
  * the backend. What it refuses goes where `instead` says, to the conversation.
@@ -22,7 +27,7 @@ export class SubtaskTrace {
 
   /** The id of the step, wherever it went. */
   step(step: TraceStep, instead?: Write): Promise<string | null> {
-    return idOf(this.write('POST', '/steps', step, instead));
+    return idOf(this.write('POST', '/steps', step, TALK, instead));
   }
 
   /** Closes a recorded step. */
@@ -31,27 +36,27 @@ export class SubtaskTrace {
     patch: { status: RunStepStatus; output?: Record<string, unknown>; error?: string | null },
     instead?: Write,
   ): Promise<void> {
-    await this.write('PATCH', `/steps/${encodeURIComponent(stepId)}`, patch, instead).answer;
+    await this.write('PATCH', `/steps/${encodeURIComponent(stepId)}`, patch, TALK, instead).answer;
   }
 
   async artifact({ promote, ...artifact }: TraceArtifact, instead?: Write): Promise<void> {
     const body = { ...artifact, promote: promote !== undefined, promoteNote: promote?.note };
-    await this.write('POST', '/artifacts', body, instead, [{ kind: 'results' }]).answer;
+    await this.write('POST', '/artifacts', body, [{ kind: 'results' }, ...TALK], instead).answer;
   }
 
   async finish(status: 'passed' | 'failed', resultSummary: string | null = null): Promise<void> {
-    await this.write('PATCH', '', { status, resultSummary }).answer;
+    await this.write('PATCH', '', { status, resultSummary }, ATTEMPTS).answer;
   }
 
   private write(
     method: Write['method'],
     place: string,
     body: unknown,
+    changes: Write['changes'],
     instead?: Write,
-    changes: Change[] = [],
   ): Handed {
     const path = `/project-subtasks/runs/${encodeURIComponent(this.runId)}${place}`;
-    return write(this.outbox, this.lane, { path, method, body, instead, changes });
+    return write(this.outbox, this.lane, { path, method, body, changes, instead });
   }
 }
 
@@ -94,19 +99,19 @@ export async function startTrace(
 ): Promise<SubtaskTrace | null> {
   if (!subtaskId) return null;
   const path = `/project-subtasks/${encodeURIComponent(subtaskId)}/runs`;
-  const run = write(outbox, laneOfTask(subtaskId), { path, method: 'POST', body, changes: [] });
+  const run = write(outbox, laneOfTask(subtaskId), {
+    path,
+    method: 'POST',
+    body,
+    changes: ATTEMPTS,
+  });
   return (await idOf(run)) ? new SubtaskTrace(outbox, `attempt at ${subtaskId}`, run) : null;
 }
 
 /** Closes the attempts a previous process left open; otherwise their steps could never be sent back. */
 export async function reconcileOpenRuns(upstream: UpstreamLike): Promise<number> {
   const path = '/project-subtasks/runs/reconcile';
-  const answer = await upstream.call({
-    path,
-    method: 'POST',
-    changes: [{ kind: 'tasks' }],
-    reads: Reconciliation,
-  });
+  const answer = await upstream.call({ path, method: 'POST', reads: Reconciliation, changes: ATTEMPTS });
   if (!answer.ok) throw new Error(answer.errorMessage);
   return answer.data.reconciled;
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
+import type { ResolvedAgents } from '@/common/agents/agent-config';
 import { describeTaskRun, getAgentInfo, resolveTaskAgent } from './agent-identity';
-import { computerAgentModel, FALLBACK_MODEL, type ResolvedAgents } from './use-default-model';
+import { computerAgentModel, FALLBACK_MODEL } from './use-default-model';
 
 test.each([
   ['', 'Brimlet AI'],
@@ -26,6 +27,10 @@ test('a task says who does it, with which model', () => {
 describe('the model of a new task', () => {
   const agents: ResolvedAgents = {
     mainAgent: 'codex',
+    backupAgent: 'claude_code',
+    roles: [],
+    managerRunsOn: { agentType: 'claude_code', model: null, effort: null },
+    statuses: {},
     mainAgentConfig: { model: 'gpt-5', effort: 'high' },
     backupAgentConfig: { model: 'opus' },
     effectiveMainAgent: 'claude_code',
@@ -38,7 +43,11 @@ describe('the model of a new task', () => {
     ['is not known yet', null, null],
     ['is that of the agent that stands in', agents, 'local:claude_code#opus#'],
     ['is in the cloud when the agent is signed out', { ...agents, effectiveMainAgent: null }, FALLBACK_MODEL],
-    ['is in the cloud without an agent', {}, FALLBACK_MODEL],
+    [
+      'is in the cloud without an agent',
+      { ...agents, mainAgent: null, effectiveMainAgent: null },
+      FALLBACK_MODEL,
+    ],
   ])('%s', (_, given, model) => {
     expect(computerAgentModel(given)).toBe(model);
   });

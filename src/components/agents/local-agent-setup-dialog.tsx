@@ -4,12 +4,13 @@ import { Check, ChevronRight, Gift } from 'lucide-react';
 import { useState } from 'react';
 import { AGENTS, roleAgentName } from '@/common/agents/agent-catalogue';
 import { isManagedAgent, ROLE_AGENTS, type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
+import type { LocalAgent } from '@/common/agents/detection';
 import { Badge, InlineStatus, Modal, Spinner, useBusyWith } from '@/src/components/kit';
 import { AgentMark } from './agent-mark';
 import type { ModelChoice } from './own-team.pure';
 import { AgentConnectedSummary, AgentSetupSteps, type SetupWork } from './setup-steps';
 import { isInTerminal } from './setup-terminal';
-import { type LocalAgent, useLocalAgents } from './use-local-agents';
+import { useLocalAgents } from './use-local-agents';
 
 /** Connects an agent tool without leaving the page: installs it, signs in to it, and makes it the default agent. */
 export function LocalAgentSetupDialog({

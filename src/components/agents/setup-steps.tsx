@@ -4,12 +4,12 @@ import { Check, Gift } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
 import { AGENTS, installedWith } from '@/common/agents/agent-catalogue';
 import { type RoleAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
+import type { LocalAgent } from '@/common/agents/detection';
 import type { AgentTool } from '@/common/agents/tools/agent-tool';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Spinner, type useBusyWith } from '@/src/components/kit';
 import { effortsFor, freeModelLabel, modelsFor } from '@/src/constants/model-options';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { AgentMark } from './agent-mark';
 import { DEFAULT_MODEL_LABEL, ModelEffortPicker } from './agent-model-picker';
 import { connectToAccount, hasModels, makeDefaultAgent } from './connect-to-account';
@@ -17,7 +17,6 @@ import type { ModelChoice } from './own-team.pure';
 import { SetupCommand, SetupTerminal, type SetupTerminalHandle } from './setup-terminal';
 import { announceAgentSetupChanged, useOwnModelChoice } from './use-default-model';
 import { useFreeModel } from './use-free-model';
-import type { LocalAgent } from './use-local-agents';
 
 type Step = 'install' | 'login' | 'connect';
 
@@ -50,7 +49,6 @@ export function AgentSetupSteps({
   onBack?: () => void;
   onConnected: (result: { isDefault: boolean; choice: ModelChoice }) => void;
 }) {
-  const call = useQuarnAction();
   const entry = AGENTS[toDetectorId(agent)]!;
   const [step, setStep] = useState(() => firstStep(found));
   const known = useOwnModelChoice(agent);
@@ -88,12 +86,9 @@ export function AgentSetupSteps({
       return setError(`${name} says that it isn’t signed in yet. Finish the sign-in above, then try again.`);
     }
     const chosen = free ? { model: freeModel.value } : choice;
-    const reply = await connectToAccount(call, agent, chosen);
+    const reply = await connectToAccount(agent, chosen);
     const isDefault =
-      reply.ok &&
-      asDefault &&
-      (await hasModels(call, agent)) &&
-      (await makeDefaultAgent(call, agent, chosen));
+      reply.ok && asDefault && (await hasModels(agent)) && (await makeDefaultAgent(agent, chosen));
     if (reply.ok) onConnected({ isDefault, choice: chosen });
     else setError(reply.reason || `${name} couldn’t be connected. Try again.`);
   };

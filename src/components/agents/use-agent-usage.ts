@@ -2,6 +2,7 @@
 
 import { useCallback } from 'react';
 import type { AgentUsage } from '@/common/agents/detection';
+import { to } from '@/common/daemon/routes';
 import { texts } from '@/common/records/schema';
 import { useBusy, useBusyWith } from '@/src/components/kit';
 import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
@@ -24,8 +25,8 @@ function grant(id: string): void {
 
 async function readOne(id: string, isForced: boolean): Promise<AgentUsage | null> {
   const query = { keychain: '1', ...(isForced && { refresh: '1' }) };
-  const path = `/local-agents/${encodeURIComponent(id)}/usage`;
-  const { ok, data } = await askDaemon<AgentUsage>({ path, query });
+  const path = to('/local-agents/:agent/usage', { agent: id });
+  const { ok, data } = await askDaemon({ path, query });
   if (!ok) return null;
   if (data.status === 'ok') grant(id);
   changeKept<Readings>(READ, (known) => ({ ...known, [id]: data }));
@@ -39,9 +40,7 @@ async function readAll(): Promise<Readings> {
   const isForced = isNextForced;
   isNextForced = false;
   const query = isForced ? { refresh: '1' } : undefined;
-  const { usage: list } = await dataOf(
-    askDaemon<{ usage: AgentUsage[] }>({ path: '/local-agents/usage', query }),
-  );
+  const { usage: list } = await dataOf(askDaemon({ path: '/local-agents/usage', query }));
   const allowed = granted();
   const waiting = list.filter(({ id, status }) => status === 'needs_permission' && allowed.has(id));
   const readWaiting = async () => {

@@ -1,11 +1,9 @@
 'use client';
 
 import { useEffect, useRef } from 'react';
-import type { AgentConfig } from '@/common/agents/agent-config';
+import type { ResolvedAgents } from '@/common/agents/agent-config';
 import { isManagedAgent, ROLE_AGENTS, toDetectorId } from '@/common/agents/agent-ids.pure';
-import type { AgentDetection } from '@/common/agents/detection';
 import { localAgentModelValue } from '@/common/agents/model-ids.pure';
-import type { TaskRunner } from '@/common/records/project-task';
 import { requiresExplicitModel } from '@/src/constants/model-options';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
@@ -17,13 +15,6 @@ export const FALLBACK_MODEL = 'moonshotai/kimi-k2.5';
 const UNREADABLE =
   'Your team’s settings can’t be read right now, so it isn’t known who does this. Choose an agent below, or try again in a moment.';
 
-export type ResolvedAgents = Partial<AgentConfig> & {
-  effectiveMainAgent?: string | null;
-  /** What a turn of the manager would run on now; without an agent when nobody could. */
-  managerRunsOn?: TaskRunner;
-  detected?: AgentDetection[];
-};
-
 const CHANGED = 'brimlet-agent-setup-changed';
 
 /** Said by whoever connects an agent or changes the team. */
@@ -33,9 +24,7 @@ export function announceAgentSetupChanged(): void {
 
 /** The agents of a project's team, or of the owner's own, and which of them this computer has. */
 export function useResolvedAgents(projectId?: string | null) {
-  const state = useQuarnFetch<ResolvedAgents>(projectId === null ? null : '/agents', {
-    query: { projectId },
-  });
+  const state = useQuarnFetch(projectId !== null && '/agents', { query: { projectId } });
   const { reload } = state;
   useEffect(() => {
     window.addEventListener(CHANGED, reload);
@@ -45,7 +34,7 @@ export function useResolvedAgents(projectId?: string | null) {
 }
 
 function canRun(agents: ResolvedAgents, agent: string): boolean {
-  const found = agents.detected?.find(({ id }) => id === toDetectorId(agent));
+  const found = agents.detected.find(({ id }) => id === toDetectorId(agent));
   return Boolean(found?.installed) && found?.authed !== false;
 }
 

@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback, useEffect, useState } from 'react';
-import type { AgentModelOption } from '@/common/agents/detection';
+import { to } from '@/common/daemon/routes';
 import { FREE_MODEL_FALLBACK_VALUE, isFreeModel } from '@/src/constants/model-options';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -17,8 +17,8 @@ export function useFreeModel(enabled: boolean): FreeModelState & { check: () => 
   const [state, setState] = useState<FreeModelState>({ status: 'idle', value: '' });
   const check = useCallback(async () => {
     setState({ status: 'loading', value: '' });
-    const path = '/local-agents/opencode/models';
-    const reply = await call<{ models: AgentModelOption[] | null }>({ path, query: { refresh: '1' } });
+    const path = to('/local-agents/:agent/models', { agent: 'opencode' });
+    const reply = await call({ path, query: { refresh: '1' } });
     const models = reply.data?.models;
     if (!models) return setState({ status: 'unknown', value: FREE_MODEL_FALLBACK_VALUE });
     const free = models.find(isFreeModel);

@@ -18,7 +18,7 @@ export function useOwnTeam() {
   const call = useQuarnAction();
   const resolved = useResolvedAgents();
   const { agent: working } = useDefaultComputerAgent();
-  const stored = useQuarnFetch<AgentConfig>('/agent-config');
+  const stored = useQuarnFetch('/agent-config');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
   const [edits, setEdits] = useUnsavedEdits<Edits<AgentConfig> | null>('team', 'own team', null);
   const [message, setMessage] = useState<string | null>(null);
@@ -40,7 +40,7 @@ export function useOwnTeam() {
   /** Answers why it couldn't be saved. */
   const send = async (): Promise<string | null> => {
     // Somebody may have chosen another agent elsewhere since this page read the team.
-    const now = await call<AgentConfig>({ path: '/agent-config' });
+    const now = await call({ path: '/agent-config' });
     if (!now.ok) return now.error.message || 'Save failed.';
     const body = toStored(withEdits(staffed(now.data), edits));
     const reply = await call({ path: '/agent-config', method: 'PUT', body });

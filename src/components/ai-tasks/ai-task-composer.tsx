@@ -17,7 +17,6 @@ import { PromptInput, PromptInputProvider } from '@/src/components/composer/prom
 import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
 import { ErrorNote } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { promptOf, requestTask } from './start-ai-task';
 
@@ -51,7 +50,6 @@ export function AiTaskComposer({
   employeeAiAgentId,
   env,
 }: AiTaskComposerProps) {
-  const call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
   const [chosen, setChosen] = useState<string | null>(null);
   const [offered, knownModel] = useModelToSend(chosen ?? usualModel);
@@ -71,7 +69,7 @@ export function AiTaskComposer({
       directory,
       ...(!taskId && { deviceId: bridge?.deviceId }),
     };
-    return requestTask(call, request, employeeAiAgentId ? { id: employeeAiAgentId, userId, env } : undefined);
+    return requestTask(request, employeeAiAgentId ? { id: employeeAiAgentId, userId, env } : undefined);
   };
 
   const send = async ({ text, files }: { text: string; files: UploadedFile[] }) => {

@@ -29,9 +29,9 @@ test('a task for a local agent is only written down in the cloud', () => {
 test('an agent of this computer gets a file from its folder, the cloud from its own store', () => {
   const stored = { url: 'https://cloud/rye.txt', description: 'The recipe' };
   const files = [{ ...stored, path: '/home/ada/rye.txt' }, stored];
-  const run = localTaskRun('t', { ...request, files, model: 'local:codex##' }, '/work');
+  const run = localTaskRun({ ...request, files, model: 'local:codex##' }, '/work');
   const lines = '- /home/ada/rye.txt — The recipe\n- https://cloud/rye.txt — The recipe';
-  expect(run.body).toMatchObject({ prompt: expect.stringContaining(lines) });
+  expect(run).toMatchObject({ prompt: expect.stringContaining(lines) });
   expect(aiTaskRecord({ ...request, files }).files).toEqual([stored, stored]);
 });
 

@@ -1,5 +1,6 @@
 import { toast } from 'sonner';
 import { isLocalAgentModel, localAgentModelValue } from '@/common/agents/model-ids.pure';
+import { to } from '@/common/daemon/routes';
 import { type ContextTag, formatTagsForPrompt, tagsToMetadata } from '@/common/mentions/context-block.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import {
@@ -12,7 +13,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { sendEmployeeAiAgentMessage } from '@/src/actions/agents';
 import { createAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { extractMentionIcons } from '@/src/components/common/app-icon-cache';
-import type { SendCall } from '@/src/components/composer/task-send';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
 
 /** What was written and pointed at, as the cloud's agents get it, and what the task's record keeps of it. */
@@ -58,15 +59,11 @@ async function createAiTask(request: AiTaskRequest): Promise<AiAgentTask> {
 }
 
 /** Has an agent of this computer work on a task in the project's folder; it goes on when the page is left. */
-async function runTaskLocally(
-  call: SendCall,
-  task: Pick<AiAgentTask, 'id'>,
-  request: AiTaskRequest,
-  cwd: string,
-): Promise<void> {
-  const reply = await call<{ supported?: boolean }>(localTaskRun(task.id, request, cwd));
+async function runTaskLocally(taskId: string, request: AiTaskRequest, cwd: string): Promise<void> {
+  const path = to('/tasks/:taskId/run', { taskId });
+  const reply = await askDaemon({ path, method: 'POST', body: localTaskRun(request, cwd) });
   if (!reply.ok) throw new Error(reply.error.message || 'Failed to start the local agent.');
-  if (reply.data?.supported === false) {
+  if (reply.data.supported === false) {
     throw new Error("This agent can't run headless yet — open it in Brimlet Code's Native mode instead.");
   }
 }
@@ -76,7 +73,6 @@ async function runTaskLocally(
  * move on; when that start fails, the task stands and the reason is thrown.
  */
 export async function startAiTask(
-  call: SendCall,
   request: AiTaskRequest,
   onCreated: (task: AiAgentTask) => void = () => {},
 ): Promise<AiAgentTask> {
@@ -85,7 +81,7 @@ export async function startAiTask(
   if (local && !cwd) throw new Error('Could not set up a local workspace for this project.');
   const task = await createAiTask(request);
   onCreated(task);
-  if (cwd) await runTaskLocally(call, task, request, cwd);
+  if (cwd) await runTaskLocally(task.id, request, cwd);
   return task;
 }
 
@@ -98,11 +94,7 @@ interface Employee {
 }
 
 /** The same from inside a thread. A task that nobody could start stands, and says itself that nobody works on it yet. */
-export async function requestTask(
-  call: SendCall,
-  request: AiTaskRequest,
-  employee?: Employee,
-): Promise<AiAgentTask> {
+export async function requestTask(request: AiTaskRequest, employee?: Employee): Promise<AiAgentTask> {
   if (employee) {
     return sendEmployeeAiAgentMessage({
       content: request.prompt,
@@ -116,7 +108,7 @@ export async function requestTask(
   }
   let created: AiAgentTask | undefined;
   try {
-    return await startAiTask(call, request, (task) => {
+    return await startAiTask(request, (task) => {
       created = task;
     });
   } catch (failure) {

@@ -16,7 +16,6 @@ import { asksByMessage } from '@/src/components/conversation/thread/turns.pure';
 import { isWorking, type ThreadEntry } from '@/src/components/conversation/use-ai-task';
 import { TryTaskAgain } from '@/src/components/tasks/try-again';
 import { useEnsureProjectFolder } from '@/src/quarn-client/use-project-folder';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { modelOfTask, promptOf, requestTask } from './start-ai-task';
 
@@ -82,7 +81,6 @@ export function SaidStep({ step, isLast = false }: { step: TaskStep; isLast?: bo
 
 /** Goes on in a thread with whoever worked on it last. */
 function useFollowUp(first: AiAgentTask, latest: AiAgentTask, onSent: () => void) {
-  const call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
   const knownModel = useOnceKnown(useDefaultModel(modelOfTask(latest)));
   return async (text: string, replies: AskReply[] = []) => {
@@ -96,7 +94,6 @@ function useFollowUp(first: AiAgentTask, latest: AiAgentTask, onSent: () => void
     };
     const employee = first.employee_ai_agent_id;
     await requestTask(
-      call,
       employee ? request : { ...request, model: await knownModel() },
       employee ? { id: employee, userId } : undefined,
     );

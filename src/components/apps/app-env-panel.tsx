@@ -2,8 +2,9 @@
 
 import { Download, Eye, EyeOff, KeyRound, Plus, ShieldCheck, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
-import { AppVariable, AppVariableValue } from '@/common/records/app-variable';
-import { listOf } from '@/common/records/schema';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
+import { type AppVariable, AppVariableValue } from '@/common/records/app-variable';
 import { plural } from '@/common/text/title-case.pure';
 import {
   Button,
@@ -21,7 +22,6 @@ import {
   useBusyWith,
   ValueInput,
 } from '@/src/components/kit';
-import type { DaemonRequest } from '@/src/quarn-client/ask-daemon';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { type EnvVariable, envEntries, revealedVariable } from './app-env.pure';
@@ -39,9 +39,11 @@ const NEW: EnvVariable = {
 
 /** The keys and settings with which a published app runs. A value shows only once its owner has allowed it. */
 export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webAppId: string }) {
-  const path = `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(webAppId)}/envs`;
+  const names = { projectId, appId: webAppId };
+  const path = to('/projects/:projectId/web-apps/:appId/envs', names);
+  const pathOf = (key: string) => to('/projects/:projectId/web-apps/:appId/envs/:key', { ...names, key });
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch(path, { reads: listOf(AppVariable) });
+  const { data, error, loading, reload } = useQuarnFetch(path);
   const local = useQuarnFetch('/app-env', { query: { webAppId } });
   /** In the clear, only while somebody looks at them. */
   const [revealed, setRevealed] = useState<Record<string, EnvVariable>>({});
@@ -51,9 +53,9 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const [notice, setNotice] = useState<Notice | null>(null);
 
   /** One request at a time; what went wrong is said below the list. */
-  const ask = async <T,>(key: string, request: DaemonRequest<T>) => {
+  const ask = async <T,>(key: string, request: Promise<ApiFetchResult<T>>) => {
     setNotice(null);
-    const reply = await during(key, call(request));
+    const reply = await during(key, request);
     if (!reply.ok) {
       const awaiting = 'It wasn’t approved, so nothing has changed.';
       setNotice(refusalNotice(reply, awaiting, 'That didn’t work. Try again.'));
@@ -68,10 +70,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   const reveal = async (summary: AppVariable) => {
     const { key } = summary;
     if (edits[key] ?? revealed[key]) return hide(key);
-    const reply = await ask(key, {
-      reads: AppVariableValue,
-      path: `${path}/${encodeURIComponent(key)}`,
-    });
+    const reply = await ask(key, call({ path: pathOf(key), reads: AppVariableValue }));
     if (reply.ok) {
       const variable = revealedVariable(summary, reply.data);
       setRevealed((known) => ({ ...known, [key]: variable }));
@@ -79,7 +78,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   };
   const write = async (variables: EnvVariable[], done: string): Promise<boolean> => {
     const body = { envs: variables.flatMap(envEntries), is_redeploy_latest_version: true };
-    const reply = await ask('', { path, method: 'POST', body });
+    const reply = await ask('', call({ path, method: 'POST', body }));
     if (!reply.ok) return false;
     setNotice({ tone: 'success', text: `${done} What is online starts again with it.` });
     reload();
@@ -106,11 +105,14 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   /** The daemon copies them by itself, so that none has to be shown for it. */
   const takeOver = async () => {
     const body = { webAppId, projectId };
-    const reply = await ask<{ pulled: number; unread: number; restarted: boolean }>('here', {
-      path: '/app-env/pull',
-      method: 'POST',
-      body,
-    });
+    const reply = await ask(
+      'here',
+      call<{ pulled: number; unread: number; restarted: boolean }>({
+        path: '/app-env/pull',
+        method: 'POST',
+        body,
+      }),
+    );
     if (!reply.ok) return;
     const { pulled, unread, restarted } = reply.data;
     const missing = unread > 0 ? ` (${unread} couldn’t be read)` : '';
@@ -119,7 +121,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
     local.reload();
   };
   const remove = async (key: string) => {
-    const reply = await ask(key, { path: `${path}/${encodeURIComponent(key)}`, method: 'DELETE' });
+    const reply = await ask(key, call({ path: pathOf(key), method: 'DELETE' }));
     if (!reply.ok) return;
     hide(key);
     setNotice({ tone: 'success', text: `${key} was deleted.` });

@@ -117,7 +117,7 @@ export function DeleteAppDialog({
   const call = useQuarnAction();
   const { id, projectId } = app;
   const { data: domains } = useQuarnFetch(
-    projectId && `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(id)}/domains`,
+    projectId && to('/projects/:projectId/web-apps/:appId/domains', { projectId, appId: id }),
     { reads: listOf(Domain) },
   );
   const sites = [resolveAppIframeUrl(app, 'production'), resolveAppIframeUrl(app)];

@@ -9,7 +9,6 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { EmptyState, PanelFailed, panelFailure, SegmentedTabs, Spinner } from '@/src/components/kit';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { AppServer } from './running/app-server';
 import { StudioPreview } from './running/studio-preview';
 import { useAppFolder, useArrivingCode } from './running/use-app-folder';
@@ -38,11 +37,10 @@ function RunningApp({ projectId, app }: { projectId: string; app: AppRecord }) {
   const { folder, isWithoutCode, reload } = useAppFolder(projectId, app.id);
   const code = useArrivingCode(projectId, app, isWithoutCode, reload);
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('preview');
-  const call = useQuarnAction();
   const router = useRouter();
   const ask = async (task: string) => {
     try {
-      router.push(await startAppConversation(call, { projectId, app, task }));
+      router.push(await startAppConversation({ projectId, app, task }));
     } catch (reason) {
       toast.error('That couldn’t be sent.', { description: messageOf(reason) });
     }

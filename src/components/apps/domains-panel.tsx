@@ -2,6 +2,8 @@
 
 import { Check, Clock, ExternalLink, Globe, RotateCw, Star, Trash2, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
 import { type DnsRecord, Domain } from '@/common/records/domain';
 import { listOf } from '@/common/records/schema';
 import { openExternalUrl } from '@/src/components/common/open-links';
@@ -18,6 +20,7 @@ import {
   StatusPill,
   useBusyWith,
 } from '@/src/components/kit';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { domainIn, hasWrongRecords, isGivenOut, isLiveDomain } from './domains.pure';
 import { type Notice, NoticeLine, refusalNotice } from './notice-line';
@@ -25,16 +28,16 @@ import { PublishAddress } from './publish-address';
 
 /** The names of an app: the one Brimlet gives it, and those its owner bought. */
 export function DomainsPanel({ projectId, appId }: { projectId: string; appId: string }) {
-  const base = `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(appId)}`;
+  const path = to('/projects/:projectId/web-apps/:appId/domains', { projectId, appId });
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch(`${base}/domains`, { reads: listOf(Domain) });
+  const { data, error, loading, reload } = useQuarnFetch(path, { reads: listOf(Domain) });
   const [typed, setTyped] = useState('');
   const [running, during] = useBusyWith();
   const [notice, setNotice] = useState<Notice | null>(null);
 
-  const act = async (key: string, method: string, suffix: string, done: string, body?: unknown) => {
+  const act = async (key: string, request: Promise<ApiFetchResult>, done: string) => {
     setNotice(null);
-    const reply = await during(key, call({ path: `${base}/domains${suffix}`, method, body }));
+    const reply = await during(key, request);
     if (reply.ok) {
       setNotice({ tone: 'success', text: done });
       reload();
@@ -52,11 +55,11 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
       return setNotice({ tone: 'error', text });
     }
     const done = `${domain} added. Configure the DNS records shown below.`;
-    if (await act('add', 'POST', '', done, { domain })) setTyped('');
+    if (await act('add', call({ path, method: 'POST', body: { domain } }), done)) setTyped('');
   };
   const onAction = (verb: DomainVerb, { domain }: Domain) => {
-    const { method, suffix, done } = VERBS[verb];
-    void act(`${verb}:${domain}`, method, `/${encodeURIComponent(domain)}${suffix}`, done(domain));
+    const { send, done } = VERBS[verb];
+    void act(`${verb}:${domain}`, send({ projectId, appId, domain }), done(domain));
   };
 
   return (
@@ -115,13 +118,43 @@ export function DomainsPanel({ projectId, appId }: { projectId: string; appId: s
   );
 }
 
-const VERBS = {
-  primary: { method: 'POST', suffix: '/primary', done: (name: string) => `${name} is now the main domain.` },
-  check: { method: 'POST', suffix: '/check', done: (name: string) => `${name} was checked.` },
-  remove: { method: 'DELETE', suffix: '', done: (name: string) => `${name} was removed.` },
-};
+type DomainVerb = 'primary' | 'check' | 'remove';
 
-type DomainVerb = keyof typeof VERBS;
+interface DomainNames {
+  projectId: string;
+  appId: string;
+  domain: string;
+}
+
+const VERBS: Record<
+  DomainVerb,
+  { send: (names: DomainNames) => Promise<ApiFetchResult>; done: (name: string) => string }
+> = {
+  primary: {
+    send: (names) =>
+      askDaemon({
+        path: to('/projects/:projectId/web-apps/:appId/domains/:domain/primary', names),
+        method: 'POST',
+      }),
+    done: (name) => `${name} is now the main domain.`,
+  },
+  check: {
+    send: (names) =>
+      askDaemon({
+        path: to('/projects/:projectId/web-apps/:appId/domains/:domain/check', names),
+        method: 'POST',
+      }),
+    done: (name) => `${name} was checked.`,
+  },
+  remove: {
+    send: (names) =>
+      askDaemon({
+        path: to('/projects/:projectId/web-apps/:appId/domains/:domain', names),
+        method: 'DELETE',
+      }),
+    done: (name) => `${name} was removed.`,
+  },
+};
 
 function DomainStatusBadge({ domain }: { domain: Domain }) {
   const [tone, Icon, label] = isLiveDomain(domain)

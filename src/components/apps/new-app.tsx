@@ -8,13 +8,11 @@ import { quarnAppHref } from '@/src/components/common/page-links.pure';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { useCreateApp } from '@/src/components/conversation/use-create-app';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { NewAppDialog } from './new-app-dialog';
 
 /** From the wish for an app to the talk about it, or to its page. Show it while it is wanted. */
 export function NewApp({ projectId, onClose }: { projectId: string; onClose: () => void }) {
   const router = useRouter();
-  const call = useQuarnAction();
   const { reload } = useProjectApps(projectId);
   const { state, create } = useCreateApp();
   const made = state?.phase === 'error' ? state.appId : undefined;
@@ -22,7 +20,7 @@ export function NewApp({ projectId, onClose }: { projectId: string; onClose: () 
   /** Where the team answers. What can't be sent waits in the field on the app's page. */
   const ask = async (id: string, name: string, type: string, task: string) => {
     try {
-      return await startAppConversation(call, { projectId, app: { id, name, type }, task });
+      return await startAppConversation({ projectId, app: { id, name, type }, task });
     } catch (reason) {
       keepDraft(`app:${id}`, task);
       const description = messageOf(reason);

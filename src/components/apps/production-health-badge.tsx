@@ -1,21 +1,14 @@
 'use client';
 
+import { to } from '@/common/daemon/routes';
 import { InlineStatus, Tooltip } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 const LOOK_MS = 120_000;
 
-interface HealthCheck {
-  environment: string;
-  ok: boolean;
-  /** This very look filed a task about it. */
-  incidentOpened?: boolean;
-}
-
 /** Whether the address that customers use answers. Silent about an app that was never live. */
 export function ProductionHealthBadge({ appId }: { appId: string }) {
-  const path = `/apps/${encodeURIComponent(appId)}/health`;
-  const { data } = useQuarnFetch<{ checks: HealthCheck[] }>(path, { refreshMs: LOOK_MS });
+  const { data } = useQuarnFetch(to('/apps/:appId/health', { appId }), { refreshMs: LOOK_MS });
   const check = data?.checks.find(({ environment }) => environment === 'production');
   if (!check) return null;
   const isDown = !check.ok || check.incidentOpened;

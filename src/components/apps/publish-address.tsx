@@ -4,6 +4,7 @@ import { Check, Link2 } from 'lucide-react';
 import { useState } from 'react';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
 import type { Environment } from '@/common/apps/ship-status';
+import { to } from '@/common/daemon/routes';
 import { AppAddresses, GivenAddress } from '@/common/records/deployment';
 import { Button, Input, SegmentedTabs, StatusPill, useBusy } from '@/src/components/kit';
 import { useDeployments } from '@/src/quarn-client/use-publishing';
@@ -18,8 +19,9 @@ const ENVIRONMENTS = [
 /** Gives the app a name of its own under Brimlet's domain. */
 export function PublishAddress({ projectId, appId }: { projectId: string; appId: string }) {
   const call = useQuarnAction();
-  const base = `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(appId)}`;
-  const info = useQuarnFetch(`${base}/web-info`, { reads: AppAddresses });
+  const info = useQuarnFetch(to('/projects/:projectId/web-apps/:appId/web-info', { projectId, appId }), {
+    reads: AppAddresses,
+  });
   const { data } = useDeployments(projectId, appId);
   const [environment, setEnvironment] = useState<Environment>('production');
   const [typed, setTyped] = useState<string | null>(null);
@@ -34,7 +36,7 @@ export function PublishAddress({ projectId, appId }: { projectId: string; appId:
     const body = { environment, hostname: hostname.trim(), exactHostname: true };
     const reply = await call({
       reads: GivenAddress,
-      path: `${base}/deployments/publish`,
+      path: to('/projects/:projectId/web-apps/:appId/deployments/publish', { projectId, appId }),
       method: 'POST',
       body,
     });

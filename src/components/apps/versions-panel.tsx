@@ -3,6 +3,7 @@
 import { Check, GitCommitHorizontal, History, RotateCcw } from 'lucide-react';
 import { useEffect } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
+import { to } from '@/common/daemon/routes';
 import { AppVersion } from '@/common/records/app-version';
 import type { Deployment } from '@/common/records/deployment';
 import { listOf } from '@/common/records/schema';
@@ -28,7 +29,7 @@ export function VersionsPanel({
   appId?: string;
   agentId?: string;
 }) {
-  const path = projectId && `/projects/${encodeURIComponent(projectId)}/versions`;
+  const path = projectId && to('/projects/:projectId/versions', { projectId });
   const query = agentId ? { agentId } : { webAppId: appId, limit: READ };
   const { data, error, loading, reload } = useQuarnFetch(path, { reads: listOf(AppVersion), query });
   const status = useDeployProgress(projectId)?.status.toLowerCase();

@@ -6,11 +6,9 @@ import { planningRequest } from '@/common/tasks/planning-request.pure';
 import { refusalText, startConversationTurn } from '@/src/components/composer/task-send';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** Has the project's manager plan a task that was just filed. Nothing of the plan starts before the owner agrees. */
 export function usePlanRequest(projectId: string): (task: ProjectTask) => Promise<void> {
-  const call = useQuarnAction();
   const { agentType, model, effort } = usePmRunOn(projectId);
   return async (task) => {
     const options = {
@@ -23,7 +21,7 @@ export function usePlanRequest(projectId: string): (task: ProjectTask) => Promis
       model: model ?? undefined,
       effort: effort ?? undefined,
     };
-    const started = await startConversationTurn(call, {
+    const started = await startConversationTurn({
       to: 'conversation',
       conversationId: task.conversationId ?? '',
       prompt: planningRequest({ ...task, subtasks: [], detailVersion: null }),

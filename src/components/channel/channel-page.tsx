@@ -13,7 +13,6 @@ import { NeedsYou, WaitingMessages } from '@/src/components/composer/composer-no
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { answerTo } from '@/src/components/composer/send-target.pure';
 import { type ComposerHandle, TaskComposer } from '@/src/components/composer/task-composer';
-import { channelTurnPath } from '@/src/components/composer/task-send';
 import { keepUnsent } from '@/src/components/composer/unsent';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { showQuestion } from '@/src/components/conversation/thread/show-question';
@@ -66,7 +65,7 @@ function ChannelView({
   const teammates = useTeammates(projectId, runOn);
   const viewer = useViewer();
   const { path: cwd } = useEnsureProjectFolder(projectId);
-  const waiting = useWaitingMessages(channelTurnPath(channelId));
+  const waiting = useWaitingMessages({ channelId });
   const thread = useRef<TaskThreadHandle>(null);
   const composer = useRef<ComposerHandle>(null);
   useLayoutEffect(() => composer.current?.greet(), []);

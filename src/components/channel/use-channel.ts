@@ -8,16 +8,10 @@ import type { TaskRunner } from '@/common/records/project-task';
 import { addresseeOf, isFromUser } from '@/common/steps/talk.pure';
 import { putIntoChannel, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
-import {
-  type ChannelMessageToSend,
-  channelTurnPath,
-  sendToChannel,
-  toRunOn,
-} from '@/src/components/composer/task-send';
+import { type ChannelMessageToSend, sendToChannel, toRunOn } from '@/src/components/composer/task-send';
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
 import { useLog } from '@/src/quarn-client/use-log';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { type ChannelRecords, channelLog, stepsOnPage, withMessage } from './channel-log';
 
 /** Others write here too, also while none of this computer's agents does. */
@@ -29,7 +23,6 @@ const NOTHING: ChannelRecords = { messages: [], steps: [], lastStep: '0', hasEar
  * that the team doesn't have yet.
  */
 export function useChannel(projectId: string, channelId: string, runOn?: Partial<TaskRunner>) {
-  const call = useQuarnAction();
   const log = useMemo(() => channelLog(projectId, channelId), [projectId, channelId]);
   const { data, error, loading, reload, change, loadUntil, loadEarlier } = useLog(
     `project-channels/${channelId}/messages`,
@@ -39,7 +32,7 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
   const records = data ?? NOTHING;
   const steps = useMemo(() => stepsOnPage(records), [records]);
   const { messages, show } = useSentMessages(records.messages);
-  const turn = useTurnWatch(channelTurnPath(channelId), reload);
+  const turn = useTurnWatch({ channelId }, reload);
 
   const send = useCallback(
     async ({ text, mentions, target }: ComposedMessage, askReplies: AskReply[] = []) => {
@@ -56,13 +49,13 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
       if (turn.running) return queueMessage(message);
       await putIntoChannel(async (next) => {
         const takeBack = show(text, mentions);
-        const sent = await turn.begin(() => sendToChannel(call, next));
+        const sent = await turn.begin(() => sendToChannel(next));
         void reload();
         if (!sent.ok && !sent.message.messageId) takeBack();
         return sent;
       }, message);
     },
-    [call, projectId, channelId, reload, show, turn.running, turn.begin, runOn],
+    [projectId, channelId, reload, show, turn.running, turn.begin, runOn],
   );
 
   /** Has what was asked last answered after all. */
@@ -71,7 +64,7 @@ export function useChannel(projectId: string, channelId: string, runOn?: Partial
     if (!asked) return null;
     const { id: messageId, content, mentions } = asked;
     const sent = await turn.begin(() =>
-      sendToChannel(call, {
+      sendToChannel({
         to: 'channel',
         projectId,
         channelId,

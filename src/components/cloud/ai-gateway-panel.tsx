@@ -1,7 +1,6 @@
 'use client';
 
 import { Sparkles } from 'lucide-react';
-import type { AgentModelOption } from '@/common/agents/detection';
 import { to } from '@/common/daemon/routes';
 import { ProjectUsage } from '@/common/records/credit';
 import { Card, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
@@ -10,8 +9,8 @@ import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 /** The models that a project's agents can use without a subscription of their owner's, and what is left to pay them. */
 export function AiGatewayPanel({ projectId }: { projectId: string }) {
   const usage = useQuarnFetch(to('/projects/:projectId/usage', { projectId }), { reads: ProjectUsage });
-  const { data, error, loading, reload } = useQuarnFetch<{ models: AgentModelOption[] | null }>(
-    '/local-agents/brimlet_code/models',
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/local-agents/:agent/models', { agent: 'brimlet_code' }),
   );
   const { used = null, available = null } = usage.data?.credits ?? {};
   const models = data?.models ?? [];

@@ -1,5 +1,5 @@
-import { isRecord } from '@/common/daemon/json.pure';
-import { type HeldStep, heldSentence } from '@/common/tasks/held-step.pure';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { type DispatchResult, type HeldStep, heldSentence } from '@/common/tasks/held-step.pure';
 
 /** What came of asking the team to start on a plan, in the owner's words. */
 export type DispatchOutcome =
@@ -7,23 +7,11 @@ export type DispatchOutcome =
   | { kind: 'held'; held: HeldStep[] }
   | { kind: 'error'; message: string };
 
-interface DispatchReply {
-  ok: boolean;
-  data?: unknown;
-  error?: { message?: string } | null;
+export function dispatchOutcome({ ok, data, error }: ApiFetchResult<DispatchResult>): DispatchOutcome {
+  if (!ok) return { kind: 'error', message: error.message };
+  const { started, held } = data;
+  return started.length > 0 ? { kind: 'started', count: started.length } : { kind: 'held', held };
 }
-
-export function dispatchOutcome({ ok, data, error }: DispatchReply): DispatchOutcome {
-  if (!ok) {
-    return { kind: 'error', message: error?.message?.trim() || "Couldn't reach the local agent." };
-  }
-  const { started, held } = isRecord(data) ? data : {};
-  if (Array.isArray(started) && started.length > 0) return { kind: 'started', count: started.length };
-  return { kind: 'held', held: Array.isArray(held) ? held.filter(isHeldStep) : [] };
-}
-
-const isHeldStep = (entry: unknown): entry is HeldStep =>
-  isRecord(entry) && typeof entry.title === 'string' && typeof entry.reason === 'string';
 
 /** The one step that the owner stopped; with several it isn't clear which they would want back. */
 export function resumableHold(held: readonly HeldStep[]): HeldStep | undefined {

@@ -5,6 +5,7 @@ import { parseJson } from '@/common/daemon/json.pure';
 import { id, listOf, optionalText, type Read, readAs, record } from '@/common/records/schema';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { plainText, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
+import { type TalkPlace, turnPathOf } from './talk-place.pure';
 import {
   type ChannelMessageToSend,
   type ChannelSendResult,
@@ -12,7 +13,6 @@ import {
   refusalText,
   sendToChannel,
   startConversationTurn,
-  turnPathOf,
 } from './task-send';
 
 /**
@@ -65,11 +65,13 @@ export const isPosted = ({ message }: WaitingMessage) =>
 /** Whose turn it is. What found no agent to answer it keeps nobody else waiting. */
 const firstOf = (place: string) => read(place).find((entry) => !(entry.error && isPosted(entry)));
 
-/** Whether something goes out there before whatever is written now. */
-export function isQueued(turnPath: string): boolean {
-  const first = firstOf(turnPath);
+const isWaiting = (place: string): boolean => {
+  const first = firstOf(place);
   return first !== undefined && first.error === undefined;
-}
+};
+
+/** Whether something goes out there before whatever is written now. */
+export const isQueued = (place: TalkPlace): boolean => isWaiting(turnPathOf(place));
 
 export function takeBackMessage({ id, message }: WaitingMessage): void {
   const place = turnPathOf(message);
@@ -92,8 +94,8 @@ function change(place: string, id: string, changes: Partial<WaitingMessage>): vo
 }
 
 /** Whether somebody works there now; nothing while the daemon can't say. */
-async function isBusy(place: string): Promise<boolean | undefined> {
-  const { data } = await askDaemon<{ active?: boolean }>({ path: place });
+async function isBusy(place: TalkPlace): Promise<boolean | undefined> {
+  const { data } = await askDaemon({ path: turnPathOf(place) });
   return data?.active;
 }
 
@@ -105,20 +107,21 @@ const isForTeammate = ({ message, error }: WaitingMessage) =>
 async function deliver(place: string): Promise<void> {
   await navigator.locks.request(PREFIX + place, { ifAvailable: true }, async (lock) => {
     if (!lock) return;
-    const busy = await isBusy(place);
+    const [first] = read(place);
+    const busy = first && (await isBusy(first.message));
     if (busy === undefined) return;
     const next = busy ? read(place).find(isForTeammate) : firstOf(place);
     if (!next || next.error) return;
     const { message } = next;
     if (message.to === 'channel') {
-      const sent = await sendToChannel(askDaemon, message);
+      const sent = await sendToChannel(message);
       if (sent.ok) takeBackMessage(next);
       // Another window was quicker with a turn: this message's time comes after it.
       else if (sent.reason === 'agent_busy') change(place, next.id, { message: sent.message });
       else change(place, next.id, { message: sent.message, error: sent.error });
       return;
     }
-    const started = await startConversationTurn(askDaemon, message);
+    const started = await startConversationTurn(message);
     if (started.ok) takeBackMessage(next);
     else if (started.reason !== 'agent_busy') {
       change(place, next.id, { error: started.message ?? refusalText(started.reason) });
@@ -134,8 +137,7 @@ export async function putIntoChannel(
   send: (message: ChannelMessageToSend) => Promise<ChannelSendResult>,
   message: ChannelMessageToSend,
 ): Promise<void> {
-  const place = turnPathOf(message);
-  if (isQueued(place) || (await isBusy(place))) return queueMessage(message);
+  if (isQueued(message) || (await isBusy(message))) return queueMessage(message);
   const sent = await send(message);
   if (sent.ok) return;
   if (sent.reason === 'agent_busy') return queueMessage(sent.message);
@@ -146,7 +148,7 @@ export async function putIntoChannel(
 function placesWaiting(): string[] {
   return rememberedKeys(PREFIX)
     .map((key) => key.slice(PREFIX.length))
-    .filter(isQueued);
+    .filter(isWaiting);
 }
 
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -173,10 +175,10 @@ function subscribe(listener: () => void): () => void {
 }
 
 /** What waits to be sent in a conversation or channel, oldest first. */
-export function useWaitingMessages(turnPath: string | null): readonly WaitingMessage[] {
+export function useWaitingMessages(place: TalkPlace | null): readonly WaitingMessage[] {
   return useSyncExternalStore(
     subscribe,
-    () => (turnPath ? read(turnPath) : EMPTY),
+    () => (place ? read(turnPathOf(place)) : EMPTY),
     () => EMPTY,
   );
 }

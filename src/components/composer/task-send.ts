@@ -1,5 +1,6 @@
 import type { ApiFetchResult } from '@/common/daemon/envelope';
-import { isRecord, textOf } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
+import type { TurnStart } from '@/common/daemon/routes/conversations';
 import { AskReply } from '@/common/records/conversation';
 import { MessageMention } from '@/common/records/mention';
 import type { TaskRunner } from '@/common/records/project-task';
@@ -17,7 +18,7 @@ import {
   wordOf,
 } from '@/common/records/schema';
 import { postChannelMessage } from '@/src/actions/project-channels';
-import type { DaemonRequest } from '@/src/quarn-client/ask-daemon';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
 /** Everything that starts an agent on a message, as data: a message that has to wait is stored as it will be sent. */
 
@@ -43,23 +44,12 @@ export type TurnRefusal =
   'empty' | 'no_workspace' | 'unsupported' | 'agent_not_available' | 'agent_busy' | 'failed';
 export type TurnResult = { ok: true } | { ok: false; reason: TurnRefusal; message?: string };
 
-export type SendCall = <T = unknown>(request: DaemonRequest<T>) => Promise<ApiFetchResult<T>>;
-
-export const conversationTurnPath = (id: string) => `/conversations/${encodeURIComponent(id)}/turn`;
-export const channelTurnPath = (id: string) => `/project-channels/${encodeURIComponent(id)}/turn`;
-
-const REFUSALS: readonly unknown[] = ['agent_not_available', 'agent_busy'] satisfies TurnRefusal[];
-
-function readStart(reply: ApiFetchResult): TurnResult {
-  const data = isRecord(reply.data) ? reply.data : {};
-  if (reply.ok && data.supported !== false && data.started === true) return { ok: true };
-  const reason: TurnRefusal =
-    data.supported === false
-      ? 'unsupported'
-      : REFUSALS.includes(data.reason)
-        ? (data.reason as TurnRefusal)
-        : 'failed';
-  const message = reply.error?.message ?? textOf(data.message);
+function readStart({ data, error }: ApiFetchResult<TurnStart>): TurnResult {
+  if (data?.started) return { ok: true };
+  const message = error?.message ?? data?.message;
+  let reason: TurnRefusal = 'failed';
+  if (data?.supported === false) reason = 'unsupported';
+  else if (data?.reason && data.reason !== 'empty_prompt') reason = data.reason;
   return { ok: false, reason, ...(message && { message }) };
 }
 
@@ -101,15 +91,11 @@ export const toRunOn = ({
 export const MessageToSend = either<MessageToSend>(ChannelMessageToSend, ConversationMessageToSend);
 export type MessageToSend = ChannelMessageToSend | ConversationMessageToSend;
 
-export const turnPathOf = (message: MessageToSend) =>
-  message.to === 'channel'
-    ? channelTurnPath(message.channelId)
-    : conversationTurnPath(message.conversationId);
-
-export async function startConversationTurn(
-  call: SendCall,
-  { conversationId, prompt, options }: ConversationMessageToSend,
-): Promise<TurnResult> {
+export async function startConversationTurn({
+  conversationId,
+  prompt,
+  options,
+}: ConversationMessageToSend): Promise<TurnResult> {
   if (!conversationId || !prompt.trim()) return { ok: false, reason: 'empty' };
   if (!options.cwd) return { ok: false, reason: 'no_workspace' };
   const { projectId, cwd, projectTaskId, webAppId, agentType, agentRole, model, effort, autonomy } = options;
@@ -128,7 +114,8 @@ export async function startConversationTurn(
     ...(typeof options.verify === 'boolean' && { verify: options.verify }),
     ...(options.mentions?.length && { mentions: options.mentions }),
   };
-  return readStart(await call({ path: conversationTurnPath(conversationId), method: 'POST', body }));
+  const path = to('/conversations/:conversationId/turn', { conversationId });
+  return readStart(await askDaemon({ path, method: 'POST', body }));
 }
 
 export type ChannelSendResult =
@@ -136,10 +123,7 @@ export type ChannelSendResult =
   | { ok: false; reason: TurnRefusal; message: ChannelMessageToSend; error: string };
 
 /** Posts the message, then asks for the answer. A message that is in the channel stays there whatever follows. */
-export async function sendToChannel(
-  call: SendCall,
-  message: ChannelMessageToSend,
-): Promise<ChannelSendResult> {
+export async function sendToChannel(message: ChannelMessageToSend): Promise<ChannelSendResult> {
   let { messageId } = message;
   if (!messageId) {
     const { projectId, channelId, content, mentions = [], askReplies = [] } = message;
@@ -159,7 +143,8 @@ export async function sendToChannel(
     ...(message.agentRole && { agentRole: message.agentRole }),
     ...(message.mentions?.length && { mentions: message.mentions }),
   };
-  const started = readStart(await call({ path: channelTurnPath(message.channelId), method: 'POST', body }));
+  const path = to('/project-channels/:channelId/turn', message);
+  const started = readStart(await askDaemon({ path, method: 'POST', body }));
   if (started.ok) return { ok: true, message: kept };
   const error = started.message ?? refusalText(started.reason);
   return { ok: false, reason: started.reason, message: kept, error };

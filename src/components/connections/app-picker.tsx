@@ -3,18 +3,20 @@
 import { Check } from 'lucide-react';
 import { useState } from 'react';
 import { connectionName } from '@/common/connections/toolkits.pure';
+import { to } from '@/common/daemon/routes';
 import { Toolkit } from '@/common/records/connection';
 import { listOf } from '@/common/records/schema';
 import { cn, ErrorNote, SearchField, Skeleton, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { ToolkitIcon } from './connection-mark';
-import { connectionsPath } from './connections.pure';
 
 const NONE: Toolkit[] = [];
 
 /** What can be connected, by its lower-case slug. */
 export function useToolkits(projectId: string) {
-  const { data, ...read } = useQuarnFetch(`${connectionsPath(projectId)}/apps`, { reads: listOf(Toolkit) });
+  const { data, ...read } = useQuarnFetch(to('/projects/:projectId/integrations/apps', { projectId }), {
+    reads: listOf(Toolkit),
+  });
   const toolkits = data ?? NONE;
   const find = (slug: string): Toolkit & { name: string } => {
     const known = toolkits.find((one) => one.slug.toLowerCase() === slug.toLowerCase());

@@ -1,6 +1,7 @@
 'use client';
 
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { ChatCheck, ChatProvider } from '@/common/records/chat-provider';
 import { listOf } from '@/common/records/schema';
 import {
@@ -21,13 +22,15 @@ import { CredentialInputForm } from './credential-input-form';
 
 /** The project's accounts at chat services, through which its agents write to people and answer them. */
 export function ChatChannelsPanel({ projectId }: { projectId: string }) {
-  const path = `/projects/${encodeURIComponent(projectId)}/channels`;
   const call = useQuarnAction();
-  const { data, error, reload } = useQuarnFetch(path, { reads: listOf(ChatProvider) });
+  const { data, error, reload } = useQuarnFetch(to('/projects/:projectId/channels', { projectId }), {
+    reads: listOf(ChatProvider),
+  });
   const [connecting, setConnecting] = useState<ChatProvider | null>(null);
   const [removing, setRemoving] = useState<ChatProvider | null>(null);
   const remove = async ({ id }: ChatProvider) => {
-    const reply = await call({ path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' });
+    const path = to('/projects/:projectId/channels/:provider', { projectId, provider: id });
+    const reply = await call({ path, method: 'DELETE' });
     if (!reply.ok) return reply.error.message || 'It couldn’t be disconnected. Try again.';
     reload();
     return null;
@@ -45,7 +48,7 @@ export function ChatChannelsPanel({ projectId }: { projectId: string }) {
             .map((provider) => (
               <ProviderRow
                 key={provider.id}
-                path={path}
+                projectId={projectId}
                 provider={provider}
                 onConnect={() => setConnecting(provider)}
                 onRemove={() => setRemoving(provider)}
@@ -56,7 +59,7 @@ export function ChatChannelsPanel({ projectId }: { projectId: string }) {
       <PanelCaption>All agents of this project write from these accounts.</PanelCaption>
       {connecting ? (
         <ConnectDialog
-          path={path}
+          projectId={projectId}
           provider={connecting}
           onClose={() => setConnecting(null)}
           onConnected={reload}
@@ -76,12 +79,12 @@ export function ChatChannelsPanel({ projectId }: { projectId: string }) {
 }
 
 function ProviderRow({
-  path,
+  projectId,
   provider: { id, name, connected, account },
   onConnect,
   onRemove,
 }: {
-  path: string;
+  projectId: string;
   provider: ChatProvider;
   onConnect: () => void;
   onRemove: () => void;
@@ -90,13 +93,8 @@ function ProviderRow({
   const [finding, setFinding] = useState<{ ok: boolean; text: string } | null>(null);
   const [checking, check] = useBusy(async () => {
     setFinding(null);
-    const verify = {
-      reads: ChatCheck,
-      path: `${path}/${encodeURIComponent(id)}/verify`,
-      method: 'POST',
-      body: {},
-    };
-    const reply = await call(verify);
+    const path = to('/projects/:projectId/channels/:provider/verify', { projectId, provider: id });
+    const reply = await call({ path, method: 'POST', reads: ChatCheck });
     const ok = reply.ok && reply.data.ok;
     const reason = reply.ok ? reply.data.message : reply.error.message;
     setFinding({ ok, text: ok ? 'It works.' : reason || `${name} didn’t accept the keys.` });
@@ -139,19 +137,20 @@ function ProviderRow({
 
 /** The keys go to the cloud and are read back by nobody. */
 function ConnectDialog({
-  path,
+  projectId,
   provider: { id, name, credentials },
   onClose,
   onConnected,
 }: {
-  path: string;
+  projectId: string;
   provider: ChatProvider;
   onClose: () => void;
   onConnected: () => void;
 }) {
   const call = useQuarnAction();
   const [busy, connect, error] = useTry(async (body: Record<string, string>) => {
-    const reply = await call({ path: `${path}/${encodeURIComponent(id)}/connect`, method: 'POST', body });
+    const path = to('/projects/:projectId/channels/:provider/connect', { projectId, provider: id });
+    const reply = await call({ path, method: 'POST', body });
     if (!reply.ok) return reply.error.message || `${name} couldn’t be connected. Try again.`;
     onConnected();
     onClose();

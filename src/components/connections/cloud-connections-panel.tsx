@@ -3,6 +3,7 @@
 import { Check, Clock, ExternalLink, Plug, RefreshCw, Zap } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { isConnected } from '@/common/connections/toolkits.pure';
+import { to } from '@/common/daemon/routes';
 import {
   type Connection,
   ConnectionList,
@@ -23,14 +24,7 @@ import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AccountCard, CARD_GRID } from './account-card';
 import { AppPicker, useToolkits } from './app-picker';
 import { ConnectionActionsDialog } from './connection-actions-dialog';
-import {
-  accountsRefreshMs,
-  connectedApps,
-  connectionsPath,
-  isWaiting,
-  slugOf,
-  statusWord,
-} from './connections.pure';
+import { accountsRefreshMs, connectedApps, isWaiting, slugOf, statusWord } from './connections.pure';
 import { followSignIn } from './follow-sign-in';
 
 interface Notice {
@@ -42,12 +36,14 @@ type NamedToolkit = Toolkit & { name: string };
 
 /** The project's accounts at other companies, which its apps and agents work with. */
 export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
-  const path = connectionsPath(projectId);
   const call = useQuarnAction();
-  const { data, error, loading, reload } = useQuarnFetch(path, {
-    reads: ConnectionList,
-    refreshMs: accountsRefreshMs,
-  });
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/projects/:projectId/integrations', { projectId }),
+    {
+      reads: ConnectionList,
+      refreshMs: accountsRefreshMs,
+    },
+  );
   const { find } = useToolkits(projectId);
   const connections = data ?? [];
   /** The slug of the toolkit that is being connected. */
@@ -68,8 +64,8 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   const connect = async ({ slug, name }: NamedToolkit, renews?: string) => {
     setNotice(null);
     const body = { toolkit: slug };
-    const request = { path: `${path}/connect`, method: 'POST', body, reads: StartedConnection };
-    const reply = await during(slug, call(request));
+    const path = to('/projects/:projectId/integrations/connect', { projectId });
+    const reply = await during(slug, call({ path, method: 'POST', body, reads: StartedConnection }));
     if (!reply.ok) {
       return setNotice({ tone: 'error', text: reply.error.message || `Could not connect ${name}.` });
     }
@@ -99,7 +95,8 @@ export function CloudConnectionsPanel({ projectId }: { projectId: string }) {
   };
   const remove = async ({ id, ...connection }: Connection) => {
     setNotice(null);
-    const reply = await call({ path: `${path}/${encodeURIComponent(id)}`, method: 'DELETE' });
+    const path = to('/projects/:projectId/integrations/:connectionId', { projectId, connectionId: id });
+    const reply = await call({ path, method: 'DELETE' });
     if (!reply.ok) return reply.error.message || 'Could not remove this connection.';
     setNotice({ tone: 'success', text: `${find(slugOf(connection)).name} was disconnected.` });
     reload();

@@ -1,9 +1,6 @@
 import { connectionName, curatedToolkitName, isConnected } from '@/common/connections/toolkits.pure';
 import type { Connection } from '@/common/records/connection';
 
-export const connectionsPath = (projectId: string) =>
-  `/projects/${encodeURIComponent(projectId)}/integrations`;
-
 const word = (status: string | null | undefined) => (status ?? '').trim().toLowerCase();
 /** The owner hasn't answered on the other company's page yet. */
 export const isWaiting = (status: string | null | undefined) =>

@@ -2,20 +2,24 @@
 
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { ConnectionList } from '@/common/records/connection';
 import { IconButton, Modal, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { CloudConnectionsPanel } from './cloud-connections-panel';
 import { ConnectionMark } from './connection-mark';
-import { connectedApps, connectionsPath } from './connections.pure';
+import { connectedApps } from './connections.pure';
 
 const SHOWN = 5;
 
 /** The apps that agents of the project can work in, and the way to connect more. */
 export function TaskConnections({ projectId, disabled }: { projectId?: string; disabled?: boolean }) {
-  const { data, loading, reload } = useQuarnFetch(projectId ? connectionsPath(projectId) : null, {
-    reads: ConnectionList,
-  });
+  const { data, loading, reload } = useQuarnFetch(
+    projectId && to('/projects/:projectId/integrations', { projectId }),
+    {
+      reads: ConnectionList,
+    },
+  );
   const [open, setOpen] = useState(false);
   const apps = connectedApps(data ?? []);
   const words = `${apps.length} connected ${apps.length === 1 ? 'app' : 'apps'}. Open app connections.`;

@@ -21,7 +21,7 @@ import { Button, cn, Skeleton } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { useBrimletOrganizationStore } from '@/src/stores/organization';
 import { agentRank } from './guidance.pure';
-import { type Spend, spendLine } from './spend-line.pure';
+import { spendLine } from './spend-line.pure';
 
 /** What each agent's plan has left, and what was spent since the app started. */
 export function AgentUsageSection({
@@ -178,7 +178,7 @@ function CreditRow() {
 }
 
 function SpendLine({ enabled }: { enabled: boolean }) {
-  const { data, loading } = useQuarnFetch<{ spend: Spend }>(enabled ? '/local-agents/spend' : null);
+  const { data, loading } = useQuarnFetch(enabled && '/local-agents/spend');
   const words = loading ? 'Reading recent usage…' : spendLine(data?.spend);
   return words ? <p className="px-2 pb-2 text-faint text-xs">{words}</p> : null;
 }

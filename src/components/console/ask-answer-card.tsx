@@ -12,7 +12,6 @@ import { respondToRequest } from '@/src/components/conversation/questions/reques
 import { AskCreateAppCard } from '@/src/components/conversation/thread/ask-create-app-card';
 import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
 import { Button, cn, ErrorNote, Input, useBusy } from '@/src/components/kit';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 interface AskAnswerCardProps {
   projectId: string;
@@ -30,10 +29,9 @@ export const AskAnswerCard = (props: AskAnswerCardProps) =>
 
 /** A yes in words would leave the agent without the app: only the owner's press makes it. */
 function AskedApp({ projectId, ask, onAnswered }: AskAnswerCardProps) {
-  const call = useQuarnAction();
   const onCreateApp = useCreateAskedApp(projectId);
   const answer = async (response: string) => {
-    const outcome = await respondToRequest(call, ask.id, response);
+    const outcome = await respondToRequest(ask.id, response);
     if (!outcome.ok) throw new Error(outcome.message);
     onAnswered();
   };
@@ -45,7 +43,6 @@ function AskedApp({ projectId, ask, onAnswered }: AskAnswerCardProps) {
 }
 
 function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAnswerCardProps) {
-  const call = useQuarnAction();
   const card = useRef<HTMLElement>(null);
   // The floating window goes away with every look into another application.
   const [text, setText] = useEntered(`answer ${ask.id}`, '');
@@ -56,7 +53,7 @@ function AskedInWords({ ask, onAnswered, takesFocus = false, className }: AskAns
   }, [takesFocus]);
 
   const [sending, answer] = useBusy(async (response: string) => {
-    const outcome = await respondToRequest(call, ask.id, response);
+    const outcome = await respondToRequest(ask.id, response);
     const isGone = !outcome.ok && outcome.gone === true;
     // The card goes with the question.
     if (isGone) toast.info(outcome.message);

@@ -2,7 +2,6 @@
 
 import { type ReactNode, type RefObject, useEffect } from 'react';
 import type { CommandActivity, ConsoleAsk, ConsolePayload, HandoverItem } from '@/common/daemon/console';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { AskAnswerCard } from './ask-answer-card';
 import { recentHandovers, type Session, type WorkPlace } from './guidance.pure';
 import { ActiveTaskRow } from './rows/active-task-row';
@@ -55,7 +54,6 @@ export function CommandRows({
   surface?: string;
   variant?: Variant;
 }) {
-  const call = useQuarnAction();
   const handedOver = recentHandovers(data?.handedOver ?? [], now);
   const waiting = (data?.asks.length ?? 0) + (data?.attention.length ?? 0);
   return (
@@ -76,7 +74,6 @@ export function CommandRows({
             <AskRow
               key={ask.id}
               ask={ask}
-              call={call}
               surface={surface}
               variant={variant}
               onAnswered={reload}

@@ -1,7 +1,9 @@
 import { appServesAPage } from '@/common/apps/app-types.pure';
 import type { ConsoleAgent, ConsoleApp, ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
+import { to } from '@/common/daemon/routes';
 import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
+import { stopPathOf } from '@/src/components/composer/talk-place.pure';
 
 /** What goes on in the project, in one sentence. */
 export function consoleHeadline({ apps, unattached }: Pick<ConsolePayload, 'apps' | 'unattached'>): string {
@@ -34,11 +36,14 @@ export const askOf = (asks: readonly ConsoleAsk[], run: ConsoleAgent): ConsoleAs
   asks.find(({ conversationId }) => conversationId && conversationId === run.conversationId);
 
 /** Where the daemon ends a run. A step is stopped as such, or its plan would start it again. */
-export function stopPath({ subtaskId, conversationId, channelId }: ConsoleAgent): string | null {
-  const seg = encodeURIComponent;
-  if (subtaskId) return `/project-tasks/${seg(subtaskId)}/stop`;
-  if (conversationId) return `/conversations/${seg(conversationId)}/turn/stop`;
-  return channelId ? `/project-channels/${seg(channelId)}/turn/stop` : null;
+export function stopPath({
+  subtaskId,
+  conversationId,
+  channelId,
+}: Pick<ConsoleAgent, 'subtaskId' | 'conversationId' | 'channelId'>) {
+  if (subtaskId) return to('/project-tasks/:taskId/stop', { taskId: subtaskId });
+  if (conversationId) return stopPathOf({ conversationId });
+  return channelId ? stopPathOf({ channelId }) : null;
 }
 
 /** Where an app is looked at: on this computer, as a preview, or as everybody has it. */

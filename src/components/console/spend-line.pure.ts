@@ -2,7 +2,7 @@ import type { SpendTotals } from '@/common/agents/spend';
 import { plural } from '@/common/text/title-case.pure';
 
 /** Not every agent says what a turn cost. */
-export type Spend = Pick<SpendTotals, 'turns' | 'inputTokens' | 'outputTokens'> &
+type Spend = Pick<SpendTotals, 'turns' | 'inputTokens' | 'outputTokens'> &
   Partial<Pick<SpendTotals, 'costCoverage'>> & { costUsd: number | null };
 
 function tokenCount(tokens: number): string {

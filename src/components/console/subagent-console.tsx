@@ -4,6 +4,7 @@ import { Pause, Radar } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import type { ConsoleAgent } from '@/common/daemon/console';
+import { to } from '@/common/daemon/routes';
 import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import {
@@ -147,8 +148,8 @@ function RunRow({
 function PauseAll({ projectId, onPaused }: { projectId: string; onPaused: () => void }) {
   const call = useQuarnAction();
   const [pausing, pause] = useBusy(async () => {
-    const path = `/projects/${encodeURIComponent(projectId)}/console/pause`;
-    const reply = await call<{ stopped: number }>({ path, method: 'POST' });
+    const path = to('/projects/:projectId/console/pause', { projectId });
+    const reply = await call({ path, method: 'POST' });
     if (!reply.ok) toast.error(reply.error.message || 'The agents couldn’t be stopped. Try again.');
     else if (reply.data.stopped === 0) toast('Nothing was running in this project.');
     else toast.success(`Stopped ${plural(reply.data.stopped, 'agent')} in this project.`);

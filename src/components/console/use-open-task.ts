@@ -2,7 +2,8 @@
 
 import { usePathname, useRouter } from 'next/navigation';
 import { useCallback } from 'react';
-import { ProjectTask } from '@/common/records/project-task';
+import { to } from '@/common/daemon/routes';
+import { TaskDetail } from '@/common/records/project-task';
 import { channelTaskHref, currentProjectChannelId, taskHref } from '@/src/components/common/page-links.pure';
 import { usualChannel } from '@/src/components/conversation/usual-channel';
 import { useBusyWith } from '@/src/components/kit';
@@ -28,9 +29,9 @@ export function useOpenTask(
 
   const findChannel = useCallback(
     async (taskId: string): Promise<string | null> => {
-      const path = `/project-tasks/${encodeURIComponent(taskId)}`;
+      const path = to('/project-tasks/:taskId', { taskId });
       // Not every list that a task is opened from tells its channel.
-      const { ok, data } = await call({ path, reads: ProjectTask });
+      const { ok, data } = await call({ path, reads: TaskDetail });
       if (!ok) return null;
       if (data.channelId) return data.channelId;
       // Without one the task is shown on a page of its own.

@@ -1,6 +1,7 @@
 'use client';
 
 import { toast } from 'sonner';
+import { to } from '@/common/daemon/routes';
 import { track } from '@/src/analytics/analytics';
 import { useBusy, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -23,7 +24,7 @@ export function useStops(projectId: string | null, running: number, reload: () =
 
   const [pausing, pauseAll] = useBusy(async () => {
     if (!projectId) return;
-    const path = `/projects/${encodeURIComponent(projectId)}/console/pause`;
+    const path = to('/projects/:projectId/console/pause', { projectId });
     const reply = await call({ path, method: 'POST' });
     if (!reply.ok) toast.error(reply.error.message);
     track('runs_paused', { count: running });

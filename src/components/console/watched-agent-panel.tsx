@@ -3,8 +3,9 @@
 import { Square } from 'lucide-react';
 import { toast } from 'sonner';
 import type { ConsoleApp, ConsoleAsk } from '@/common/daemon/console';
+import { to } from '@/common/daemon/routes';
 import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
-import { listOf, type Schema } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
 import { plural } from '@/common/text/title-case.pure';
 import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
 import { StepRow } from '@/src/components/conversation/steps/step-row';
@@ -18,15 +19,15 @@ import { RunIdentity } from './run-identity';
 
 const MOST_STEPS = 100;
 
-/** What the recorded attempt of a plan's step did, or made, so far. */
-function useAttempt<Row>(
-  runId: string | undefined,
-  area: 'steps' | 'artifacts',
-  row: Schema<Row>,
-): readonly Row[] {
-  const path = runId ? `/project-subtask-runs/${encodeURIComponent(runId)}/${area}` : null;
-  const { data } = useQuarnFetch(path, { reads: listOf(row) });
-  return data ?? [];
+/** What the recorded attempt of a plan's step did and made so far. */
+function useAttempt(runId: string | undefined) {
+  const steps = useQuarnFetch(runId && to('/project-subtask-runs/:runId/steps', { runId }), {
+    reads: listOf(ConversationStep),
+  });
+  const artifacts = useQuarnFetch(runId && to('/project-subtask-runs/:runId/artifacts', { runId }), {
+    reads: listOf(ConversationArtifact),
+  });
+  return { steps: steps.data ?? [], artifacts: artifacts.data ?? [] };
 }
 
 /** One agent closely: what it does step by step, what it made, and what it asks. */
@@ -45,8 +46,7 @@ export function WatchedAgentPanel({
   onChanged: () => void;
 }) {
   const { traceRunId, taskTitle, startedAt } = run;
-  const steps = useAttempt(traceRunId, 'steps', ConversationStep);
-  const artifacts = useAttempt(traceRunId, 'artifacts', ConversationArtifact);
+  const { steps, artifacts } = useAttempt(traceRunId);
   const files = new Set(
     steps.flatMap(({ type, input }) => (type === 'file_edit' && stepFilePath(input)) || []),
   );
@@ -97,7 +97,7 @@ export function WatchedAgentPanel({
   );
 }
 
-function StopAgent({ path, onStopped }: { path: string | null; onStopped: () => void }) {
+function StopAgent({ path, onStopped }: { path: ReturnType<typeof stopPath>; onStopped: () => void }) {
   const call = useQuarnAction();
   const [stopping, stop] = useBusy(async () => {
     if (!path) return;

@@ -8,7 +8,7 @@ import {
 import type { MessageMention } from '@/common/records/mention';
 import { channelAppHref, channelHref } from '@/src/components/common/page-links.pure';
 import { putIntoChannel } from '@/src/components/composer/message-queue';
-import { type SendCall, sendToChannel } from '@/src/components/composer/task-send';
+import { sendToChannel } from '@/src/components/composer/task-send';
 import { usualChannel } from './usual-channel';
 
 export interface StartAppConversationInput {
@@ -25,10 +25,14 @@ export interface StartAppConversationInput {
 }
 
 /** Asks the project's team for something, mostly about one app. Answers where the talk goes on, or fails with the reason. */
-export async function startAppConversation(
-  call: SendCall,
-  { projectId, app, task, mentions = [], model, agent }: StartAppConversationInput,
-): Promise<string> {
+export async function startAppConversation({
+  projectId,
+  app,
+  task,
+  mentions = [],
+  model,
+  agent,
+}: StartAppConversationInput): Promise<string> {
   const channel = await usualChannel(projectId);
   const href = app
     ? channelAppHref(projectId, channel.id, app.id, app.name, app.type)
@@ -38,7 +42,7 @@ export async function startAppConversation(
 
   const isLocal = isLocalAgentModel(model);
   const agentId = (isLocal && localAgentIdFromModel(model)) || agent;
-  await putIntoChannel((message) => sendToChannel(call, message), {
+  await putIntoChannel(sendToChannel, {
     to: 'channel',
     projectId,
     channelId: channel.id,

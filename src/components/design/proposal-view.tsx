@@ -4,6 +4,7 @@ import { CircleHelp } from 'lucide-react';
 import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { parseJson } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import { fileAddressOf } from '@/common/files/path-text.pure';
 import { ConversationArtifact } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
@@ -32,8 +33,10 @@ const ProposalFlowGraph = dynamic(() => import('./proposal-flow'), {
 
 /** The files that a conversation proposed, for whoever has to know whether there are any. */
 export function useProposal(conversationId: string | null | undefined) {
-  const path = conversationId ? `/conversations/${encodeURIComponent(conversationId)}/artifacts` : null;
-  const { data, ...state } = useQuarnFetch(path, { reads: listOf(ConversationArtifact) });
+  const { data, ...state } = useQuarnFetch(
+    conversationId && to('/conversations/:conversationId/artifacts', { conversationId }),
+    { reads: listOf(ConversationArtifact) },
+  );
   return { ...state, proposal: useMemo(() => proposalOf(data ?? []), [data]) };
 }
 

@@ -17,7 +17,6 @@ import { pathOnThisComputer } from '@/src/components/common/file-upload';
 import type { PromptFile } from '@/src/components/composer/prompt-files.pure';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
 import { getOrCreateProjectWorkspacePath } from '@/src/quarn-client/use-project-folder';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { notifyLocalAgentStarted, useLocalAgentSend } from './use-local-agent-send';
 import type { TaskFiles } from './use-task-files';
 
@@ -41,7 +40,6 @@ export interface ChatSendOptions {
 export function useChatSend(options: ChatSendOptions) {
   const { projectId, model, tags, uploads, primaryTask, folder } = options;
   const { onCreated, onHandedOver, onWatch } = options;
-  const call = useQuarnAction();
   const { status } = useBridgeStatus();
   const agent = localAgentIdFromModel(model) ?? '';
   const local = useLocalAgentSend({
@@ -90,7 +88,7 @@ export function useChatSend(options: ChatSendOptions) {
       deviceId: status?.deviceId,
       directory: primaryTask ? primaryTask.directory : folder,
     };
-    onCreated(await requestTask(call, request));
+    onCreated(await requestTask(request));
   };
 
   /** What it rejects stays in the field. */

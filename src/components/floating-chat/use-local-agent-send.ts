@@ -40,7 +40,7 @@ export function useLocalAgentSend({ projectId, cwd, agentType, model, effort }: 
       throw new Error('This project does not have an app yet. Create one before starting a local agent.');
     }
     const chosen = localAgentModelValue(agentType, model, effort);
-    return startAppConversation(call, { projectId, app, task, mentions, model: chosen });
+    return startAppConversation({ projectId, app, task, mentions, model: chosen });
   };
 
   /** Answers where to watch the agent, or null; `error` then says why. */

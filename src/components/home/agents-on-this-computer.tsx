@@ -4,6 +4,7 @@ import type { ReactNode } from 'react';
 import { AGENT_ORDER, AGENTS } from '@/common/agents/agent-catalogue';
 import { isManagedAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { AgentDetection } from '@/common/agents/detection';
+import { to } from '@/common/daemon/routes';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
 import { Button, ErrorNote, RefreshButton, Skeleton, StatusPill, type Tone } from '@/src/components/kit';
@@ -47,7 +48,7 @@ export function AgentsOnThisComputer() {
     { about: { kind: 'agent-tools' } },
   );
   const { setUp, dialog } = useAgentSetup(reload);
-  const managed = useQuarnFetch<{ models: unknown[] | null }>('/local-agents/brimlet_code/models');
+  const managed = useQuarnFetch(to('/local-agents/:agent/models', { agent: 'brimlet_code' }));
   if (!available) return null;
   const stateOf = (id: string) => {
     const found = data?.find((agent) => agent.id === id);

@@ -17,7 +17,6 @@ import { PromptInput, PromptInputProvider, useSharedPrompt } from '@/src/compone
 import { type UploadedFile, useUpload } from '@/src/components/composer/use-upload';
 import { ErrorNote, useBusy } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { useBrimletUserStore } from '@/src/stores/user';
 import { inferDestination } from './destination-phrases.pure';
@@ -45,7 +44,6 @@ export function HomeComposer(props: HomeComposerProps) {
 
 function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: string }) {
   const router = useRouter();
-  const call = useQuarnAction();
   const projectId = useProjectStore(({ id }) => id);
   const { status: bridge } = useBridgeStatus();
   const { reloadTasks } = useRecentWork();
@@ -127,7 +125,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
           model: destination === 'computer' ? await knownModel() : (chosenModel ?? ''),
           app: destination === 'quarn' ? app : null,
         };
-        await submitHomePrompt(call, request, (href) => {
+        await submitHomePrompt(request, (href) => {
           keepDraft(draft, '');
           keepDraft(modeDraft, '');
           setTags([]);

@@ -8,7 +8,6 @@ import { trackTaskCreated } from '@/src/analytics/analytics';
 import { promptOf, startAiTask } from '@/src/components/ai-tasks/start-ai-task';
 import { aiTaskHref } from '@/src/components/common/page-links.pure';
 import { composeMessage } from '@/src/components/composer/send-target.pure';
-import type { SendCall } from '@/src/components/composer/task-send';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { type IntentFile, stageWorkIntent, type WorkDestination } from './work-intent';
 
@@ -45,18 +44,14 @@ export function messageToTeam(
  * Sends a request to where it belongs, and leads there. What takes its time goes on at the next page. Fails with the
  * reason, and then nothing was started.
  */
-export async function submitHomePrompt(
-  call: SendCall,
-  request: HomeRequest,
-  go: (href: string) => void,
-): Promise<void> {
+export async function submitHomePrompt(request: HomeRequest, go: (href: string) => void): Promise<void> {
   const { destination, projectId, text, files, tags, model, app } = request;
-  if (destination === 'computer') return startComputerTask(call, request, go);
+  if (destination === 'computer') return startComputerTask(request, go);
   // A model of the cloud can't work on an app that lies here.
   const agent = isLocalAgentModel(model) ? model : undefined;
   if (destination === 'quarn' && app?.kind === 'app') {
     const message = messageToTeam(text, files, tags);
-    return go(await startAppConversation(call, { projectId, app: app.app, model: agent, ...message }));
+    return go(await startAppConversation({ projectId, app: app.app, model: agent, ...message }));
   }
   // Pictures of what is pointed at stay here.
   const contextTags = tags.map(({ type, label, value, url }) => ({ type, label, value, url }));
@@ -77,14 +72,13 @@ export async function submitHomePrompt(
 }
 
 async function startComputerTask(
-  call: SendCall,
   { projectId, text, files, tags, model, deviceId }: HomeRequest,
   go: (href: string) => void,
 ): Promise<void> {
   let created = false;
   try {
     const request = { ...promptOf(text, tags), projectId, model, files, deviceId };
-    await startAiTask(call, request, ({ id }) => {
+    await startAiTask(request, ({ id }) => {
       created = true;
       trackTaskCreated({
         task_id: id,

@@ -38,7 +38,7 @@ export function RequestPage({
 
 function Request({ intent }: { intent: WorkIntent }) {
   const router = useRouter();
-  const call = useQuarnAction();
+  const _call = useQuarnAction();
   const userId = useBrimletUserStore(({ id }) => id);
   const [error, setError] = useState<string | null>(null);
   const { reloadApps } = useRecentWork();
@@ -52,7 +52,7 @@ function Request({ intent }: { intent: WorkIntent }) {
     setError(null);
     try {
       const href = await (destination === 'quarn'
-        ? startSoftware(call, intent, made.current, (next) => {
+        ? startSoftware(intent, made.current, (next) => {
             setStep(next);
             // The app is there from here on.
             if (next === 'code') reloadApps();
@@ -69,7 +69,7 @@ function Request({ intent }: { intent: WorkIntent }) {
       setError(reason);
       if (left.current) toast.error(reason, { description: 'What you wrote is back on the home screen.' });
     }
-  }, [call, destination, intent, prompt, reloadApps, router, userId]);
+  }, [destination, intent, prompt, reloadApps, router, userId]);
 
   useEffect(() => {
     left.current = false;

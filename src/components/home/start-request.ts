@@ -1,7 +1,6 @@
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
 import { withoutPaths } from '@/common/tasks/ai-task-record.pure';
 import type { CreateAppStep } from '@/src/components/apps/create-app-steps';
-import type { SendCall } from '@/src/components/composer/task-send';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { createApp } from '@/src/components/conversation/use-create-app';
 import { addNode, createWorkflow, deleteWorkflow } from '@/src/components/workflow/workflow-daemon-client';
@@ -15,7 +14,6 @@ export interface MadeApp {
 
 /** Asks the project's team for software, in an app that is made first where one was wished for. */
 export async function startSoftware(
-  call: SendCall,
   intent: WorkIntent,
   made: MadeApp,
   onStep: (step: CreateAppStep) => void = () => {},
@@ -32,7 +30,7 @@ export async function startSoftware(
   onStep('agent');
   const app = wish && made.appId ? { id: made.appId, name: wish.name, type: wish.type } : null;
   const message = messageToTeam(prompt, files, contextTags);
-  return startAppConversation(call, { projectId, app, model, ...message });
+  return startAppConversation({ projectId, app, model, ...message });
 }
 
 const LONGEST_NAME = 60;

@@ -75,14 +75,8 @@ export function Button({
       className={cn(buttonVariants({ variant, size }), className)}
       {...rest}
     >
-      {asChild ? (
-        children
-      ) : (
-        <>
-          {loading ? wheel : icon}
-          {children}
-        </>
-      )}
+      {loading ? wheel : icon}
+      <Slot.Slottable>{children}</Slot.Slottable>
     </Element>
   );
 }

@@ -1,7 +1,7 @@
 'use client';
 
 import { X } from 'lucide-react';
-import { Dialog as Primitive } from 'radix-ui';
+import { Dialog as Primitive, Slot } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
 
@@ -39,7 +39,7 @@ export function DialogContent({
           )}
           {...rest}
         >
-          {children}
+          <Slot.Slottable>{children}</Slot.Slottable>
           {showCloseButton ? (
             <Primitive.Close className="absolute top-4 right-4 rounded-sm p-1 text-muted-foreground outline-none hover:bg-accent hover:text-foreground focus-visible:ring-2 focus-visible:ring-brimlet-primary">
               <X aria-hidden="true" className="size-4" />

@@ -2,7 +2,7 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { icons } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactElement, useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
@@ -12,7 +12,7 @@ import { Input, NumberInput, OptionalNumberInput } from './field';
 import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
-import { Menu, MenuContent, MenuItem, MenuTrigger } from './popover';
+import { Menu, MenuCheckboxItem, MenuContent, MenuItem, MenuTrigger } from './popover';
 import { LEAVING, useBusyWith } from './use-busy';
 import { clampPane, largestPane, storedRatio } from './use-resizable-pane';
 import { useTry } from './use-try';
@@ -116,6 +116,42 @@ test('an action that is under way can’t be pressed again', async () => {
   );
   await userEvent.click(screen.getByRole('button', { name: 'Save', busy: true }));
   expect(onClick).not.toHaveBeenCalled();
+});
+
+const link = <a href="/there">There</a>;
+test.each<[string, ReactElement, string]>([
+  [
+    'menu item',
+    <Menu open key="menu">
+      <MenuContent>
+        <MenuItem asChild shortcut="Ctrl+E">
+          {link}
+        </MenuItem>
+      </MenuContent>
+    </Menu>,
+    'ThereCtrl+E',
+  ],
+  [
+    'ticked menu item',
+    <Menu open key="ticked">
+      <MenuContent>
+        <MenuCheckboxItem asChild checked>
+          {link}
+        </MenuCheckboxItem>
+      </MenuContent>
+    </Menu>,
+    'There',
+  ],
+  [
+    'button',
+    <Button asChild icon="→ " key="button">
+      {link}
+    </Button>,
+    '→ There',
+  ],
+])('a %s can be a link, with all that belongs to it', (_, shown, words) => {
+  const { baseElement } = render(shown);
+  expect(baseElement.querySelector('a[href="/there"]')?.textContent).toBe(words);
 });
 
 test('icons come from an address, by name, or as a circle', async () => {

@@ -5,9 +5,10 @@ import {
   ContextMenu as ContextPrimitive,
   DropdownMenu as MenuPrimitive,
   Popover as PopoverPrimitive,
+  Slot,
   Tooltip as TooltipPrimitive,
 } from 'radix-ui';
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps, ReactElement, ReactNode } from 'react';
 import { cn } from './cn';
 import { returnUnlessBusy } from './use-return-focus';
 
@@ -98,7 +99,7 @@ export function MenuItem({
 }: ComponentProps<typeof MenuPrimitive.Item> & ItemLook) {
   return (
     <MenuPrimitive.Item className={cn(ITEM, variant === 'destructive' && DANGER, className)} {...rest}>
-      {children}
+      <Slot.Slottable>{children}</Slot.Slottable>
       {shortcut ? <span className="ml-auto pl-4 text-faint text-xs">{shortcut}</span> : null}
     </MenuPrimitive.Item>
   );
@@ -113,7 +114,7 @@ export function ContextMenuItem({
 }: ComponentProps<typeof ContextPrimitive.Item> & ItemLook) {
   return (
     <ContextPrimitive.Item className={cn(ITEM, variant === 'destructive' && DANGER, className)} {...rest}>
-      {children}
+      <Slot.Slottable>{children}</Slot.Slottable>
       {shortcut ? <span className="ml-auto pl-4 text-faint text-xs">{shortcut}</span> : null}
     </ContextPrimitive.Item>
   );
@@ -126,7 +127,7 @@ export function MenuCheckboxItem({
 }: ComponentProps<typeof MenuPrimitive.CheckboxItem>) {
   return (
     <MenuPrimitive.CheckboxItem className={cn(ITEM, 'pr-8', className)} {...rest}>
-      {children}
+      <Slot.Slottable>{children}</Slot.Slottable>
       <MenuPrimitive.ItemIndicator className="absolute right-2">
         <Check aria-hidden="true" className="size-3.5 text-link" />
       </MenuPrimitive.ItemIndicator>
@@ -186,7 +187,7 @@ export function Tooltip({
 }: {
   label: ReactNode;
   side?: ComponentProps<typeof TooltipPrimitive.Content>['side'];
-  children: ReactNode;
+  children: ReactElement;
 }) {
   if (!label) return children;
   return (

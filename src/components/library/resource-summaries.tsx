@@ -1,6 +1,7 @@
 'use client';
 
 import type { ReactNode } from 'react';
+import { to } from '@/common/daemon/routes';
 import { TableSummary } from '@/common/records/database';
 import { listOf } from '@/common/records/schema';
 import { StorageTotals, StoredObjects } from '@/common/records/stored-object';
@@ -52,11 +53,10 @@ function List({ rows, total }: { rows: readonly Row[]; total: number }) {
   );
 }
 
-const projectPath = (projectId: string | null, rest: string) =>
-  projectId ? `/projects/${encodeURIComponent(projectId)}/${rest}` : null;
-
 export function useTablesSummary(projectId: string | null): CardSummary {
-  const read = useQuarnFetch(projectPath(projectId, 'db/tables'), { reads: listOf(TableSummary) });
+  const read = useQuarnFetch(projectId && to('/projects/:projectId/db/tables', { projectId }), {
+    reads: listOf(TableSummary),
+  });
   const tables = read.data ?? [];
   const sentence = sentenceFor(read, 'tables', 'No tables yet.', tables.length);
   if (sentence) return { body: sentence };
@@ -75,8 +75,13 @@ export const fileLabel = (key: string): string => {
 };
 
 export function useFilesSummary(projectId: string | null): CardSummary {
-  const read = useQuarnFetch(projectPath(projectId, 'storage/hierarchy'), { reads: StoredObjects });
-  const { data: totals } = useQuarnFetch(projectPath(projectId, 'storage/stats'), { reads: StorageTotals });
+  const read = useQuarnFetch(projectId && to('/projects/:projectId/storage/hierarchy', { projectId }), {
+    reads: StoredObjects,
+  });
+  const { data: totals } = useQuarnFetch(
+    projectId && to('/projects/:projectId/storage/stats', { projectId }),
+    { reads: StorageTotals },
+  );
   const files = (read.data?.files ?? []).toSorted(
     (a, b) => (Date.parse(b.lastModified ?? '') || 0) - (Date.parse(a.lastModified ?? '') || 0),
   );

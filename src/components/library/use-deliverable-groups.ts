@@ -1,15 +1,17 @@
 'use client';
 
 import { useMemo, useState } from 'react';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
 import { ConversationArtifact } from '@/common/records/conversation';
 import { ProjectTask } from '@/common/records/project-task';
-import { listOf, type Schema } from '@/common/records/schema';
+import { listOf } from '@/common/records/schema';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { readTime } from '@/common/text/relative-time.pure';
 import { getAiAgentTaskArtifacts, getAiAgentTasksByProjectId } from '@/src/actions/ai-agent-tasks';
 import { unlessMissing } from '@/src/actions/cloud-error';
 import { filesOfTask } from '@/src/components/files/merge-artifacts.pure';
-import { readDaemon } from '@/src/quarn-client/ask-daemon';
+import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useRetry } from '@/src/quarn-client/shared-read';
 import { type Log, useLog } from '@/src/quarn-client/use-log';
@@ -94,7 +96,15 @@ async function readPage(project: string, page: number): Promise<Omit<Known, 'pag
   const [cloud, own] = await Promise.all([
     getAiAgentTasksByProjectId(project, true, { ...window, sort: 'desc' }),
     // A plain browser has no agents of its own.
-    quarnApi() ? rows(ProjectTask, '/project-tasks', { project, includeArchived: true, ...window }) : [],
+    quarnApi()
+      ? rows(
+          askDaemon({
+            reads: listOf(ProjectTask),
+            path: '/project-tasks',
+            query: { project, includeArchived: true, ...window },
+          }),
+        )
+      : [],
   ]);
   const groups = await Promise.all([
     ...cloud.map(async (task) => ({
@@ -120,16 +130,16 @@ async function readPage(project: string, page: number): Promise<Omit<Known, 'pag
 }
 
 async function filesOf(taskId: string, conversationId: string | null | undefined): Promise<LibraryFile[]> {
-  const places = [
-    `/project-tasks/${encodeURIComponent(taskId)}/artifacts`,
-    ...(conversationId ? [`/conversations/${encodeURIComponent(conversationId)}/artifacts`] : []),
-  ];
-  return filesOfProjectTask(
-    (await Promise.all(places.map((path) => rows(ConversationArtifact, path)))).flat(),
-  );
+  const reads = listOf(ConversationArtifact);
+  const made = await Promise.all([
+    rows(askDaemon({ reads, path: to('/project-tasks/:taskId/artifacts', { taskId }) })),
+    conversationId
+      ? rows(askDaemon({ reads, path: to('/conversations/:conversationId/artifacts', { conversationId }) }))
+      : [],
+  ]);
+  return filesOfProjectTask(made.flat());
 }
 
-async function rows<T>(row: Schema<T>, path: string, query?: Record<string, unknown>): Promise<T[]> {
-  // Its task or talk may be deleted meanwhile.
-  return (await readDaemon(listOf(row), path, query).catch(unlessMissing)) ?? [];
-}
+/** Their task or talk may be deleted meanwhile. */
+const rows = async <T>(asked: Promise<ApiFetchResult<T[]>>): Promise<T[]> =>
+  (await dataOf(asked).catch(unlessMissing)) ?? [];

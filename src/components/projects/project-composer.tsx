@@ -24,7 +24,6 @@ import {
 } from '@/src/components/kit';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTeammates } from '@/src/components/tasks/use-teammates';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** Asks the project's team for something: the message goes into a channel, where the conversation goes on. */
 export function ProjectComposer({
@@ -42,7 +41,6 @@ export function ProjectComposer({
   about?: readonly MessageMention[];
 }) {
   const router = useRouter();
-  const call = useQuarnAction();
   const { channels, error, reload } = useProjectChannels(projectId);
   const manager = usePmRunOn(projectId);
   const teammates = useTeammates(projectId, manager);
@@ -54,7 +52,7 @@ export function ProjectComposer({
   const post = async ({ text, mentions, target }: ComposedMessage) => {
     // A message can be quicker than the list of channels.
     const { id: channelId } = channel ?? (await usualChannel(projectId));
-    await putIntoChannel((message) => sendToChannel(call, message), {
+    await putIntoChannel(sendToChannel, {
       to: 'channel',
       projectId,
       channelId,

@@ -9,6 +9,7 @@ import { elapsedLabel } from '@/common/text/duration.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useTick } from '@/src/components/common/use-tick';
 import { AgentUsageSection } from '@/src/components/console/agent-usage-section';
+import { stopPath } from '@/src/components/console/console.pure';
 import { Button, EmptyState, ErrorNote, InlineStatus, Mono, Spinner, useBusy } from '@/src/components/kit';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
@@ -112,10 +113,7 @@ export function DaemonMonitor() {
 
 function Run({ run, now, onStopped }: { run: ActiveRunSummary; now: number; onStopped: () => void }) {
   const call = useQuarnAction();
-  let path: string | null = null;
-  if (run.subtaskId) path = `/project-tasks/${encodeURIComponent(run.subtaskId)}/stop`;
-  else if (run.conversationId) path = `/conversations/${encodeURIComponent(run.conversationId)}/turn/stop`;
-
+  const path = stopPath({ ...run, channelId: run.projectChannelId });
   const [stopping, stop] = useBusy(async () => {
     if (!path) return;
     await call({ path, method: 'POST' });

@@ -1,5 +1,6 @@
 'use client';
 
+import { to } from '@/common/daemon/routes';
 import { InfraUsage } from '@/common/records/infra-usage';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { timeAgo } from '@/common/text/relative-time.pure';
@@ -18,8 +19,10 @@ const LABEL: Record<string, [label: string, hint: string]> = {
 /** What the project's apps take up in the cloud. */
 export function InfraUsagePage() {
   const { id, name } = useProjectStore();
-  const path = id ? `/projects/${encodeURIComponent(id)}/infra-usage` : null;
-  const { data, error, loading, reload } = useQuarnFetch(path, { reads: InfraUsage });
+  const { data, error, loading, reload } = useQuarnFetch(
+    id && to('/projects/:projectId/infra-usage', { projectId: id }),
+    { reads: InfraUsage },
+  );
   const failure = data ? null : panelFailure(error);
   if (!id) return <EmptyState title="No project is open">Choose one above to see what it uses.</EmptyState>;
   return (

@@ -28,6 +28,7 @@ import { useDesktopShellStore } from '@/src/stores/shell';
 import { BridgeBanner } from './bridge-banner';
 import { CommandPalette, type PaletteTab } from './command-palette';
 import { CommandStrip } from './command-strip';
+import { FramePart } from './frame-part';
 import { ProjectSidebar } from './project-sidebar';
 import { GlobalSidebar } from './sidebar';
 import { UpdateBanner } from './update-banner';
@@ -71,11 +72,13 @@ export function BrimletShell({
           style={{ width }}
         >
           <WindowButtonsRoom />
-          {project ? (
-            <ProjectSidebar projectId={project} collapsed={collapsed} />
-          ) : (
-            <GlobalSidebar collapsed={collapsed} />
-          )}
+          <FramePart name="The sidebar">
+            {project ? (
+              <ProjectSidebar projectId={project} collapsed={collapsed} />
+            ) : (
+              <GlobalSidebar collapsed={collapsed} />
+            )}
+          </FramePart>
           <div className={cn(collapsed && 'fixed bottom-1 left-15 z-30 w-64')}>
             <UpdateBanner />
           </div>
@@ -86,7 +89,9 @@ export function BrimletShell({
             !hideBloom && 'bg-[radial-gradient(48rem_16rem_at_50%_-9rem,var(--bm-blue-soft),transparent)]',
           )}
         >
-          <TopBar bare={hideHeader} onSearch={() => setPalette('search')} />
+          <FramePart name="The bar above the page">
+            <TopBar bare={hideHeader} onSearch={() => setPalette('search')} />
+          </FramePart>
           {/* Without a header of its own the page begins under the frame's controls; a message never does. */}
           <div className={cn(hideHeader && 'has-[>*]:pt-11')}>
             <BridgeBanner />
@@ -96,9 +101,13 @@ export function BrimletShell({
           </main>
         </div>
       </div>
-      {palette ? <CommandPalette tab={palette} onTab={setPalette} onClose={() => setPalette(null)} /> : null}
-      <ApprovalFallback />
-      <FirstRunQuestionnaire />
+      <FramePart name="A dialog" className="fixed right-2 bottom-2 z-50">
+        {palette ? (
+          <CommandPalette tab={palette} onTab={setPalette} onClose={() => setPalette(null)} />
+        ) : null}
+        <ApprovalFallback />
+        <FirstRunQuestionnaire />
+      </FramePart>
     </RecentWorkProvider>
   );
 }

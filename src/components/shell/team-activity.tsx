@@ -11,7 +11,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { activityAge } from '@/common/text/relative-time.pure';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { cn, ErrorNote, useBusy } from '@/src/components/kit';
-import { readDaemon } from '@/src/quarn-client/ask-daemon';
+import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { type Log, useLog } from '@/src/quarn-client/use-log';
 
 const DAYS = 7;
@@ -21,7 +21,7 @@ const PAGE = 6;
 function activityOf(projectId: string): Log<ActivityPage> {
   const read = async (offset = 0): Promise<ActivityPage> => {
     const query = { projectId, days: DAYS, limit: PAGE, offset };
-    const page = await readDaemon(ActivityPage, '/project-activity', query);
+    const page = await dataOf(askDaemon({ reads: ActivityPage, path: '/project-activity', query }));
     return { ...page, hasMore: page.hasMore ?? page.rows.length === PAGE };
   };
   // Work that ends meanwhile pushes rows onto the next page, where they come a second time.

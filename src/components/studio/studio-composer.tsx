@@ -4,7 +4,6 @@ import type { AppRecord } from '@/common/records/app';
 import { WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import { TaskComposer } from '@/src/components/composer/task-composer';
-import { conversationTurnPath } from '@/src/components/composer/task-send';
 import { AppAutonomyPicker } from './app-autonomy-picker';
 import { StudioAppPicker } from './app-picker';
 import type { StudioTalk } from './use-studio-talk';
@@ -25,7 +24,7 @@ export function StudioComposer({
   studio: StudioTalk;
 }) {
   const { talk, picked, composer, runOn } = studio;
-  const waiting = useWaitingMessages(talk.id && conversationTurnPath(talk.id));
+  const waiting = useWaitingMessages(talk.id ? { conversationId: talk.id } : null);
   const unlinked = new Set(
     apps.flatMap(({ id }) => (talk.folders?.some((one) => one.web_app_id === id && one.exists) ? [] : id)),
   );

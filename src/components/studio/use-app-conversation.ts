@@ -7,12 +7,7 @@ import { Conversation } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
-import {
-  conversationTurnPath,
-  refusalText,
-  startConversationTurn,
-  type TurnOptions,
-} from '@/src/components/composer/task-send';
+import { refusalText, startConversationTurn, type TurnOptions } from '@/src/components/composer/task-send';
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTurnWatch } from '@/src/components/tasks/use-turn-watch';
@@ -59,7 +54,7 @@ export function useAppConversation({
     onChange();
     return talk.reload();
   }, [talk.reload, onChange]);
-  const turn = useTurnWatch(conversationId && conversationTurnPath(conversationId), refresh);
+  const turn = useTurnWatch(conversationId ? { conversationId } : null, refresh);
 
   /** Apps come with a conversation; one whose was deleted gets another. */
   const openConversation = async (): Promise<string> => {
@@ -102,11 +97,11 @@ export function useAppConversation({
         agentRole: role?.role,
       };
       const message = { to: 'conversation', conversationId: id, prompt: text, options } as const;
-      if (turn.running || isQueued(conversationTurnPath(id))) {
+      if (turn.running || isQueued(message)) {
         takeBack();
         return queueMessage(message);
       }
-      const result = await turn.begin(() => startConversationTurn(call, message));
+      const result = await turn.begin(() => startConversationTurn(message));
       if (result.ok) return;
       if (result.reason !== 'agent_busy') throw new Error(result.message ?? refusalText(result.reason));
       takeBack();

@@ -3,7 +3,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { isFinalStatus, isReadyStatus } from '@/common/apps/deploy-status.pure';
 import { isAwaitingApproval } from '@/common/daemon/envelope';
-import { AppVariable } from '@/common/records/app-variable';
+import { to } from '@/common/daemon/routes';
 import { AppVersion } from '@/common/records/app-version';
 import { AppAddresses, type Deployment } from '@/common/records/deployment';
 import { Domain } from '@/common/records/domain';
@@ -27,15 +27,18 @@ export function useReleaseReview({
   webAppId: string;
   publishing: Publishing;
 }) {
-  const project = `/projects/${encodeURIComponent(projectId)}`;
-  const app = `${project}/web-apps/${encodeURIComponent(webAppId)}`;
-  const versions = useQuarnFetch(`${project}/versions`, {
+  const app = { projectId, appId: webAppId };
+  const versions = useQuarnFetch(to('/projects/:projectId/versions', { projectId }), {
     reads: listOf(AppVersion),
     query: { webAppId, limit: LISTED },
   });
-  const info = useQuarnFetch(`${app}/web-info`, { reads: AppAddresses });
-  const domains = useQuarnFetch(`${app}/domains`, { reads: listOf(Domain) });
-  const variables = useQuarnFetch(`${app}/envs`, { reads: listOf(AppVariable) });
+  const info = useQuarnFetch(to('/projects/:projectId/web-apps/:appId/web-info', app), {
+    reads: AppAddresses,
+  });
+  const domains = useQuarnFetch(to('/projects/:projectId/web-apps/:appId/domains', app), {
+    reads: listOf(Domain),
+  });
+  const variables = useQuarnFetch(to('/projects/:projectId/web-apps/:appId/envs', app));
 
   const { deployments, progress, send } = publishing;
   const isReleased = ({ environment, status }: Deployment, where: string) =>

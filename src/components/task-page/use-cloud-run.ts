@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import { to } from '@/common/daemon/routes';
 import { HostedRun, isHostedRunLive } from '@/common/records/hosted-agent';
 import type { ComposedMessage, SendTarget } from '@/src/components/composer/send-target.pure';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -20,14 +21,14 @@ export function useCloudRun(projectId: string, conversationId: string | null, on
   const start = useCallback(
     async (target: Employee, { text, mentions }: ComposedMessage) => {
       const saved = await call({
-        path: `/conversations/${encodeURIComponent(conversationId ?? '')}/messages`,
+        path: to('/conversations/:conversationId/messages', { conversationId: conversationId ?? '' }),
         method: 'POST',
         body: { role: 'user', sender: 'user', content: text, mentions },
       });
       if (!saved.ok) throw new Error(saved.error.message || 'The message couldn’t be saved. Try again.');
       const started = await call({
         reads: HostedRun,
-        path: `/agent-cloud/${encodeURIComponent(target.cloudAgentId)}/runs`,
+        path: to('/agent-cloud/:agentId/runs', { agentId: target.cloudAgentId }),
         method: 'POST',
         body: { project_id: projectId, input: { message: text, conversation_id: conversationId, mentions } },
       });
@@ -42,7 +43,7 @@ export function useCloudRun(projectId: string, conversationId: string | null, on
   useEffect(() => {
     if (!run) return;
     const timer = setInterval(async () => {
-      const path = `/agent-cloud/runs/${encodeURIComponent(run.id)}`;
+      const path = to('/agent-cloud/runs/:runId', { runId: run.id });
       const query = { project_id: projectId };
       const { data } = await call({ path, query, reads: HostedRun });
       changed.current();

@@ -1,10 +1,11 @@
 'use client';
 
 import { useCallback, useRef } from 'react';
+import { to } from '@/common/daemon/routes';
 import type { TaskDetail } from '@/common/records/project-task';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
 import type { ComposedMessage } from '@/src/components/composer/send-target.pure';
-import { conversationTurnPath, refusalText, type TurnOptions } from '@/src/components/composer/task-send';
+import { refusalText, type TurnOptions } from '@/src/components/composer/task-send';
 import { useSentMessages } from '@/src/components/composer/use-sent-messages';
 import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTaskTurn } from '@/src/components/tasks/use-task-turn';
@@ -63,7 +64,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
       ...more,
     };
     const wait = () => queueMessage({ to: 'conversation', conversationId, prompt: text, options });
-    if (!target && (turn.running || isQueued(conversationTurnPath(conversationId)))) return wait();
+    if (!target && (turn.running || isQueued({ conversationId }))) return wait();
     const takeBack = show(text, mentions);
     const result = await turn.run(text, options);
     if (result.ok) return;
@@ -84,7 +85,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
 
   /** Writes into the talk without asking for an answer. */
   const post = async (content: string) => {
-    const path = `/conversations/${encodeURIComponent(conversationId ?? '')}/messages`;
+    const path = to('/conversations/:conversationId/messages', { conversationId: conversationId ?? '' });
     const reply = await call({ path, method: 'POST', body: { role: 'user', sender: 'user', content } });
     if (!reply.ok) throw new Error(reply.error.message);
     void refresh();

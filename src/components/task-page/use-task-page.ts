@@ -3,7 +3,7 @@
 import { useRef } from 'react';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
 import type { ComposerHandle } from '@/src/components/composer/task-composer';
-import { conversationTurnPath, type TurnOptions } from '@/src/components/composer/task-send';
+import type { TurnOptions } from '@/src/components/composer/task-send';
 import { keepUnsent } from '@/src/components/composer/unsent';
 import type { TaskThreadHandle } from '@/src/components/conversation/thread/types';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
@@ -30,7 +30,7 @@ export function useTaskPage(projectId: string, taskId: string) {
   const talk = useTaskConversation({ projectId, task, cwd: folder, runOn, onChange: reload });
   const say = (text: string, more?: Partial<TurnOptions>) =>
     talk.send({ text, mentions: [] }, more).catch(keepUnsent(composer, text));
-  const waiting = useWaitingMessages(task?.conversationId ? conversationTurnPath(task.conversationId) : null);
+  const waiting = useWaitingMessages(task?.conversationId ? { conversationId: task.conversationId } : null);
   const progress = useTaskProgress(taskId, task, talk);
   const questions = useTaskQuestions({ projectId, task, talk, progress, teammates, thread });
   const plan = useTaskPlan({
@@ -38,7 +38,6 @@ export function useTaskPage(projectId: string, taskId: string) {
     taskId,
     task,
     cwd: folder,
-    runOn,
     filing: progress.filing,
     say,
     onChange: reload,

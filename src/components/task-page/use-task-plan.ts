@@ -12,7 +12,6 @@ import {
 import type { TurnOptions } from '@/src/components/composer/task-send';
 import { isUntouched } from '@/src/components/tasks/task-presentation.pure';
 import { usePlanAutonomy, useSelfStart } from '@/src/components/tasks/use-plan-autonomy';
-import type { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useTaskDispatch } from '@/src/components/tasks/use-task-dispatch';
 import { useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
@@ -33,7 +32,6 @@ export function useTaskPlan({
   taskId,
   task,
   cwd,
-  runOn,
   filing,
   say,
   onChange,
@@ -43,7 +41,6 @@ export function useTaskPlan({
   taskId: string;
   task: TaskDetail | null;
   cwd: string | null;
-  runOn: ReturnType<typeof usePmRunOn>;
   /** It is being made. */
   filing: boolean;
   say: (text: string, more?: Partial<TurnOptions>) => Promise<unknown>;
@@ -57,9 +54,6 @@ export function useTaskPlan({
     conversationId: task?.conversationId,
     cwd,
     onDispatched,
-    agentType: runOn.agentType,
-    model: runOn.model,
-    effort: runOn.effort,
     folders: workspaces.settled,
   });
   const [autonomy, setAutonomy] = usePlanAutonomy(projectId);

@@ -4,6 +4,7 @@ import { QueryObserver } from '@tanstack/react-query';
 import { useCallback, useSyncExternalStore } from 'react';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { isRecord } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import { TaskDetail, withWork } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import { NO_WORK, TaskWork } from '@/common/records/task-work';
@@ -151,8 +152,10 @@ const tasks: ReturnType<typeof createTaskDetailStore<TaskDetail>> = createTaskDe
     return { ok: false, status: 0, error: { code: 'not_connected', message } };
   }
   const held = tasks.getSnapshot(key).data;
-  const since = held?.detailVersion ? `?since=${encodeURIComponent(held.detailVersion)}` : '';
-  const reply = await askDaemon({ path: `/project-tasks/${encodeURIComponent(key)}${since}` });
+  const reply = await askDaemon({
+    path: to('/project-tasks/:taskId', { taskId: key }),
+    query: { since: held?.detailVersion },
+  });
   if (!reply.ok) return { ...reply, data: undefined };
   const answer = isRecord(reply.data) ? reply.data : {};
   // Somebody may have begun or ended all the same.

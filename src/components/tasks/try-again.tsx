@@ -1,8 +1,8 @@
 'use client';
 
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import type { ConversationMessage } from '@/common/records/conversation';
-import { JobRuns } from '@/common/records/job-run';
 import { isNews } from '@/common/steps/talk.pure';
 import { Button, ErrorNote } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -22,13 +22,15 @@ export function TryAgain({
   const last = messages.at(-1);
   // How a run ended is the last that is said of it.
   const mayHaveFailed = !running && last !== undefined && last.role === 'system' && isNews(last);
-  const { data } = useQuarnFetch(mayHaveFailed ? '/jobs' : null, { reads: JobRuns });
+  const { data } = useQuarnFetch(mayHaveFailed && '/jobs');
   const job = data?.jobs.find(({ runKey }) => runKey === conversationId);
   const failed =
     mayHaveFailed && job?.status === 'failed' && Date.parse(job.endedAt ?? '') >= Date.parse(last.created_at);
   if (!failed) return null;
   const retry = async () => {
-    const reply = await begin(() => call({ path: `/jobs/${job.id}/retry`, method: 'POST' }));
+    const reply = await begin(() =>
+      call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST' }),
+    );
     return reply.ok ? null : reply.error.message;
   };
   return <TryAgainOffer onTry={retry} />;
@@ -37,11 +39,11 @@ export function TryAgain({
 /** The same below an AI task that an agent on this computer failed at. */
 export function TryTaskAgain({ taskId, onBegun }: { taskId: string; onBegun: () => void }) {
   const call = useQuarnAction();
-  const { data } = useQuarnFetch('/jobs', { reads: JobRuns });
+  const { data } = useQuarnFetch('/jobs');
   const job = data?.jobs.find(({ runKey }) => runKey === taskId);
   if (!job) return null;
   const retry = async () => {
-    const reply = await call({ path: `/jobs/${job.id}/retry`, method: 'POST' });
+    const reply = await call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST' });
     if (reply.ok) onBegun();
     return reply.ok ? null : reply.error.message;
   };

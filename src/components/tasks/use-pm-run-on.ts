@@ -6,8 +6,7 @@ import type { AgentConfig, RoleConfig } from '@/common/agents/agent-config';
 import { catalogueRoleId, type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import type { TaskRunner } from '@/common/records/project-task';
 import { useResolvedAgents } from '@/src/components/agents/use-default-model';
-import type { SendCall } from '@/src/components/composer/task-send';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
 const NOBODY: TaskRunner = { agentType: null, model: null, effort: null };
 
@@ -39,14 +38,12 @@ function withManagerRunOn(config: AgentConfig, change: Partial<TaskRunner>): Age
  * couldn't be saved is taken back, and says so.
  */
 export function usePmRunOn(projectId: string | null | undefined) {
-  const call = useQuarnAction();
   const { data, loading, error, reload } = useResolvedAgents(projectId ?? null);
   const [chosen, setChosen] = useState<{ projectId: string; change: Partial<TaskRunner> } | null>(null);
   const saving = useRef<Promise<unknown>>(null);
   const own = chosen?.projectId === projectId ? chosen?.change : undefined;
   const config = useMemo(() => {
-    const team = data?.roles ? (data as AgentConfig) : null;
-    return team && own ? withManagerRunOn(team, own) : team;
+    return data && own ? withManagerRunOn(data, own) : data;
   }, [data, own]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the choice in it
@@ -59,7 +56,7 @@ export function usePmRunOn(projectId: string | null | undefined) {
       if (!projectId) return;
       setChosen({ projectId, change });
       // One after another, each on the team as it is then: others may have changed it since this page read it.
-      const save = Promise.resolve(saving.current).then(() => saveRunOn(call, projectId, change));
+      const save = Promise.resolve(saving.current).then(() => saveRunOn(projectId, change));
       saving.current = save;
       const failure = await save;
       if (saving.current !== save) return;
@@ -70,7 +67,7 @@ export function usePmRunOn(projectId: string | null | undefined) {
       }
       reload();
     },
-    [call, projectId, reload],
+    [projectId, reload],
   );
 
   const clearOverride = useCallback(() => setChosen(null), []);
@@ -93,19 +90,15 @@ export function usePmRunOn(projectId: string | null | undefined) {
 }
 
 /** Answers why it couldn't be saved. */
-async function saveRunOn(
-  call: SendCall,
-  projectId: string,
-  change: Partial<TaskRunner>,
-): Promise<string | null> {
-  const team = { path: '/agent-config', query: { projectId } };
-  const stored = await call<AgentConfig>(team);
+async function saveRunOn(projectId: string, change: Partial<TaskRunner>): Promise<string | null> {
+  const team = { path: '/agent-config', query: { projectId } } as const;
+  const stored = await askDaemon(team);
   if (!stored.ok) return stored.error.message;
   const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles } = withManagerRunOn(
     stored.data,
     change,
   );
   const body = { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles };
-  const saved = await call({ ...team, method: 'PUT', body });
+  const saved = await askDaemon({ ...team, method: 'PUT', body });
   return saved.ok ? null : saved.error.message;
 }

@@ -3,6 +3,7 @@
 import { useMemo } from 'react';
 import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
 import { ProjectTask, type TaskRunner } from '@/common/records/project-task';
 import { renewReads } from '@/src/quarn-client/reads';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -20,44 +21,53 @@ export interface NewTask {
 export function useTaskActions() {
   const call = useQuarnAction();
   return useMemo(() => {
-    const act = async (
-      id: string,
-      action: string,
-      method = 'POST',
-      body?: object,
-    ): Promise<ApiFetchResult> => {
-      const path = `/project-tasks/${encodeURIComponent(id)}${action}`;
-      const reply = await call({ path, method, body });
+    const acted = async <T>(taskId: string, asked: Promise<ApiFetchResult<T>>) => {
+      const reply = await asked;
       // It may have been refused because the task is another one by now than this window shows.
-      if (!reply.ok) renewReads({ kind: 'tasks', of: { taskId: id } });
+      if (!reply.ok) renewReads({ kind: 'tasks', of: { taskId } });
       return reply;
     };
     /** For what is done in passing, with no place of its own to say that it failed. */
-    const told = async (acted: Promise<ApiFetchResult>, failure: string) => {
-      const reply = await acted;
+    const told = async (taskId: string, asked: Promise<ApiFetchResult>, failure: string) => {
+      const reply = await acted(taskId, asked);
       if (!reply.ok) toast.error(failure, { description: reply.error.message });
     };
     return {
       createTask: (task: NewTask): Promise<ApiFetchResult<ProjectTask>> =>
         call({ reads: ProjectTask, path: '/project-tasks', method: 'POST', body: task }),
-      decideTask: (id: string, decision: 'approved' | 'declined') =>
-        act(id, '/approval', 'POST', { decision }),
-      moveTask: (id: string, status: string) => act(id, '/move', 'POST', { status }),
-      stopSubtask: (id: string) => told(act(id, '/stop'), 'The step couldn’t be stopped. Try again.'),
-      retrySubtask: (id: string) => act(id, '/retry'),
-      deleteTask: (id: string) => told(act(id, '', 'DELETE'), 'The step couldn’t be removed. Try again.'),
+      decideTask(taskId: string, decision: 'approved' | 'declined') {
+        const path = to('/project-tasks/:taskId/approval', { taskId });
+        return acted(taskId, call({ path, method: 'POST', body: { decision } }));
+      },
+      moveTask(taskId: string, status: string) {
+        const path = to('/project-tasks/:taskId/move', { taskId });
+        return acted(taskId, call({ path, method: 'POST', body: { status } }));
+      },
+      stopSubtask(taskId: string) {
+        const asked = call({ path: to('/project-tasks/:taskId/stop', { taskId }), method: 'POST' });
+        return told(taskId, asked, 'The step couldn’t be stopped. Try again.');
+      },
+      retrySubtask: (taskId: string) =>
+        acted(taskId, call({ path: to('/project-tasks/:taskId/retry', { taskId }), method: 'POST' })),
+      deleteTask(taskId: string) {
+        const asked = call({ path: to('/project-tasks/:taskId', { taskId }), method: 'DELETE' });
+        return told(taskId, asked, 'The step couldn’t be removed. Try again.');
+      },
       /** What a step runs on, whatever the team is set to. */
-      setStepRunOn: (id: string, { agentType, model, effort }: Partial<TaskRunner>) =>
-        told(
-          act(id, '', 'PATCH', {
-            agentOverride: agentType ?? null,
-            agentModelOverride: model || null,
-            agentEffortOverride: effort || null,
-          }),
-          'Your choice for this step couldn’t be saved. Choose it again.',
-        ),
+      setStepRunOn(taskId: string, { agentType, model, effort }: Partial<TaskRunner>) {
+        const body = {
+          agentOverride: agentType ?? null,
+          agentModelOverride: model || null,
+          agentEffortOverride: effort || null,
+        };
+        const asked = call({ path: to('/project-tasks/:taskId', { taskId }), method: 'PATCH', body });
+        return told(taskId, asked, 'Your choice for this step couldn’t be saved. Choose it again.');
+      },
       /** Sends finished work back to be done again, with what is to change. */
-      sendBack: (id: string, note: string) => act(id, '/send-back', 'POST', { note }),
+      sendBack(taskId: string, note: string) {
+        const path = to('/project-tasks/:taskId/send-back', { taskId });
+        return acted(taskId, call({ path, method: 'POST', body: { note } }));
+      },
     };
   }, [call]);
 }

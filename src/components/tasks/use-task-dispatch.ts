@@ -1,16 +1,15 @@
 'use client';
 
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { type Takes, to } from '@/common/daemon/routes';
 import { TaskDetail } from '@/common/records/project-task';
-import { readAs } from '@/common/records/schema';
 import { hasBrokenOff, isClosed, isFinished } from '@/common/tasks/task-status.pure';
 import {
   type DispatchOutcome,
   describeHeld,
   dispatchOutcome,
 } from '@/src/components/composer/dispatch-outcome.pure';
-import type { SendCall } from '@/src/components/composer/task-send';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 
 /** How long a start may take until an agent shows up. */
 export const STARTING_TIMEOUT_MS = 45_000;
@@ -21,19 +20,16 @@ type Step = Pick<TaskDetail, 'id' | 'title' | 'status'>;
 export const retryableTaskSteps = <S extends { status: string }>(subtasks: readonly S[]): S[] =>
   subtasks.filter(({ status }) => status === 'failed');
 
-const taskPath = (id: string, action = '') => `/project-tasks/${encodeURIComponent(id)}${action}`;
-
-const dispatch = async (call: SendCall, taskId: string, body: object) =>
-  dispatchOutcome(await call({ path: taskPath(taskId, '/dispatch'), method: 'POST', body }));
+async function dispatch(taskId: string, body: Takes<'POST /project-tasks/:taskId/dispatch'>['body']) {
+  const path = to('/project-tasks/:taskId/dispatch', { taskId });
+  return dispatchOutcome(await askDaemon({ path, method: 'POST', body }));
+}
 
 export interface DispatchOptions {
   projectId: string;
   conversationId?: string | null;
   /** The task's folder on this computer. */
   cwd?: string | null;
-  agentType?: string | null;
-  model?: string | null;
-  effort?: string | null;
   /** Ends when the folders that the work needs are ready. */
   folders?: () => Promise<unknown>;
   /** A new number looks at the plan again, whether or not it changed. */
@@ -43,44 +39,33 @@ export interface DispatchOptions {
 
 /** Starts what an approved plan has ready, by itself as the plan moves on and when the owner presses for it. */
 export function useTaskDispatch(task: TaskDetail | null | undefined, options: DispatchOptions) {
-  const call = useQuarnAction();
   const latest = useRef({ task, options });
   latest.current = { task, options };
   const [pending, setPending] = useState(0);
   const [startingSince, setStartingSince] = useState<number | null>(null);
 
-  const start = useCallback(
-    async (retries: boolean): Promise<DispatchOutcome> => {
-      const { task: now, options: given } = latest.current;
-      const { projectId, conversationId, cwd, agentType, model, effort, onDispatched } = given;
-      if (!now) return { kind: 'error', message: "This task hasn't loaded yet." };
-      if (!conversationId) return { kind: 'error', message: 'This task has no conversation to run in yet.' };
-      if (!cwd) return { kind: 'error', message: 'This task has no folder on this machine yet.' };
-      if (retries) {
-        const failure = await requeueFailedTaskSteps(now.subtasks, call);
-        if (failure) {
-          onDispatched?.();
-          return { kind: 'error', message: failure };
-        }
+  const start = useCallback(async (retries: boolean): Promise<DispatchOutcome> => {
+    const { task: now, options: given } = latest.current;
+    const { projectId, conversationId, cwd, onDispatched } = given;
+    if (!now) return { kind: 'error', message: "This task hasn't loaded yet." };
+    if (!conversationId) return { kind: 'error', message: 'This task has no conversation to run in yet.' };
+    if (!cwd) return { kind: 'error', message: 'This task has no folder on this machine yet.' };
+    if (retries) {
+      const failure = await requeueFailedTaskSteps(now.subtasks);
+      if (failure) {
+        onDispatched?.();
+        return { kind: 'error', message: failure };
       }
-      await given.folders?.();
-      const outcome = await dispatch(call, now.id, {
-        projectId,
-        conversationId,
-        cwd,
-        agentType: agentType ?? undefined,
-        model: model ?? undefined,
-        effort: effort ?? undefined,
-      });
-      if (outcome.kind === 'started') {
-        setPending(0);
-        setStartingSince(Date.now());
-      }
-      onDispatched?.();
-      return outcome;
-    },
-    [call],
-  );
+    }
+    await given.folders?.();
+    const outcome = await dispatch(now.id, { projectId, conversationId, cwd });
+    if (outcome.kind === 'started') {
+      setPending(0);
+      setStartingSince(Date.now());
+    }
+    onDispatched?.();
+    return outcome;
+  }, []);
 
   const subtasks = task?.subtasks ?? [];
   // What the owner has accepted is over, whatever was still to be done.
@@ -145,10 +130,11 @@ function planKey({ id, approvalState, subtasks }: TaskDetail, nonce = 0): string
 }
 
 /** Queues the failed steps once more, in order; answers why that failed, at the first that can't be. */
-async function requeueFailedTaskSteps(subtasks: readonly Step[], call: SendCall): Promise<string | null> {
+async function requeueFailedTaskSteps(subtasks: readonly Step[]): Promise<string | null> {
   for (const { id, title } of retryableTaskSteps(subtasks)) {
-    const reply = await call({ path: taskPath(id, '/retry'), method: 'POST' });
-    if (!reply.ok) return reply.error?.message?.trim() || `Couldn't retry "${title}".`;
+    const path = to('/project-tasks/:taskId/retry', { taskId: id });
+    const reply = await askDaemon({ path, method: 'POST' });
+    if (!reply.ok) return reply.error.message || `Couldn't retry "${title}".`;
   }
   return null;
 }
@@ -164,26 +150,24 @@ const notStarted = (reason: string): StartResult => ({ started: false, count: 0,
 
 /** Starts a task from a surface that doesn't show it. */
 export function useStartTask(projectId: string | null | undefined): (taskId: string) => Promise<StartResult> {
-  const call = useQuarnAction();
   return useCallback(
     async (taskId) => {
       if (!projectId) return notStarted('No project.');
       const [folder, detail] = await Promise.all([
-        call({ path: '/app-folders/project', query: { projectId } }),
-        call({ path: taskPath(taskId) }),
+        askDaemon({ path: '/app-folders/project', query: { projectId } }),
+        askDaemon({ reads: TaskDetail, path: to('/project-tasks/:taskId', { taskId }) }),
       ]);
       const cwd = folder.data?.path;
       if (!cwd) {
         return notStarted(folder.error?.message || 'This project has no folder on this computer yet.');
       }
       if (!detail.ok) return notStarted(detail.error.message || 'This task couldn’t be read. Try again.');
-      const task = readAs(TaskDetail, detail.data);
-      const conversationId = task?.conversationId;
+      const { conversationId } = detail.data;
       if (!conversationId) return notStarted('This task has no conversation to report into.');
-      const outcome = await dispatch(call, taskId, { projectId, conversationId, cwd, byOwner: true });
+      const outcome = await dispatch(taskId, { projectId, conversationId, cwd, byOwner: true });
       if (outcome.kind === 'started') return { started: true, count: outcome.count };
       return notStarted(outcome.kind === 'held' ? describeHeld(outcome.held) : outcome.message);
     },
-    [call, projectId],
+    [projectId],
   );
 }

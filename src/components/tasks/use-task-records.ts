@@ -1,6 +1,7 @@
 'use client';
 
 import { useMemo } from 'react';
+import { to } from '@/common/daemon/routes';
 import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
@@ -21,12 +22,9 @@ export function grouped<T>(entries: readonly T[], nameOf: (entry: T) => string):
   return groups;
 }
 
-const part = (taskId: string | null | undefined, name: string) =>
-  taskId ? `/project-tasks/${encodeURIComponent(taskId)}/${name}` : null;
-
 /** What the steps of a task made, newest first. */
 export function useTaskArtifacts(taskId: string | null | undefined) {
-  const { data, ...state } = useQuarnFetch(part(taskId, 'artifacts'), {
+  const { data, ...state } = useQuarnFetch(taskId && to('/project-tasks/:taskId/artifacts', { taskId }), {
     reads: listOf(ConversationArtifact),
     query: { scope: 'all' },
   });
@@ -35,13 +33,15 @@ export function useTaskArtifacts(taskId: string | null | undefined) {
 
 /** Every attempt at the steps of a task, by step. */
 export function useTaskAttempts(taskId: string | null | undefined): ReadonlyMap<string, readonly Attempt[]> {
-  const { data } = useQuarnFetch(part(taskId, 'runs'), { reads: listOf(StepAttempt) });
+  const { data } = useQuarnFetch(taskId && to('/project-tasks/:taskId/runs', { taskId }), {
+    reads: listOf(StepAttempt),
+  });
   return useMemo(() => grouped(data ?? [], ({ subtask_id }) => subtask_id), [data]);
 }
 
 /** The steps that the owner stopped. */
 export function useStoppedSteps(taskId: string | null | undefined) {
-  const { data, reload } = useQuarnFetch<{ ids: string[] }>(part(taskId, 'stopped-steps'));
+  const { data, reload } = useQuarnFetch(taskId && to('/project-tasks/:taskId/stopped-steps', { taskId }));
   return { stopped: useMemo(() => new Set(data?.ids), [data]), reload };
 }
 
@@ -57,7 +57,10 @@ export function useCheckSteps(conversationId: string | null | undefined, steps: 
         ids.map(({ id }) =>
           call({
             reads: ConversationStep,
-            path: `/conversations/${encodeURIComponent(conversationId!)}/steps/${encodeURIComponent(id)}`,
+            path: to('/conversations/:conversationId/steps/:stepId', {
+              conversationId: conversationId!,
+              stepId: id,
+            }),
           }),
         ),
       );
@@ -70,7 +73,7 @@ export function useCheckSteps(conversationId: string | null | undefined, steps: 
 
 /** The project's tasks, newest first. */
 export function useBoardTasks(projectId: string | null | undefined, enabled = true) {
-  const { data, ...state } = useQuarnFetch(projectId ? '/project-tasks' : null, {
+  const { data, ...state } = useQuarnFetch(projectId && '/project-tasks', {
     reads: listOf(ProjectTask),
     query: { project: projectId },
     enabled,

@@ -2,28 +2,23 @@
 
 import { useCallback } from 'react';
 import {
-  conversationTurnPath,
   startConversationTurn,
   type TurnOptions,
   type TurnResult,
 } from '@/src/components/composer/task-send';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useTurnWatch } from './use-turn-watch';
 
 /** Starts an agent on the owner's message, stops it, and tells whether one answers now. */
 export function useTaskTurn(conversationId: string | null | undefined, onChange: () => Promise<void>) {
-  const call = useQuarnAction();
-  const path = conversationId ? conversationTurnPath(conversationId) : null;
-  const { running, activeSubtaskIds, begin, stop } = useTurnWatch(path, onChange);
+  const place = conversationId ? { conversationId } : null;
+  const { running, activeSubtaskIds, begin, stop } = useTurnWatch(place, onChange);
   const run = useCallback(
     async (prompt: string, options: TurnOptions): Promise<TurnResult> => {
       if (!conversationId || !prompt.trim()) return { ok: false, reason: 'empty' };
       if (!options.cwd) return { ok: false, reason: 'no_workspace' };
-      return begin(() =>
-        startConversationTurn(call, { to: 'conversation', conversationId, prompt, options }),
-      );
+      return begin(() => startConversationTurn({ to: 'conversation', conversationId, prompt, options }));
     },
-    [call, conversationId, begin],
+    [conversationId, begin],
   );
   return { running, activeSubtaskIds, run, begin, stop };
 }

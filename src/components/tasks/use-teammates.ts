@@ -19,7 +19,7 @@ export function useTeammates(
   { config, agentType }: ReturnType<typeof usePmRunOn>,
   { hosted = false }: { hosted?: boolean } = {},
 ): Teammates {
-  const { data } = useQuarnFetch(hosted ? '/agent-cloud' : null, {
+  const { data } = useQuarnFetch(hosted && '/agent-cloud', {
     reads: listOf(HostedAgent),
     query: { project_id: projectId },
   });

@@ -16,7 +16,7 @@ test('what was said is read again, also when the turn was over before anybody lo
     },
   } as never;
   const onChange = vi.fn(async () => {});
-  const { result } = renderHook(() => useTurnWatch('/conversations/c/turn', onChange));
+  const { result } = renderHook(() => useTurnWatch({ conversationId: 'c' }, onChange));
   await waitFor(() => expect(result.current.activeSubtaskIds).toEqual([]));
   expect(onChange).not.toHaveBeenCalled();
 

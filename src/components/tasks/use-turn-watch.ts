@@ -2,20 +2,21 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
-import { isRecord } from '@/common/daemon/json.pure';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
+import { stopPathOf, type TalkPlace, turnPathOf } from '@/src/components/composer/talk-place.pure';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { onConsoleFeed } from '@/src/quarn-client/use-console-feed';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 const FIRST_POLL_MS = 400;
 const POLL_MS = 2_000;
 
 /**
- * Whether an agent answers in a conversation or channel now, wherever that was started. `path` is the daemon's
- * address of the turn; `onChange` is called whenever what is on screen should be read again, and answers when it was.
+ * Whether an agent answers in a conversation or channel now, wherever that was started. `onChange` is called whenever
+ * what is on screen should be read again, and answers when it was.
  */
-export function useTurnWatch(path: string | null, onChange: () => Promise<void>) {
-  const call = useQuarnAction();
+export function useTurnWatch(place: TalkPlace | null, onChange: () => Promise<void>) {
+  const path = place && turnPathOf(place);
+  const stopPath = place && stopPathOf(place);
   const changed = useRef(onChange);
   changed.current = onChange;
   const [running, setRunning] = useState(false);
@@ -28,12 +29,10 @@ export function useTurnWatch(path: string | null, onChange: () => Promise<void>)
   }, []);
 
   const read = useCallback(async () => {
-    const reply = await call({ path: path ?? '' });
-    if (!reply.ok || !isRecord(reply.data)) return null;
-    const { active, activeSubtaskIds: ids } = reply.data;
-    const next = Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];
-    return { active: active === true, ids: next };
-  }, [call, path]);
+    if (!path) return null;
+    const { data = null } = await askDaemon({ path });
+    return data;
+  }, [path]);
 
   const takeIds = useCallback((next: readonly string[]) => {
     // The same ids stay the same list: what depends on them doesn't draw again.
@@ -41,7 +40,7 @@ export function useTurnWatch(path: string | null, onChange: () => Promise<void>)
   }, []);
 
   // A message that waited goes out by itself, and its answer can be there before anybody looks.
-  const waiting = useWaitingMessages(path).filter(({ error }) => !error).length;
+  const waiting = useWaitingMessages(place).filter(({ error }) => !error).length;
   const waited = useRef(0);
   useEffect(() => {
     if (waiting < waited.current) follow();
@@ -64,7 +63,7 @@ export function useTurnWatch(path: string | null, onChange: () => Promise<void>)
       const status = await read();
       if (left) return;
       const shown = changed.current();
-      if (status) takeIds(status.ids);
+      if (status) takeIds(status.activeSubtaskIds);
       if (status?.active === false) {
         // The answer stands there before the line goes that says who works on it.
         await shown;
@@ -93,7 +92,7 @@ export function useTurnWatch(path: string | null, onChange: () => Promise<void>)
       if (document.hidden) return;
       const status = await read();
       if (left || !status) return;
-      takeIds(status.ids);
+      takeIds(status.activeSubtaskIds);
       if (!status.active) return;
       void changed.current();
       follow();
@@ -129,15 +128,15 @@ export function useTurnWatch(path: string | null, onChange: () => Promise<void>)
   );
 
   const stop = useCallback(async () => {
-    if (!path) return;
-    const reply = await call({ path: `${path}/stop`, method: 'POST' });
+    if (!stopPath) return;
+    const reply = await askDaemon({ path: stopPath, method: 'POST' });
     if (!reply.ok)
       toast.error('The agent couldn’t be stopped. Try again.', { description: reply.error.message });
     setFollows(0);
     setRunning(false);
     setActiveSubtaskIds([]);
     void changed.current();
-  }, [call, path]);
+  }, [stopPath]);
 
   return { running, activeSubtaskIds, begin, stop };
 }

@@ -2,28 +2,20 @@
 
 import { Lock, Shield } from 'lucide-react';
 import { type ReactNode, useMemo } from 'react';
-import type { RoleCapability } from '@/common/agents/role-capabilities';
 import { gatedAction } from '@/common/daemon/gated-actions.pure';
+import type { AuthorityReport } from '@/common/daemon/routes/account';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { approvalTitle } from '@/src/components/approvals/approval-decision.pure';
 import { cn, Modal, Mono, Spinner } from '@/src/components/kit';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
-interface RoleRules extends RoleCapability {
-  id: string;
-}
-
-export interface AuthorityReport {
-  roles?: readonly RoleRules[];
-  gated?: readonly string[];
-  alwaysAsk?: readonly string[];
-}
+type RoleRules = AuthorityReport['roles'][0];
 
 /** Who hands out work, who goes live, who changes files, who only reads. */
 const rank = ({ delegate, ship, fs }: RoleRules) => (delegate ? 0 : ship ? 1 : fs === 'read-only' ? 3 : 2);
 
-export function readAuthority({ roles = [], gated = [], alwaysAsk = [] }: AuthorityReport) {
+export function readAuthority({ roles, gated, alwaysAsk }: Omit<AuthorityReport, 'unknownRole'>) {
   const head = `${plural(roles.length, 'role')}. ${
     gated.length === 1 ? '1 action stops and asks' : `${gated.length} actions stop and ask`
   } you first`;
@@ -33,11 +25,9 @@ export function readAuthority({ roles = [], gated = [], alwaysAsk = [] }: Author
     always: [...alwaysAsk].sort(),
     unlessAuto: gated.filter((action) => !alwaysAsk.includes(action)).sort(),
     summary:
-      roles.length === 0
-        ? 'This version has no roles to describe.'
-        : still > 0
-          ? `${head}; ${still} of them ${still === 1 ? 'asks' : 'ask'} even when you have said “just do it”.`
-          : `${head}.`,
+      still > 0
+        ? `${head}; ${still} of them ${still === 1 ? 'asks' : 'ask'} even when you have said “just do it”.`
+        : `${head}.`,
   };
 }
 
@@ -56,7 +46,7 @@ function commandsOf({ cli, delegate }: RoleRules): string {
 
 /** What the team may do without its owner, read from the rules that hold it to that. */
 export function AuthorityDialog({ onClose }: { onClose: () => void }) {
-  const { data, loading } = useQuarnFetch<AuthorityReport>('/authority');
+  const { data, loading } = useQuarnFetch('/authority');
   const rules = useMemo(() => (data ? readAuthority(data) : null), [data]);
   return (
     <Modal

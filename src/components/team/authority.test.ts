@@ -25,8 +25,7 @@ test('the rules read in the order of what they allow, and the summary counts the
   expect(rules.summary).toBe(
     '4 roles. 3 actions stop and ask you first; 2 of them ask even when you have said “just do it”.',
   );
-  expect(readAuthority({ roles: [role('web')], gated: ['a'] }).summary).toBe(
+  expect(readAuthority({ roles: [role('web')], gated: ['a'], alwaysAsk: [] }).summary).toBe(
     '1 role. 1 action stops and asks you first.',
   );
-  expect(readAuthority({}).summary).toBe('This version has no roles to describe.');
 });

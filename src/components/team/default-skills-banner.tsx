@@ -3,15 +3,10 @@
 import { Sparkles } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { plural } from '@/common/text/title-case.pure';
+import type { SkillPacks } from '@/common/workspace/skill-packs';
 import { Button, Spinner, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { InstalledSkills } from './skills-section';
-import type { SkillPacks } from './teamSettings.pure';
-
-interface PackProgress {
-  status: 'idle' | 'running' | 'done' | 'failed';
-  skills: { skill: string; state: 'present' | 'installing' | 'installed' | 'failed'; error?: string }[];
-}
 
 const LOOK_MS = 1_000;
 const MAX_ERROR = 140;
@@ -29,7 +24,7 @@ export function DefaultSkillsBanner({
 }) {
   const call = useQuarnAction();
   const [polls, setPolls] = useState(false);
-  const { data: run, reload: look } = useQuarnFetch<PackProgress>('/skills/pack', {
+  const { data: run, reload: look } = useQuarnFetch('/skills/pack', {
     query: { projectDir },
     refreshMs: polls ? LOOK_MS : undefined,
   });

@@ -2,7 +2,6 @@
 
 import { Eye } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
-import type { SkillDetail } from '@/common/workspace/skill-detail';
 import { parseSkillInstallInput, type SkillSource } from '@/common/workspace/skill-source.pure';
 import { RegistrySkills } from '@/src/components/agents/registry-skills';
 import { MarkdownView } from '@/src/components/common/markdown-view';
@@ -117,7 +116,7 @@ export function SkillPreview({
   projectDir: string;
   onClose: () => void;
 }) {
-  const { data, error, loading } = useQuarnFetch<SkillDetail>('/skills/detail', {
+  const { data, error, loading } = useQuarnFetch('/skills/detail', {
     query: { name, projectDir },
   });
   const files = data?.files.filter(({ directory }) => !directory) ?? [];
@@ -169,7 +168,7 @@ export function InstallSkillDialog({
   const [repo, setRepo] = useState('');
   const [skill, setSkill] = useState('');
   const [busy, install, error] = useTry(async (source: SkillSource) => {
-    const reply = await call<{ success: boolean; error?: string }>({
+    const reply = await call({
       path: '/skills/install',
       method: 'POST',
       body: { ...source, projectDir },

@@ -16,7 +16,7 @@ export interface InstalledSkills {
 /** Those that a project's agents find on this computer. */
 export function useInstalledSkills(projectId: string): InstalledSkills | null {
   const { path } = useEnsureProjectFolder(projectId);
-  const { data, reload } = useQuarnFetch<{ skills: string[] }>(path ? '/skills' : null, {
+  const { data, reload } = useQuarnFetch(path && '/skills', {
     query: { projectDir: path },
   });
   return path && data ? { names: data.skills, projectDir: path, reload } : null;
@@ -58,7 +58,7 @@ export function SkillsSection({
   const { names, projectDir, reload } = installed;
   /** Whoever fetches one from here wants it for this role. */
   const offer = async (asked?: string) => {
-    const { data } = await call<{ skills: string[] }>({ path: '/skills', query: { projectDir } });
+    const { data } = await call({ path: '/skills', query: { projectDir } });
     reload();
     setFresh(data?.skills.filter((name) => name === asked || !names.includes(name)) ?? []);
     setOpen('add');

@@ -2,12 +2,10 @@ import type { McpConnection, RoleConfig, RoleReference } from '@/common/agents/a
 import { type RoleAgent, toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { agentTool } from '@/common/agents/tools';
 import { isSameJson } from '@/common/daemon/json-changes.pure';
+import type { SkillPacks } from '@/common/workspace/skill-packs';
 
 /** A teammate as the team page holds it. `known`: the catalogue has its role. */
 export type TeamMember = RoleConfig & { known: boolean };
-
-/** The skills that each role starts with. */
-export type SkillPacks = Readonly<Record<string, readonly string[]>>;
 
 export interface TeamGroup {
   key: string;

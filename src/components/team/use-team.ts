@@ -9,16 +9,16 @@ import { type Edits, editsOf, withEdits } from '@/src/components/common/use-chan
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { useTry } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
-import { buildTeam, isDirty, type SkillPacks, type TeamMember, toSaved } from './teamSettings.pure';
+import { buildTeam, isDirty, type TeamMember, toSaved } from './teamSettings.pure';
 
 const NOT_SAVED = 'The team couldn’t be saved. Try again.';
 
 /** A project's team while its owner changes it. Nothing is sent before they save. */
 export function useTeam(projectId: string) {
   const call = useQuarnAction();
-  const request = { path: '/agent-config', query: { projectId } };
-  const stored = useQuarnFetch<AgentConfig>(request.path, { query: request.query });
-  const packs = useQuarnFetch<{ roles: SkillPacks }>('/skills/packs');
+  const request = { path: '/agent-config', query: { projectId } } as const;
+  const stored = useQuarnFetch(request.path, { query: request.query });
+  const packs = useQuarnFetch('/skills/packs');
   const [saved, setSaved] = useState<AgentConfig | null>(null);
   const [edits, setEdits] = useUnsavedEdits<Edits<TeamMember[]> | null>('team', `team ${projectId}`, null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was just read has the saved team in it
@@ -38,7 +38,7 @@ export function useTeam(projectId: string) {
   /** Answers why it couldn't be saved. */
   const send = async (): Promise<string | null> => {
     // Somebody may have chosen another agent in a task since this page read the team.
-    const now = await call<AgentConfig>(request);
+    const now = await call(request);
     if (!now.ok) return now.error.message || NOT_SAVED;
     const known = buildTeam(ROLES, now.data.roles, catalogueRoleId, packs.data?.roles, usual);
     const next = withEdits(known, edits);

@@ -1,10 +1,11 @@
-import { ProjectTask } from '@/common/records/project-task';
+import { to } from '@/common/daemon/routes';
+import { TaskDetail } from '@/common/records/project-task';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { getAiAgentTaskById } from '@/src/actions/ai-agent-tasks';
 import { unlessMissing } from '@/src/actions/cloud-error';
 import { getLocalAgentInfo, resolveTaskAgent } from '@/src/components/agents/agent-identity';
 import { aiTaskHref, taskHref } from '@/src/components/common/page-links.pure';
-import { readDaemon } from '@/src/quarn-client/ask-daemon';
+import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 
 /** A task as far as its costs are concerned, whoever worked on it. */
 export interface ChargedTask {
@@ -27,8 +28,8 @@ export async function readChargedTask(taskId: string): Promise<ChargedTask | nul
       href: aiTaskHref(inCloud.id),
     };
   }
-  const path = `/project-tasks/${encodeURIComponent(taskId)}`;
-  const task = await readDaemon(ProjectTask, path).catch(unlessMissing);
+  const path = to('/project-tasks/:taskId', { taskId });
+  const task = await dataOf(askDaemon({ reads: TaskDetail, path })).catch(unlessMissing);
   if (!task) return null;
   const agent = getLocalAgentInfo(task.agentType);
   return {

@@ -24,7 +24,6 @@ import { useCollabStore } from '@/src/components/folders/collab-store';
 import { IconButton, Select } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useProjectStore } from '@/src/stores/project';
 import { createHudFeed } from './hud-feed';
 import { describeAiRequest, describeTaskStatus } from './spoken.pure';
@@ -187,7 +186,6 @@ const Tool = ({ label, onClick, children }: { label: string; onClick: () => void
 
 /** What the voice agent's tools get to see and do of the app. */
 function useVoiceHost(tasks: readonly VoiceTask[], taskIds: readonly string[]): VoiceHost {
-  const call = useQuarnAction();
   const projectId = useProjectStore(({ id }) => id);
   const folder = useCollabStore(({ rootPath }) => rootPath);
   const isCollab = usePathname().startsWith('/collab');
@@ -203,9 +201,9 @@ function useVoiceHost(tasks: readonly VoiceTask[], taskIds: readonly string[]): 
     steps: latest?.steps ?? [],
     artifacts: latest?.artifacts ?? [],
     readRequests: () => readPending(projectId, taskIds),
-    respond: (id, response) => respondToRequest(call, id, response),
-    startTask: (request, onCreated) => startAiTask(call, request, onCreated),
-    stopTask: async (id) => stopAiTask(call, await getAiAgentTaskById(id)),
+    respond: (id, response) => respondToRequest(id, response),
+    startTask: (request, onCreated) => startAiTask(request, onCreated),
+    stopTask: async (id) => stopAiTask(await getAiAgentTaskById(id)),
   };
 }
 

@@ -51,9 +51,9 @@ export async function openVoiceLine(
   const session = newVoiceSession({
     onTask: (task) => {
       options().onTaskCreated(task);
-      record?.add('tasks', { task_id: task.id });
+      record?.addTask(task.id);
     },
-    note: (content, metadata) => record?.add('messages', { role: 'system', content, metadata }),
+    note: (content, metadata) => record?.addMessage({ role: 'system', content, metadata }),
   });
   forgetVoiceContext();
   const client = await startVoiceClient(url, {
@@ -66,7 +66,7 @@ export async function openVoiceLine(
       void desktopApi()?.voiceHudTranscript({ source, text: said, final: true });
       const { directory } = options().host;
       const metadata = { source: 'speech', ...(source === 'user' && directory && { directory }) };
-      record?.add('messages', { role: source, content: said, metadata });
+      record?.addMessage({ role: source, content: said, metadata });
     },
     onSpeaking: (speaking) => signal.aborted || onSpeaking(speaking),
     onDisconnect() {

@@ -12,6 +12,7 @@ import {
 } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import { useEffect, useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
 import { NodeRun, WorkflowExecution } from '@/common/records/workflow';
 import { formatDuration } from '@/common/text/duration.pure';
@@ -71,10 +72,13 @@ export function ExecutionHistory({
   shown: string | null;
   onOpen: (executionId: string) => void;
 }) {
-  const { data, error, loading, reload } = useQuarnFetch(`/workflows/${workflowId}/executions`, {
-    reads: listOf(WorkflowExecution),
-    refreshMs: (runs) => (runs?.some(isLive) ? POLL_MS : undefined),
-  });
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/workflows/:workflowId/executions', { workflowId }),
+    {
+      reads: listOf(WorkflowExecution),
+      refreshMs: (runs) => (runs?.some(isLive) ? POLL_MS : undefined),
+    },
+  );
   useEffect(() => {
     if (shown) reload();
   }, [shown, reload]);
@@ -141,7 +145,7 @@ export function ExecutionOverlay({ executionId, onClose }: { executionId: string
     error,
     loading,
     reload,
-  } = useQuarnFetch(`/executions/${executionId}`, {
+  } = useQuarnFetch(to('/executions/:executionId', { executionId }), {
     reads: WorkflowExecution,
     refreshMs: (run) => (run && isLive(run) ? POLL_MS : undefined),
   });
@@ -212,7 +216,7 @@ export function ExecutionDetail({ execution }: { execution: WorkflowExecution })
     data,
     error: unread,
     reload,
-  } = useQuarnFetch(`/executions/${id}`, {
+  } = useQuarnFetch(to('/executions/:executionId', { executionId: id }), {
     reads: listOf(NodeRun),
     query: { includeNodes: 'true' },
     refreshMs: live ? POLL_MS : undefined,

@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { connectionName } from '@/common/connections/toolkits.pure';
 import { parseJson, parseRecord } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
 import { WorkflowTrigger } from '@/common/records/workflow';
 import { keepDraft, readDraft } from '@/src/components/common/drafts';
@@ -56,9 +57,12 @@ interface TriggerPanelProps {
 
 /** What starts a workflow: to see, to add to, to switch off. */
 export function TriggerPanel({ projectId, workflowId, active, onChanged }: TriggerPanelProps) {
-  const { data, error, loading, reload } = useQuarnFetch(`/workflows/${workflowId}/triggers`, {
-    reads: listOf(WorkflowTrigger),
-  });
+  const { data, error, loading, reload } = useQuarnFetch(
+    to('/workflows/:workflowId/triggers', { workflowId }),
+    {
+      reads: listOf(WorkflowTrigger),
+    },
+  );
   const [adding, setAdding] = useState(false);
   const [wizard, setWizard] = useState<'initial' | 'select-app' | null>(null);
   const [deleting, setDeleting] = useState<WorkflowTrigger | null>(null);

@@ -14,8 +14,7 @@ import {
 } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { toast } from 'sonner';
-import { AppVariable } from '@/common/records/app-variable';
-import { listOf } from '@/common/records/schema';
+import { to } from '@/common/daemon/routes';
 import { NodeType, Workflow, type WorkflowTrigger } from '@/common/records/workflow';
 import { getNodeColors, getNodeIcon } from '@/src/components/connections/node-types';
 import {
@@ -102,12 +101,10 @@ function Choices({
 }: VariableMenuProps & { onSelect: (text: string) => void }) {
   const [node, setNode] = useState<CanvasNode | null>(null);
   const [input, setInput] = useState<'body' | 'query' | null>(null);
-  const { data: variables } = useQuarnFetch(projectId ? `/projects/${projectId}/env` : null, {
-    reads: listOf(AppVariable),
-  });
+  const { data: variables } = useQuarnFetch(projectId && to('/projects/:projectId/env', { projectId }));
   const upstream = upstreamNodes(nodes, edges, currentNodeId);
 
-  const { data: workflow } = useQuarnFetch(workflowId ? `/workflows/${workflowId}` : null, {
+  const { data: workflow } = useQuarnFetch(workflowId && to('/workflows/:workflowId', { workflowId }), {
     reads: Workflow,
     query: { includeDetails: 'true' },
   });
@@ -195,7 +192,7 @@ function NodeOutput({
   onSelect: (text: string) => void;
 }) {
   const { nodeType = 'default', label } = node.data;
-  const { data: type, loading } = useQuarnFetch(`/node-types/${encodeURIComponent(nodeType)}`, {
+  const { data: type, loading } = useQuarnFetch(to('/node-types/:name', { name: nodeType }), {
     reads: NodeType,
   });
   const fields = loading ? null : schemaToVariableFields(type?.output_schema);

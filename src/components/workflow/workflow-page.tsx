@@ -14,6 +14,7 @@ import Link from 'next/link';
 import { useRouter } from 'next/navigation';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { to } from '@/common/daemon/routes';
 import { listOf } from '@/common/records/schema';
 import { Workflow, WorkflowExecution } from '@/common/records/workflow';
 import { timeAgo } from '@/common/text/relative-time.pure';
@@ -60,10 +61,11 @@ const editorHref = (workflowId: string) => `/quarn/workflow/editor?id=${encodeUR
 export function WorkflowPage() {
   const projectId = useProjectStore(({ id }) => id);
   const [tab, setTab] = useState('management');
-  const workflows = useQuarnFetch(projectId ? `/workflows?project=${encodeURIComponent(projectId)}` : null, {
+  const workflows = useQuarnFetch(projectId && '/workflows', {
     reads: listOf(Workflow),
+    query: { project: projectId },
   });
-  const executions = useQuarnFetch(projectId ? `/projects/${projectId}/executions` : null, {
+  const executions = useQuarnFetch(projectId && to('/projects/:projectId/executions', { projectId }), {
     reads: listOf(WorkflowExecution),
     refreshMs: (runs) => (runs?.some(isLive) ? LIVE_MS : undefined),
   });

@@ -3,7 +3,6 @@ import { useDefaultModel } from '@/src/components/agents/use-default-model';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Field, Input, Textarea } from '@/src/components/kit';
 import { useBridgeStatus } from '@/src/quarn-client/use-bridge-status';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { ModelField } from './model-field';
 import { type GoalDraft, newGoal, SHORTEST_HEARTBEAT } from './standing-work';
 import { WorkDialog } from './work-dialog';
@@ -24,8 +23,7 @@ export function NewGoalDialog({
   onClose: () => void;
 }) {
   const { status } = useBridgeStatus();
-  const call = useQuarnAction();
-  const [createGoal] = useState(() => newGoal(projectId, call));
+  const [createGoal] = useState(() => newGoal(projectId));
   const usual = useDefaultModel();
   const { reloadTasks } = useRecentWork();
   const [draft, setDraft] = useState<GoalDraft>({

@@ -21,7 +21,7 @@ test('a goal that couldn’t be kept is tried again without starting its work a 
     agentMessage: 'Write to them.',
     heartbeatIntervalMinutes: 10,
   };
-  const create = newGoal('p', vi.fn());
+  const create = newGoal('p');
 
   workspaceSaveGoal.mockRejectedValueOnce(new Error('disk full'));
   await expect(create(draft)).rejects.toThrow('disk full');

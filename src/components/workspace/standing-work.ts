@@ -2,7 +2,6 @@ import { useEffect } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/records/workspace-agent';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { startAiTask } from '@/src/components/ai-tasks/start-ai-task';
-import type { SendCall } from '@/src/components/composer/task-send';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useWorkspaceRead } from './use-workspace-read';
 
@@ -43,7 +42,7 @@ export const SHORTEST_HEARTBEAT = 30;
  * Makes one goal, however often that is tried. Its first task starts the work, and doesn't start it a second time when
  * the goal couldn't be kept; from then on this computer reminds its agent of the goal.
  */
-export function newGoal(projectId: string, call: SendCall) {
+export function newGoal(projectId: string) {
   const id = crypto.randomUUID();
   let begun: { text: string; model?: string; taskId: string } | null = null;
 
@@ -58,7 +57,7 @@ export function newGoal(projectId: string, call: SendCall) {
     if (!begun) {
       let created: string | undefined;
       try {
-        await startAiTask(call, { projectId, prompt: text, model, deviceId }, (task) => {
+        await startAiTask({ projectId, prompt: text, model, deviceId }, (task) => {
           created = task.id;
         });
       } catch (failure) {

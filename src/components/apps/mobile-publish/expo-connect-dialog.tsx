@@ -2,6 +2,7 @@
 
 import { ExternalLink, KeyRound } from 'lucide-react';
 import { useState } from 'react';
+import { to } from '@/common/daemon/routes';
 import { envEntries } from '@/src/components/apps/app-env.pure';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Field, Input, Modal, useBusy } from '@/src/components/kit';
@@ -22,7 +23,7 @@ export function useExpoConnect(projectId: string, appId: string) {
       description: 'Builds this app on your Expo account',
     };
     const answer = await call({
-      path: `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(appId)}/envs`,
+      path: to('/projects/:projectId/web-apps/:appId/envs', { projectId, appId }),
       method: 'POST',
       body: { envs: envEntries(variable) },
     });

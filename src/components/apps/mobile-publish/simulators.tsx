@@ -5,6 +5,7 @@ import { useState } from 'react';
 import type { ExpoGoInstall, Platform, SimulatorDevice, SimulatorSupport } from '@/common/apps/builds';
 import type { DevServer } from '@/common/apps/dev-server';
 import { isRecord } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
 import {
   Button,
   ErrorNote,
@@ -35,7 +36,7 @@ export function Simulators({
   /** Runs the app: without that there is nothing to open. */
   onStart?: () => void;
 }) {
-  const { data, error, refreshing, reload } = useQuarnFetch<SimulatorSupport>('/simulators', {
+  const { data, error, refreshing, reload } = useQuarnFetch('/simulators', {
     // Setting one up takes so long that nobody stays: whoever comes back sees how it ends.
     refreshMs: (support) => (support?.android.making || support?.ios.making ? 5_000 : undefined),
   });
@@ -121,15 +122,15 @@ function Phone({
   };
   const make = async () => {
     setSaid(null);
-    const request = { path: '/simulators/create', method: 'POST', body: { platform } };
-    const answer = await during('making', call(request));
+    const asked = call({ path: '/simulators/create', method: 'POST', body: { platform } });
+    const answer = await during('making', asked);
     if (!answer.ok) setSaid({ ok: false, text: answer.error.message || 'It couldn’t be made. Try again.' });
     onChanged();
   };
-  const installExpoGo = async () => {
-    const body = { platform, deviceId: lacking?.id, url, appId, cwd };
+  const installExpoGo = async (deviceId: string, address: string) => {
+    const body = { platform, deviceId, url: address, appId, cwd };
     setLacking(null);
-    const answer = await call<{ jobId: string }>({ path: '/simulators/expo-go', method: 'POST', body });
+    const answer = await call({ path: '/simulators/expo-go', method: 'POST', body });
     if (answer.ok) setInstall(answer.data.jobId);
     else setSaid({ ok: false, text: answer.error.message });
   };
@@ -178,7 +179,7 @@ function Phone({
       {said?.ok ? <InlineStatus live status="success" label={said.text} /> : null}
       {said && !said.ok ? <ErrorNote className="whitespace-pre-wrap" reason={said.text} /> : null}
       {install ? <ExpoGoProgress jobId={install} /> : null}
-      {lacking ? (
+      {lacking && url ? (
         <Modal
           width="narrow"
           title={`Install Expo Go on ${lacking.name}?`}
@@ -189,7 +190,7 @@ function Phone({
               <Button variant="ghost" onClick={() => setLacking(null)}>
                 Cancel
               </Button>
-              <Button onClick={installExpoGo}>Install and open</Button>
+              <Button onClick={() => installExpoGo(lacking.id, url)}>Install and open</Button>
             </>
           }
         />
@@ -206,7 +207,7 @@ const DOING: Partial<Record<ExpoGoInstall['status'], string>> = {
 
 function ExpoGoProgress({ jobId }: { jobId: string }) {
   const [ended, setEnded] = useState(false);
-  const { data } = useQuarnFetch<ExpoGoInstall>(`/simulators/expo-go/${encodeURIComponent(jobId)}`, {
+  const { data } = useQuarnFetch(to('/simulators/expo-go/:jobId', { jobId }), {
     refreshMs: ended ? undefined : 1_000,
   });
   if (!data) return null;

@@ -12,7 +12,6 @@ import { useLogEnd } from '@/src/components/common/use-log-end';
 import { startAppConversation } from '@/src/components/conversation/start-app-conversation';
 import { Button, Card, ErrorNote, LEAVING, useTry } from '@/src/components/kit';
 import { usePmRunOn } from '@/src/components/tasks/use-pm-run-on';
-import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { explainPreviewError } from './preview-error.pure';
 import type { DevServerHandle, MissingRuntime } from './use-dev-server';
 
@@ -115,7 +114,6 @@ export function RuntimeInstallCard({
   /** The package manager that is missing, where Node.js itself is there. */
   tool?: string;
 }) {
-  const call = useQuarnAction();
   const router = useRouter();
   const { agentType, model, effort } = usePmRunOn(projectId);
   const [picked, pick] = useState<string | null>(null);
@@ -124,7 +122,7 @@ export function RuntimeInstallCard({
 
   const [sending, send, error] = useTry(async () => {
     try {
-      router.push(await startAppConversation(call, { projectId, task: request, model: runOn }));
+      router.push(await startAppConversation({ projectId, task: request, model: runOn }));
       return LEAVING;
     } catch (reason) {
       return `Couldn't send that. ${messageOf(reason)}`;

@@ -2,6 +2,7 @@
 
 import { useId } from 'react';
 import { readAgentText } from '@/common/cards/agent-text.pure';
+import { to } from '@/common/daemon/routes';
 import { Conversation, ConversationMessage, StepPage } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import type { WorkItemRow } from '@/common/records/work-item';
@@ -17,11 +18,14 @@ export function CardReport({ projectId, item }: { projectId: string; item: WorkI
     query: { project: projectId, scope: 'project', limit: '200' },
   });
   const talk = talks.data?.find(({ metadata }) => metadata?.workItemId === item.id);
-  const path = talk ? `/conversations/${encodeURIComponent(talk.id)}` : null;
-  const { data: messages } = useQuarnFetch(path && `${path}/messages`, {
+  const names = talk && { conversationId: talk.id };
+  const { data: messages } = useQuarnFetch(names && to('/conversations/:conversationId/messages', names), {
     reads: listOf(ConversationMessage),
   });
-  const steps = useQuarnFetch(path && `${path}/steps`, { reads: StepPage, query: { limit: '500' } });
+  const steps = useQuarnFetch(names && to('/conversations/:conversationId/steps', names), {
+    reads: StepPage,
+    query: { limit: '500' },
+  });
   if (!messages || steps.loading) return null;
   const said = lastAnswer(messages, steps.data?.data ?? []);
   return (

@@ -22,7 +22,6 @@ import { useChannel } from '@/src/components/channel/use-channel';
 import { channelHref, fallbackChannel } from '@/src/components/common/page-links.pure';
 import { WaitingMessages } from '@/src/components/composer/composer-notices';
 import { useWaitingMessages } from '@/src/components/composer/message-queue';
-import { channelTurnPath } from '@/src/components/composer/task-send';
 import { questionFromAsk } from '@/src/components/conversation/questions/ask-questions.pure';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
 import { MessageText } from '@/src/components/conversation/thread/message-text';
@@ -87,7 +86,7 @@ function Channel({
   onDraft,
 }: Draft & { projectId: string; channelId: string; name: string }) {
   const { messages, steps, loading, error, reload, running, send, stop } = useChannel(projectId, channelId);
-  const waiting = useWaitingMessages(channelTurnPath(channelId));
+  const waiting = useWaitingMessages({ channelId });
   const end = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const shown = messages.slice(-MOST_MESSAGES);

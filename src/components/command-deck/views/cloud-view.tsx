@@ -24,13 +24,14 @@ export function DeckCloudView({
   projectId: string | null;
   navigate: (href: string) => void;
 }) {
-  const base = projectId ? `/projects/${encodeURIComponent(projectId)}` : null;
   const deployments = useQuarnFetch(projectId && to('/projects/:projectId/deployments', { projectId }), {
     reads: DeploymentList,
     query: { limit: 5 },
     refreshMs: DEPLOYMENTS_MS,
   });
-  const databases = useQuarnFetch(base && `${base}/databases`, { reads: listOf(DatabaseRecord) });
+  const databases = useQuarnFetch(projectId && to('/projects/:projectId/databases', { projectId }), {
+    reads: listOf(DatabaseRecord),
+  });
   const refresh = () => {
     deployments.reload();
     databases.reload();

@@ -114,7 +114,7 @@ const NONE: readonly ProjectTask[] = [];
 
 /** The newest tasks of the board. */
 function useTasks(projectId: string | null, limit: number) {
-  const { data, loading, error, reload } = useQuarnFetch(projectId ? '/project-tasks' : null, {
+  const { data, loading, error, reload } = useQuarnFetch(projectId && '/project-tasks', {
     reads: listOf(ProjectTask),
     query: { project: projectId, includeArchived: 'false', limit },
     refreshMs: REFRESH_MS,

@@ -7,7 +7,6 @@ import { wordsOnly } from '@/common/text/words-only.pure';
 import { track } from '@/src/analytics/analytics';
 import { respondToRequest } from '@/src/components/conversation/questions/requests/request-routing';
 import { Button, ErrorNote, useTry } from '@/src/components/kit';
-import type { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { ROW_BUTTON, RowFrame, type Variant } from './marks';
 
 const YES_OR_NO = ['approval', 'confirmation'];
@@ -17,7 +16,6 @@ export function AskRow({
   ask,
   onAnswered,
   onOpen,
-  call,
   readOnly = false,
   surface = 'in-app',
   variant = 'notch',
@@ -26,13 +24,12 @@ export function AskRow({
   /** The caller reads the project again. */
   onAnswered: () => void;
   onOpen: () => void;
-  call: ReturnType<typeof useQuarnAction>;
   readOnly?: boolean;
   surface?: string;
   variant?: Variant;
 }) {
   const [answering, answer, error] = useTry(async (response: 'yes' | 'no') => {
-    const outcome = await respondToRequest(call, ask.id, response);
+    const outcome = await respondToRequest(ask.id, response);
     onAnswered();
     if (outcome.ok) {
       const decision = response === 'yes' ? 'approved' : 'declined';

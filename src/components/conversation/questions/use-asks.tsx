@@ -4,15 +4,17 @@ import { useCallback, useEffect, useMemo } from 'react';
 import { toast } from 'sonner';
 import type { AgentAsk } from '@/common/cards/agent-blocks.pure';
 import { isLocalAskId, toAgentAsks } from '@/common/cards/ai-request';
+import type { ApiFetchResult } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
 import { fileMentionLines } from '@/common/mentions/file-mentions.pure';
-import { OpenAsks } from '@/common/records/ai-request';
 import type { AskReply, ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import type { OpenQuestion } from '@/src/components/composer/composer-notices';
 import type { AskAnswer, TaskThreadProps } from '@/src/components/conversation/thread/types';
 import { useCreateAskedApp } from '@/src/components/conversation/use-create-app';
+import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { useProjectApps } from '@/src/quarn-client/use-project-apps';
-import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { AgentAsksForm } from './agent-asks-form';
 import {
   questionFromAsk,
@@ -27,26 +29,25 @@ import { respondToRequest } from './requests/request-routing';
 const LIVE_MS = 2_000;
 const NO_ASKS: readonly AgentAsk[] = [];
 
-type Keep = (
-  projectId: string,
-  webAppId: string,
-  key: string,
-  value: string,
-) => { path: string; body: object };
+type Keep = (projectId: string, webAppId: string, key: string, value: string) => Promise<ApiFetchResult>;
 
 /** What keeps a value in each place. What is online starts again with it. */
 const KEEP: Record<SecretPlace, Keep> = {
-  here: (projectId, webAppId, key, value) => ({
-    path: '/app-env',
-    body: { webAppId, projectId, vars: [{ key, value }] },
-  }),
-  online: (projectId, webAppId, key, value) => ({
-    path: `/projects/${encodeURIComponent(projectId)}/web-apps/${encodeURIComponent(webAppId)}/envs`,
-    body: {
-      envs: [{ key, value, isSecret: true, target: ['production', 'preview', 'development'] }],
-      is_redeploy_latest_version: true,
-    },
-  }),
+  here: (projectId, webAppId, key, value) =>
+    askDaemon({
+      path: '/app-env',
+      method: 'POST',
+      body: { webAppId, projectId, vars: [{ key, value }] },
+    }),
+  online: (projectId, appId, key, value) =>
+    askDaemon({
+      path: to('/projects/:projectId/web-apps/:appId/envs', { projectId, appId }),
+      method: 'POST',
+      body: {
+        envs: [{ key, value, isSecret: true, target: ['production', 'preview', 'development'] }],
+        is_redeploy_latest_version: true,
+      },
+    }),
 };
 
 export interface AsksOptions {
@@ -65,12 +66,10 @@ export interface AsksOptions {
 
 /** The questions that agents wait with, and the way of each answer. */
 export function useAsks({ place, live, steps, projectId, appId: named, onSend }: AsksOptions) {
-  const call = useQuarnAction();
   const onCreateApp = useCreateAskedApp(projectId);
   const { apps } = useProjectApps(projectId);
   const appId = named ?? (apps.length === 1 ? apps[0] : apps.find(({ isPrimary }) => isPrimary))?.id;
-  const { data, reload } = useQuarnFetch(place ? '/asks' : null, {
-    reads: OpenAsks,
+  const { data, reload } = useQuarnFetch(place && '/asks', {
     query: { ...place },
     refreshMs: live ? LIVE_MS : undefined,
   });
@@ -83,12 +82,12 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
 
   const respond = useCallback(
     async (askId: string, text: string) => {
-      const outcome = await respondToRequest(call, askId, text);
+      const outcome = await respondToRequest(askId, text);
       reload();
       if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);
       if (!outcome.ok) toast.info(outcome.message);
     },
-    [call, reload],
+    [reload],
   );
 
   const [only, ...others] = pendingAsks;
@@ -99,7 +98,7 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
           text: questionFromAsk(only).prompt,
           onAnswer: async ({ text, mentions }) => {
             const answer = [text, ...fileMentionLines(mentions)].join('\n');
-            const outcome = await respondToRequest(call, only.id, answer);
+            const outcome = await respondToRequest(only.id, answer);
             reload();
             if (!outcome.ok && !outcome.gone) throw new Error(outcome.message);
             return outcome.ok;
@@ -120,14 +119,14 @@ export function useAsks({ place, live, steps, projectId, appId: named, onSend }:
       const key = ask.key ?? '';
       const outcomes = await Promise.all(
         places.map(async (place) => {
-          const reply = await call({ method: 'POST', ...KEEP[place](projectId, appId, key, value) });
+          const reply = await KEEP[place](projectId, appId, key, value);
           return { place, error: reply.ok ? undefined : reply.error.message };
         }),
       );
       const failure = secretFailure(key, outcomes);
       if (failure) throw new Error(failure);
     },
-    [call, respond, projectId, appId, apps],
+    [respond, projectId, appId, apps],
   );
 
   const onAnswerAsk = async (answer: AskAnswer) => {

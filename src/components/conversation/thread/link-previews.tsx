@@ -27,7 +27,7 @@ function LinkPreview({ link }: { link: string }) {
   useEffect(() => {
     if (known.has(link)) return;
     let gone = false;
-    void call<{ card: LinkCard | null }>({ path: '/unfurl', query: { url: link } }).then(({ ok, data }) => {
+    void call({ path: '/unfurl', query: { url: link } }).then(({ ok, data }) => {
       if (!ok) return;
       const { card: found } = data;
       if (known.size >= MOST) known.delete(known.keys().next().value!);

@@ -2,28 +2,38 @@
 
 import Link from 'next/link';
 import { useState } from 'react';
+import { recordOf } from '@/common/daemon/json.pure';
+import { to } from '@/common/daemon/routes';
+import { count, readAs, record } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
 import { Button, StatusPill, useBusy } from '@/src/components/kit';
 import { SettingsGroup, SettingsPage, SettingsRow } from '@/src/components/settings/settings-frame';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** Uses a tool as an agent would, by the owner's rules. */
-type UseTool = <T>(name: string, params?: object) => Promise<T>;
+type UseTool = (name: string, params?: object) => Promise<unknown>;
 
 const FAR_ENOUGH = 20;
 
+async function findPointer(use: UseTool): Promise<{ x: number; y: number }> {
+  const place = readAs(record({ x: count(), y: count() }), await use('getCursorInfo'));
+  if (!place) throw new Error('The pointer wasn’t found.');
+  return place;
+}
+
 /** Systems that don't allow it say nothing: the pointer just stays where it is. */
 async function moveMouse(use: UseTool): Promise<void> {
-  const { x, y } = await use<{ x: number; y: number }>('getCursorInfo');
+  const { x, y } = await findPointer(use);
   await use('mouseMove', { x: x < FAR_ENOUGH ? x + FAR_ENOUGH : x - FAR_ENOUGH, y });
-  const moved = await use<{ x: number }>('getCursorInfo');
+  const moved = await findPointer(use);
   await use('mouseMove', { x, y });
   if (moved.x === x) throw new Error('The pointer stayed where it was. Check the permissions of the system.');
 }
 
 async function findWindows(use: UseTool): Promise<void> {
-  const { windows } = await use<{ windows: unknown[] }>('listWindows');
-  if (windows.length === 0) throw new Error('No window was found, not even this one.');
+  const { windows } = recordOf(await use('listWindows'));
+  if (!Array.isArray(windows) || windows.length === 0)
+    throw new Error('No window was found, not even this one.');
 }
 
 const CHECKS: [label: string, hint: string, check: (use: UseTool) => Promise<unknown>][] = [
@@ -42,8 +52,8 @@ export function DesktopAgentTest() {
   const call = useQuarnAction();
   const [outcomes, setOutcomes] = useState<readonly Outcome[]>([]);
 
-  const use: UseTool = async <T,>(name: string, params: object = {}) => {
-    const reply = await call<T>({ path: `/tool/${name}`, method: 'POST', body: params });
+  const use: UseTool = async (name, params = {}) => {
+    const reply = await call({ path: to('/tool/:name', { name }), method: 'POST', body: params });
     if (!reply.ok) throw new Error(reply.error.message);
     return reply.data;
   };

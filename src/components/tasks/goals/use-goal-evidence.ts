@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { to } from '@/common/daemon/routes';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { EvidenceByPart, type Goal } from '@/common/records/goal';
 import { NO_WORK } from '@/common/records/task-work';
@@ -12,7 +13,7 @@ export interface DeliveredEvidence extends GoalEvidence {
 
 /** What was done and made for each part of a goal. */
 export function useGoalEvidence(projectId: string, goal: Pick<Goal, 'id'>) {
-  const { data } = useQuarnFetch(`/project-goals/${encodeURIComponent(goal.id)}/evidence`, {
+  const { data } = useQuarnFetch(to('/project-goals/:goalId/evidence', { goalId: goal.id }), {
     reads: EvidenceByPart,
   });
   const { tasks } = useBoardTasks(projectId);

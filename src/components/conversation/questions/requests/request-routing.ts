@@ -1,5 +1,7 @@
 import { isLocalAskId } from '@/common/cards/ai-request';
-import { type AiRequest, OpenAsks } from '@/common/records/ai-request';
+import type { QuarnError } from '@/common/daemon/envelope';
+import { to } from '@/common/daemon/routes';
+import type { AiRequest } from '@/common/records/ai-request';
 import { messageOf } from '@/common/text/error-message.pure';
 import {
   cancelAiRequest,
@@ -7,8 +9,7 @@ import {
   getAiRequestsByTaskId,
   respondToAiRequest,
 } from '@/src/actions/ai-requests';
-import type { SendCall } from '@/src/components/composer/task-send';
-import { readDaemon } from '@/src/quarn-client/ask-daemon';
+import { askDaemon, dataOf } from '@/src/quarn-client/ask-daemon';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { isSettled } from './request-lifecycle.pure';
 
@@ -29,39 +30,40 @@ const SETTLED: Readonly<Record<string, RequestOutcome>> = {
   cancelled: gone('That request was withdrawn.'),
 };
 
-async function settle(
-  call: SendCall,
-  id: string,
-  action: 'respond' | 'cancel',
-  body: object,
-  inCloud: () => Promise<AiRequest>,
-): Promise<RequestOutcome> {
-  if (!isLocalAskId(id)) {
-    try {
-      await inCloud();
-      return { ok: true };
-    } catch (error) {
-      const request = await getAiRequestById(id).catch(() => null);
-      if (request && isSettled(request)) return SETTLED[request.status] ?? GONE;
-      return { ok: false, message: `The answer couldn’t be sent. ${messageOf(error)}` };
-    }
+async function settleInCloud(id: string, settling: Promise<AiRequest>): Promise<RequestOutcome> {
+  try {
+    await settling;
+    return { ok: true };
+  } catch (error) {
+    const request = await getAiRequestById(id).catch(() => null);
+    if (request && isSettled(request)) return SETTLED[request.status] ?? GONE;
+    return { ok: false, message: `The answer couldn’t be sent. ${messageOf(error)}` };
   }
-  const path = `/asks/${encodeURIComponent(id)}/${action}`;
-  const reply = await call<{ answered?: boolean; cancelled?: boolean }>({ path, method: 'POST', body });
-  if (!reply.ok) return { ok: false, message: reply.error.message };
-  return reply.data.answered === false || reply.data.cancelled === false ? GONE : { ok: true };
 }
 
-export const respondToRequest = (call: SendCall, id: string, response: unknown) =>
-  settle(call, id, 'respond', { response }, () => respondToAiRequest(id, { response }));
+/** `waited`: its agent was still there. */
+const settledHere = (error: QuarnError | undefined, waited = false): RequestOutcome => {
+  if (error) return { ok: false, message: error.message };
+  return waited ? { ok: true } : GONE;
+};
 
-export const cancelRequest = (call: SendCall, id: string) =>
-  settle(call, id, 'cancel', {}, () => cancelAiRequest(id));
+export async function respondToRequest(id: string, response: unknown): Promise<RequestOutcome> {
+  if (!isLocalAskId(id)) return settleInCloud(id, respondToAiRequest(id, { response }));
+  const path = to('/asks/:askId/respond', { askId: id });
+  const { data, error } = await askDaemon({ path, method: 'POST', body: { response } });
+  return settledHere(error, data?.answered);
+}
+
+export async function cancelRequest(id: string): Promise<RequestOutcome> {
+  if (!isLocalAskId(id)) return settleInCloud(id, cancelAiRequest(id));
+  const { data, error } = await askDaemon({ path: to('/asks/:askId/cancel', { askId: id }), method: 'POST' });
+  return settledHere(error, data?.cancelled);
+}
 
 /** What is and was asked for an AI task, by the cloud's agents and by those on this computer. */
 export async function readTaskRequests(taskId: string): Promise<AiRequest[]> {
   // A plain browser has no agents of its own.
-  const here = quarnApi() && readDaemon(OpenAsks, '/asks', { taskId });
+  const here = quarnApi() && dataOf(askDaemon({ path: '/asks', query: { taskId } }));
   const [inCloud, local] = await Promise.all([getAiRequestsByTaskId(taskId), here]);
   return [...inCloud, ...(local?.asks ?? [])];
 }
