@@ -116,7 +116,7 @@ export async function registerWorkspace(
   workspace: { projectId: string; kind: WorkspaceKind; localPath: string; name?: string },
 ) {
   const { projectId, kind, localPath: path } = workspace;
-  const answer = await upstream.call({ path: '/creative/workspaces', body: workspace });
+  const answer = await upstream.call({ path: '/creative/workspaces', body: workspace, changes: [] });
   const taken = { path, state: 'ours', kind } as const;
   if (answer.ok) return { ...taken, workspace: answer.data };
   return {

@@ -1,6 +1,6 @@
 import { type AppVariable, type StoredVariable, StoredVariables } from '@/common/records/app-variable';
 import { readAs, type Schema } from '@/common/records/schema';
-import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import type { UpstreamOptions, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendError } from '@/quarn/daemon/server/respond';
@@ -32,7 +32,7 @@ type VariableCall = EnvCall & Call<'key'>;
 
 function ask<T = unknown>(
   { upstream, query, projectId, appId, key }: EnvCall,
-  request: { method?: string; body?: unknown; reads?: Schema<T> } = {},
+  request: UpstreamOptions<T> = {},
 ): Promise<UpstreamResult<T>> {
   if (appId)
     return upstream.callAbsolute(upstreamPath('projects', projectId, 'web-apps', appId, 'envs'), request);
@@ -47,7 +47,7 @@ async function list(call: EnvCall): Promise<void> {
 async function save(call: EnvCall): Promise<void> {
   const body = await sentBody(call);
   // The answer lists every variable, not only those that were sent.
-  const answer = await ask(call, { method: 'POST', body });
+  const answer = await ask(call, { method: 'POST', body, changes: [] });
   // They are saved, whatever it says of them.
   relayMasked(
     call.response,
@@ -91,7 +91,7 @@ async function remove(call: VariableCall): Promise<void> {
   if (!allowed) return;
   const named = { ...pickQuery(query, 'webAppId', 'environment'), ...(appId && { webAppId: appId }) };
   const path = upstreamPath('projects', projectId, 'env', key);
-  relayUpstream(response, await upstream.call({ path, method: 'DELETE', query: named }));
+  relayUpstream(response, await upstream.call({ path, method: 'DELETE', query: named, changes: [] }));
   forgetShipped();
 }
 
