@@ -73,7 +73,8 @@ export class Hosting {
         say(response, 502, 'This app does not answer', error.message),
       );
     });
-    for (let port = known ?? FIRST_PORT; ; port = port === known ? FIRST_PORT : port + 1) {
+    let port = known ?? FIRST_PORT;
+    for (let next = FIRST_PORT; ; port = next++) {
       try {
         await listenOn(front, '127.0.0.1', port);
         this.fronts.set(name, front);
