@@ -1,5 +1,5 @@
 import { type AppVariable, type StoredVariable, StoredVariables } from '@/common/records/app-variable';
-import { readAs, type Schema } from '@/common/records/schema';
+import { readAs } from '@/common/records/schema';
 import type { UpstreamOptions, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
