@@ -87,7 +87,7 @@ export function quitWithStarter(lifeline = process.env.BRIMLET_LIFELINE): void {
   // What the app starts has nothing to do with it.
   delete process.env.BRIMLET_LIFELINE;
   // It may have gone before it could be reached.
-  connect(lifeline)
+  connect(lifeline.replace(/^@/, '\0'))
     .on('error', () => {})
     .once('close', leave)
     .unref();
