@@ -1,11 +1,11 @@
-import type { ServerResponse } from 'node:http';
-import { type StoredVariable, StoredVariables } from '@/common/records/app-variable';
+import { type AppVariable, type StoredVariable, StoredVariables } from '@/common/records/app-variable';
 import { readAs } from '@/common/records/schema';
 import type { UpstreamOptions, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
+import type { Reply } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
 import { forgetShipped } from '@/quarn/daemon/shipping/deploy-budget';
 import { placeOf } from './question-place';
@@ -112,7 +112,7 @@ function isOverridden(entry: StoredVariable): boolean {
 }
 
 /** Only what is named here goes on: a field that the cloud adds one day could hold a value too. */
-function relayMasked(response: ServerResponse, answer: UpstreamResult<StoredVariable[]>): void {
+function relayMasked(response: Reply<AppVariable[]>, answer: UpstreamResult<StoredVariable[]>): void {
   const mask = (entry: StoredVariable) => ({
     key: entry.key,
     description: entry.description,
