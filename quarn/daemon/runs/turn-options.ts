@@ -17,6 +17,8 @@ export interface RunTurnOpts extends RunIds {
   prompt: string;
   /** What of it the owner wrote, where the rest isn't for their eyes. */
   request?: string;
+  /** It was asked before and broke off, so that part of it may be done. */
+  isAgain?: boolean;
   /** Where the turn reports. Absent: the conversation `conversationId`. */
   sink?: RunSink;
 
