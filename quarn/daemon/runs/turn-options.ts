@@ -90,6 +90,8 @@ export interface TurnEnd {
   checked?: { gateFailed: boolean; summary: string };
   /** The agent's last words. */
   completionSummary?: string;
+  /** Who did it in the end, which may have been the backup. */
+  ranOn?: Pick<RunTurnOpts, 'agentType' | 'model' | 'effort'>;
 }
 
 /**
