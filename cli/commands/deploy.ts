@@ -86,7 +86,7 @@ async function handOver({ place, post }: Desk, { status, url, webAppName }: Publ
   await post(to('/runs/:runId/artifacts', { runId: place.runId }), {
     url,
     kind: 'app',
-    title: webAppName,
+    title: webAppName ?? undefined,
   }).catch(() => {});
 }
 

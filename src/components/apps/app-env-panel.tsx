@@ -105,14 +105,7 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   /** The daemon copies them by itself, so that none has to be shown for it. */
   const takeOver = async () => {
     const body = { webAppId, projectId };
-    const reply = await ask(
-      'here',
-      call<{ pulled: number; unread: number; restarted: boolean }>({
-        path: '/app-env/pull',
-        method: 'POST',
-        body,
-      }),
-    );
+    const reply = await ask('here', call({ path: '/app-env/pull', method: 'POST', body }));
     if (!reply.ok) return;
     const { pulled, unread, restarted } = reply.data;
     const missing = unread > 0 ? ` (${unread} couldn’t be read)` : '';
