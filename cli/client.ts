@@ -58,9 +58,6 @@ export function connect(session: SessionHandshake | undefined, place: Place): Da
   } as Daemon;
 }
 
-/** Joins ids and names to a path. */
-export const to = (...parts: string[]) => parts.map((part) => `/${encodeURIComponent(part)}`).join('');
-
 function queryText(query: Query): string {
   const given = Object.entries(query).filter((entry): entry is [string, string] => entry[1] !== undefined);
   return given.length > 0 ? `?${new URLSearchParams(given)}` : '';

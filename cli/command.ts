@@ -31,16 +31,7 @@ interface TypedDaemon {
   ): Promise<AnswerOf<`DELETE ${P}`>>;
 }
 
-/** Calls that aren't typed yet. */
-interface LooseDaemon {
-  get<T>(path: string, query?: Query): Promise<T>;
-  post<T>(path: string, body?: object): Promise<T>;
-  put<T>(path: string, body: object): Promise<T>;
-  patch<T>(path: string, body: object): Promise<T>;
-  remove<T>(path: string): Promise<T>;
-}
-
-export type Daemon = TypedDaemon & LooseDaemon;
+export type Daemon = TypedDaemon;
 
 /** What a command works with: the daemon, and where and for whom the tool was started. */
 export type Desk = Daemon & { place: Place };

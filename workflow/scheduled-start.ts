@@ -2,6 +2,7 @@ import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { lasting } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
+import type { UpstreamOrder } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 
 export interface ScheduledStart {
@@ -18,12 +19,13 @@ export async function startOnSchedule(outbox: Outbox, start: ScheduledStart): Pr
 const handOver = lasting<ScheduledStart>('scheduled workflow', async (start, cloud) => {
   const { workflowId, workflowName, triggerId } = start;
   const workflow = upstreamPath('workflow', workflowId);
-  const request = {
+  const request: UpstreamOrder = {
     path: `${workflow}/execute`,
     absolute: true,
     base: workflowServiceUrl(),
     query: { wait: 'false', trigger: triggerId },
     body: {},
+    changes: [{ kind: 'executions', of: { workflowId } }],
   };
   const result = await cloud.create(request, `${workflow}/executions`, { trigger_type: 'schedule' });
   const problem = result.ok ? isRecord(result.data) && textOf(result.data.error) : result.errorMessage;

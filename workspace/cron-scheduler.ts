@@ -14,6 +14,7 @@ import type {
 import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { failureInWords, messageOf } from '@/common/text/error-message.pure';
 import { dividesEvenly, intervalMs, intervalToCron } from '@/common/text/interval-cron.pure';
+import { announceChange } from '@/system/changes';
 import * as store from './schedule-store';
 
 const TAG = '[CronScheduler]';
@@ -227,6 +228,7 @@ export class CronScheduler {
         console.error(`${TAG} API error:`, answer.status, said.slice(0, 500));
         return { refusal: failureInWords(textOf(parseRecord(said)?.message) ?? said) };
       }
+      announceChange({ kind: 'ai-tasks', of: { projectId: request.projectId } });
       const task = recordOf(await answer.json());
       const id = textOf(task.id);
       const refusal = id && isLocalAgentModel(request.model) ? await this.runHere(id, request) : undefined;

@@ -1,4 +1,4 @@
-import { anyRecord, anything, id, listIn, number, optional, type Read, record, textOr } from './schema';
+import { anyRecord, anything, id, number, optional, type Read, record, textOr } from './schema';
 
 /** What agents of the cloud can ask for. */
 export const AI_REQUEST_TYPES = [
@@ -42,8 +42,5 @@ export const AiRequest = record({
   updated_at: textOr(''),
   timeout_seconds: optional(number()),
 });
-
-/** What agents of this computer wait with. */
-export const OpenAsks = record({ asks: listIn(AiRequest) });
 
 export type AiRequest = Read<typeof AiRequest>;

@@ -1,16 +1,4 @@
-import {
-  anything,
-  count,
-  flagOrNull,
-  id,
-  listIn,
-  number,
-  oneOf,
-  type Read,
-  record,
-  text,
-  textOr,
-} from './schema';
+import { anything, count, flagOrNull, id, number, oneOf, type Read, record, text, textOr } from './schema';
 
 /** A piece of work that ran on one of the user's computers, kept so that what became of it is known later and elsewhere. */
 export const JobRun = record({
@@ -30,9 +18,6 @@ export const JobRun = record({
   endedAt: text(),
   error: text(),
 });
-
-/** What ran on the user's computers lately. */
-export const JobRuns = record({ jobs: listIn(JobRun) });
 
 /** What a published job answered when it was called. */
 export const JobAnswer = record({ ok: flagOrNull(), status: number(), error: text() });

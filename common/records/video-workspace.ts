@@ -14,6 +14,7 @@ export type VideoWorkspace = Read<typeof VideoWorkspace>;
 
 /** The folder of this computer in which a project's videos are made, or the one that is offered for it. */
 export interface VideoFolder {
+  kind: string;
   /** Null when the usual folder holds somebody's files. */
   path: string | null;
   state: 'free' | 'empty' | 'ours' | 'occupied';

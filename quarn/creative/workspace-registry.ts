@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isRecord, recordOf, textOf } from '@/common/daemon/json.pure';
+import type { VideoFolder } from '@/common/records/video-workspace';
 import { canUseWithoutAsking, defaultTargetState } from '@/quarn/daemon/apps/folder-target.pure';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { brimletFile } from '@/system/home-paths';
@@ -89,7 +90,7 @@ export async function workspaceFolders(projectId: string): Promise<string[]> {
 }
 
 /** `chosen` tells the project's own folder from the usual one, where another project's videos may lie. */
-export async function getWorkspace(projectId: string, kind: WorkspaceKind) {
+export async function getWorkspace(projectId: string, kind: WorkspaceKind): Promise<VideoFolder> {
   const saved = textOf(recordOf(await readJsonFile(storeFile()))[keyOf(projectId, kind)]);
   // Its files are its owner's: it isn't looked into again.
   if (saved) return { path: saved, state: 'ours', kind, chosen: true };
@@ -115,8 +116,8 @@ export async function registerWorkspace(
   workspace: { projectId: string; kind: WorkspaceKind; localPath: string; name?: string },
 ) {
   const { projectId, kind, localPath: path } = workspace;
-  const answer = await upstream.call({ path: '/creative/workspaces', body: workspace });
-  const taken = { path, state: 'ours', kind };
+  const answer = await upstream.call({ path: '/creative/workspaces', body: workspace, changes: [] });
+  const taken = { path, state: 'ours', kind } as const;
   if (answer.ok) return { ...taken, workspace: answer.data };
   return {
     ...taken,

@@ -15,7 +15,7 @@ const NOT_CONNECTED: ApiFetchResult<never> = {
 };
 
 /** A question to the daemon, or with a method a change, as its line has it. */
-export type RequestTo<P extends DaemonPath, M extends string = 'GET'> = {
+type RequestTo<P extends DaemonPath, M extends string = 'GET'> = {
   path: Address<P>;
   method?: M;
   query?: Query<`${M} ${P}`>;
@@ -26,23 +26,23 @@ export interface ReadBy<T> {
   reads: Schema<T>;
 }
 
-/** A request that isn't typed yet. */
-export interface DaemonRequest<T = unknown> extends ApiFetchRequest {
-  reads?: Schema<T>;
+interface AskDaemon {
+  <T extends RelayedBy<`${M} ${P}`>, P extends DaemonPath, M extends MethodOf<P> = 'GET' & MethodOf<P>>(
+    request: RequestTo<P, M> & ReadBy<T>,
+  ): Promise<ApiFetchResult<T>>;
+  <P extends DaemonPath, M extends MethodOf<P> = 'GET' & MethodOf<P>>(
+    request: RequestTo<P, M> & { reads?: undefined },
+  ): Promise<ApiFetchResult<GivenBy<`${M} ${P}`>>>;
 }
 
 /** One request to the local daemon. A failure comes in words for the person who reads them, whatever shows it. */
-export function askDaemon<
-  T extends RelayedBy<`${M} ${P}`>,
-  P extends DaemonPath,
-  M extends MethodOf<P> = 'GET' & MethodOf<P>,
->(request: RequestTo<P, M> & ReadBy<T>): Promise<ApiFetchResult<T>>;
-export function askDaemon<P extends DaemonPath, M extends MethodOf<P> = 'GET' & MethodOf<P>>(
-  request: RequestTo<P, M> & { reads?: undefined },
-): Promise<ApiFetchResult<GivenBy<`${M} ${P}`>>>;
-// Calls that aren't typed yet.
-export function askDaemon<T>(request: DaemonRequest<T>): Promise<ApiFetchResult<T>>;
-export async function askDaemon({ reads, ...request }: DaemonRequest): Promise<ApiFetchResult> {
+export const askDaemon = send as AskDaemon;
+
+/** The same for whoever was given a request and doesn't know its line. */
+export async function send({
+  reads,
+  ...request
+}: ApiFetchRequest & Partial<ReadBy<unknown>>): Promise<ApiFetchResult> {
   if (shouldUseLocalWorkItems(request.path)) {
     const answer = localWorkItemRequest(request);
     for (const change of changedBy(request.method ?? 'GET', request.path)) renewReads(change);
@@ -68,10 +68,6 @@ export async function dataOf<T>(asked: Promise<ApiFetchResult<T>>): Promise<T> {
   if (!ok) throw new CloudError(error.message, status);
   return data;
 }
-
-/** Reads from the local daemon, or fails with the reason. */
-export const readDaemon = <T>(reads: Schema<T>, path: string, query?: Record<string, unknown>): Promise<T> =>
-  dataOf(askDaemon<T>({ reads, path, query } as DaemonRequest<T>));
 
 const lost = (error: unknown): ApiFetchResult => ({
   ok: false,

@@ -8,6 +8,8 @@ import { useSharedRead } from './shared-read';
 import { useQuarnFetch } from './use-quarn';
 
 const fetch = vi.fn<(request: { path: string }) => Promise<ApiFetchResult>>();
+/** Any address does: what reads it is the same for all. */
+const at = (path: string) => path as '/app-types';
 const ok = (data: unknown): ApiFetchResult => ({ ok: true, status: 200, data });
 
 beforeEach(() => {
@@ -26,8 +28,8 @@ const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
 test('readers of one route share its requests, and an equal answer stays the same object', async () => {
   fetch.mockImplementation(async () => ok([{ id: 1 }]));
   const options = { refreshMs: 1000 };
-  const first = renderHook(() => useQuarnFetch('/a', options));
-  const second = renderHook(() => useQuarnFetch('/a', options));
+  const first = renderHook(() => useQuarnFetch(at('/a'), options));
+  const second = renderHook(() => useQuarnFetch(at('/a'), options));
   expect(first.result.current.loading).toBe(true);
   await settle();
   const { data } = second.result.current;
@@ -41,7 +43,7 @@ test('a hidden window rests, but for what is followed from elsewhere', async () 
   fetch.mockImplementation(async () => ok(1));
   const followed = vi.fn(async () => 1);
   const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
-  renderHook(() => useQuarnFetch('/hidden', { refreshMs: 1000 }));
+  renderHook(() => useQuarnFetch(at('/hidden'), { refreshMs: 1000 }));
   renderHook(() =>
     useSharedRead('followed', followed, { about: null, refreshMs: 1000, refetchIntervalInBackground: true }),
   );
@@ -58,7 +60,7 @@ test('a read that is followed by its answer rests once there is nothing more to 
   let state = 'running';
   fetch.mockImplementation(async () => ok(state));
   const { result } = renderHook(() =>
-    useQuarnFetch<string>('/job', { refreshMs: (job) => (job === 'running' ? 1000 : undefined) }),
+    useQuarnFetch(at('/job'), { refreshMs: (job) => (job === 'running' ? 1000 : undefined) }),
   );
   await settle(2500);
   state = 'done';
@@ -71,7 +73,7 @@ test('a read that is followed by its answer rests once there is nothing more to 
 
 test('a failed refresh and a wait for approval keep what is on screen', async () => {
   fetch.mockResolvedValueOnce(ok('old'));
-  const { result } = renderHook(() => useQuarnFetch('/kept'));
+  const { result } = renderHook(() => useQuarnFetch(at('/kept')));
   await settle();
   fetch.mockResolvedValueOnce({
     ok: false,
@@ -94,8 +96,8 @@ test('what nobody answered is asked for again, what was refused is not', async (
     error: { code: 'internal', message: 'No.' },
   });
   fetch.mockImplementation(async ({ path }) => refuse(path === '/away' ? 500 : 404));
-  const away = renderHook(() => useQuarnFetch('/away'));
-  renderHook(() => useQuarnFetch('/refused'));
+  const away = renderHook(() => useQuarnFetch(at('/away')));
+  renderHook(() => useQuarnFetch(at('/refused')));
   await settle();
   expect(away.result.current.error).not.toBeNull();
   fetch.mockReset().mockResolvedValue(ok('back'));
@@ -109,7 +111,7 @@ test('an answer that was overtaken is dropped', async () => {
   fetch.mockImplementation(({ path }) =>
     path === '/slow' ? new Promise((done) => (answerSlow = done)) : Promise.resolve(ok('new')),
   );
-  const { result, rerender } = renderHook(({ path }) => useQuarnFetch(path), {
+  const { result, rerender } = renderHook(({ path }) => useQuarnFetch(path && at(path)), {
     initialProps: { path: '/slow' as string | null },
   });
   await settle();
@@ -125,7 +127,7 @@ test('an answer that was overtaken is dropped', async () => {
 test('a change is read by whoever shows it, once for a group of them, and after the read that was under way', async () => {
   const answers: ((data: string) => void)[] = [];
   fetch.mockImplementation(() => new Promise((done) => answers.push((data) => done(ok(data)))));
-  const { result } = renderHook(() => useQuarnFetch('/projects/p1/architecture-decisions'));
+  const { result } = renderHook(() => useQuarnFetch(at('/projects/p1/architecture-decisions')));
   renewReads({ kind: 'documents' });
   renewReads({ kind: 'decisions', of: { projectId: 'p1' } });
   renewReads({ kind: 'decisions', of: { decisionId: 'd1' } });
@@ -140,7 +142,7 @@ test('a change is read by whoever shows it, once for a group of them, and after 
 
 test('a hidden window reads what changed as soon as it is seen', async () => {
   fetch.mockResolvedValue(ok(1));
-  renderHook(() => useQuarnFetch('/apps'));
+  renderHook(() => useQuarnFetch(at('/apps')));
   await settle();
   const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
   renewReads({ kind: 'apps' });
@@ -160,6 +162,6 @@ test.each([
   "Couldn't reach the service (ECONNREFUSED).",
 ])('“%s” is no reason to read', async (message) => {
   fetch.mockResolvedValue({ ok: false, status: 500, error: { code: 'internal', message } });
-  const { error } = await askDaemon({ path: '/a' });
+  const { error } = await askDaemon({ path: '/apps' });
   expect(error?.message).toMatch(/^Brimlet’s cloud can’t [^:(]+ try again/i);
 });

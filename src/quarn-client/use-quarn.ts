@@ -5,7 +5,7 @@ import { isAwaitingApproval, type QuarnError } from '@/common/daemon/envelope';
 import type { Address, DaemonPath, GivenBy, Query, RelayedBy } from '@/common/daemon/routes';
 import { shownBy } from '@/common/daemon/routes/news';
 import type { Schema } from '@/common/records/schema';
-import { askDaemon, type ReadBy } from './ask-daemon';
+import { askDaemon, type ReadBy, send } from './ask-daemon';
 import { quarnApi } from './desktop-api';
 import { shouldUseLocalWorkItems } from './local-board';
 import { type ReadOptions, useSharedRead } from './shared-read';
@@ -15,7 +15,6 @@ interface FetchOptions<T> extends Pick<ReadOptions<T>, 'refreshMs' | 'keepsLast'
   enabled?: boolean;
 }
 
-/** Options of a read that isn't typed yet. */
 export interface QuarnFetchOptions<T = unknown> extends FetchOptions<T> {
   reads?: Schema<T>;
   method?: string;
@@ -50,11 +49,6 @@ export function useQuarnFetch<P extends DaemonPath>(
   path: Read<P>,
   options?: Options<`GET ${P}`, GivenBy<`GET ${P}`>> & { reads?: undefined },
 ): QuarnFetchState<GivenBy<`GET ${P}`>>;
-// Reads that aren't typed yet.
-export function useQuarnFetch<T = unknown>(
-  path: string | null,
-  options?: QuarnFetchOptions<T>,
-): QuarnFetchState<T>;
 export function useQuarnFetch(
   path: string | null | undefined | false,
   options: QuarnFetchOptions = {},
@@ -65,7 +59,7 @@ export function useQuarnFetch(
   const { error, ...state } = useSharedRead<unknown, QuarnError & { status?: number }>(
     isRead ? `quarn ${JSON.stringify([path, request])}${reads ? ` as ${nameOf(reads)}` : ''}` : null,
     async () => {
-      const { ok, status, data, error: failure } = await askDaemon({ path: path || '', reads, ...request });
+      const { ok, status, data, error: failure } = await send({ path: path || '', reads, ...request });
       if (!ok) throw { ...failure, status };
       return data;
     },

@@ -67,7 +67,7 @@ export async function fetchGatewayCredential(
 ): Promise<GatewayCredential | GatewayDenial> {
   const signal = timeLimit(CREDENTIAL_LIMIT_MS, stop);
   const [result, owner] = await Promise.all([
-    upstream.call({ path: '/agent-gateway/credential', body: { model }, signal, reads: Lent }),
+    upstream.call({ path: '/agent-gateway/credential', body: { model }, changes: [], signal, reads: Lent }),
     signedIn(upstream, signal),
   ]);
   if (!result.ok) return { ok: false, code: 'not_connected' };
@@ -88,6 +88,7 @@ export async function checkpointGatewayTurn(
   const { data } = await upstream.call({
     path: '/agent-gateway/checkpoint',
     body: { model, costUsd },
+    changes: [],
     reads: Verdict,
   });
   return data?.continue === false ? { continue: false, message: data.message } : { continue: true };
@@ -133,7 +134,7 @@ async function deliverSettle(upstream: UpstreamLike, item: PendingSettlement): P
     const now = await signedIn(upstream);
     if (now?.userId !== owner.userId || now.organizationId !== owner.organizationId) return false;
   }
-  const result = await upstream.call({ path: '/agent-gateway/settle', body });
+  const result = await upstream.call({ path: '/agent-gateway/settle', body, changes: [{ kind: 'usage' }] });
   return result.ok;
 }
 

@@ -52,6 +52,7 @@ export const linkAppFolder = (
     path: '/app-folders',
     method: 'PUT',
     body,
+    changes: [{ kind: 'app-folders', of: { projectId: body.projectId, appId: body.webAppId } }],
     reads: AppFolder,
     signal: AbortSignal.timeout(LINK_LIMIT_MS),
   });

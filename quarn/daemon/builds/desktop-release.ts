@@ -141,7 +141,7 @@ const UploadPlace = record({ uploadUrl: id(), publicUrl: id() });
 
 async function signUpload(upstream: DaemonParts['upstream'], path: string, prefix: string) {
   const body = { filename: basename(path), content_type: contentTypeFor(path), prefix };
-  const request = { method: 'POST', body, reads: UploadPlace };
+  const request = { method: 'POST', body, changes: [], reads: UploadPlace };
   return (await upstream.callAbsolute('/storage/presigned-upload', request)).data;
 }
 

@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { idIn } from './arrival.pure';
 import { deliveries, type HandOverOptions, mustWait, type Outbox, type Road } from './outbox';
-import type { UpstreamRequest, UpstreamResult } from './upstream';
+import type { UpstreamOrder, UpstreamResult } from './upstream';
 import type { Handed } from './waiting';
 
 export type { Handed } from './waiting';
@@ -26,7 +26,7 @@ export async function idOf(handed: Handed): Promise<string | null> {
 }
 
 /** A record that is made or changed with one request. */
-export interface Write extends Pick<UpstreamRequest, 'path' | 'absolute' | 'query' | 'body' | 'changes'> {
+export interface Write extends Pick<UpstreamOrder, 'path' | 'absolute' | 'query' | 'body' | 'changes'> {
   /** POST makes a new record, at the path of the list in which it will stand. */
   method: 'POST' | 'PUT' | 'PATCH';
   /** Where such records can be read, when that isn't the path itself. */
@@ -37,7 +37,12 @@ export interface Write extends Pick<UpstreamRequest, 'path' | 'absolute' | 'quer
 
 export const write = lasting<Write>('write', deliverWrite);
 
-async function deliverWrite({ instead, list, ...request }: Write, road: Road): Promise<UpstreamResult> {
+async function deliverWrite(
+  // Lines that earlier versions have left don't say what they change.
+  { instead, list, changes = [], ...record }: Write,
+  road: Road,
+): Promise<UpstreamResult> {
+  const request = { ...record, changes };
   const isNew = request.method === 'POST';
   const result = await (isNew ? road.create(request, list) : road.call(request));
   return instead && !mustWait(result) && !hasTaken(result, isNew) ? deliverWrite(instead, road) : result;

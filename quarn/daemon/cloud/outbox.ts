@@ -18,7 +18,7 @@ import {
 import { messageOf } from '@/common/text/error-message.pure';
 import { findArrived, idIn } from './arrival.pure';
 import { Journal, readJournals } from './journal';
-import type { UpstreamLike, UpstreamRequest, UpstreamResult } from './upstream';
+import type { UpstreamLike, UpstreamOrder, UpstreamRequest, UpstreamResult } from './upstream';
 import { type Handed, Waiting } from './waiting';
 
 /** The requests of one delivery. All of them may be made again, also by the next start of the app. */
@@ -28,7 +28,7 @@ export interface Road {
    * For what makes a new record: one that may have arrived already is looked for first, in the list at `path` or `list`,
    * which shows of it what was sent or, where that differs, `shown`.
    */
-  create(request: UpstreamRequest, list?: string, shown?: unknown): Promise<UpstreamResult>;
+  create(request: UpstreamOrder, list?: string, shown?: unknown): Promise<UpstreamResult>;
 }
 
 export type Delivery = (data: never, road: Road) => Promise<UpstreamResult>;
@@ -219,10 +219,11 @@ export class Outbox {
       waiting.isInDoubt ||= !result.ok && result.status >= 500;
       return result;
     };
-    const create = async (request: UpstreamRequest, path = request.path, shown = request.body) => {
+    const create = async (request: UpstreamOrder, path = request.path, shown = request.body) => {
       let result: UpstreamResult | undefined;
       if (waiting.isInDoubt) {
-        const list = await call({ ...request, path, method: 'GET', body: undefined });
+        const { absolute, base, query } = request;
+        const list = await call({ path, absolute, base, query });
         if (mustWait(list) || list.status === 500) return list;
         const data = findArrived(list.data, shown, { after: this.latest[path] ?? after, since: at });
         if (data) result = { ok: true, status: 200, data };

@@ -2,7 +2,6 @@ import { Agent, type Dispatcher, errors } from 'undici';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { jsonOrText } from '@/common/daemon/json.pure';
 import type { Change } from '@/common/daemon/kinds';
-import { changedBy } from '@/common/daemon/routes/news';
 import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
 import { messageOf } from '@/common/text/error-message.pure';
 import { announceChange } from '@/system/changes';
@@ -15,30 +14,47 @@ export interface CloudAccess {
   getCoreApiUrl(): string;
 }
 
-export interface UpstreamRequest<T = unknown> {
-  path: string;
+interface Terms<T> {
   /** The path lies outside the daemon's part of the cloud API. */
   absolute?: boolean;
   /** The address of another service of the account, such as that of workflows. */
   base?: string;
   /** From `account`: the request never goes out in the name of anybody else. */
   account?: string;
-  /** POST when there is something to send, else GET. */
-  method?: string;
   /** Absent values are left out. */
   query?: Record<string, unknown>;
+  /** What the answer is. Without it, the answer stays as it came: for whoever only hands it on. */
+  reads?: Schema<T>;
+  /** Gives the call up; it then ends like one that reached nobody. */
+  signal?: AbortSignal;
+}
+
+interface Question {
+  method?: 'GET';
+  body?: undefined;
+  binary?: undefined;
+  changes?: undefined;
+}
+
+interface Order {
+  /** POST when left out. */
+  method?: string;
   body?: unknown;
   /** Sent as it is, in place of `body`. */
   binary?: Uint8Array;
   /** Of `binary`. */
   contentType?: string;
-  /** What the answer is. Without it, the answer stays as it came: for whoever only hands it on. */
-  reads?: Schema<T>;
-  /** What it changes, for whoever shows that. */
-  changes?: readonly Change[];
-  /** Gives the call up; it then ends like one that reached nobody. */
-  signal?: AbortSignal;
+  /**
+   * What it changes, for whoever shows that: nothing where nobody does, and where it answers a request to the daemon whose
+   * line says so already.
+   */
+  changes: readonly Change[];
 }
+
+export type UpstreamOptions<T = unknown> = Terms<T> & (Question | Order);
+export type UpstreamRequest<T = unknown> = { path: string } & UpstreamOptions<T>;
+/** One that changes something. */
+export type UpstreamOrder<T = unknown> = { path: string } & Terms<T> & Order;
 
 export type UpstreamResult<T = unknown> =
   /** `data` is the cloud's body as it came: a `data` field in it belongs to the payload. */
@@ -102,14 +118,11 @@ export class UpstreamClient {
   }
 
   /** Calls a path outside the daemon's part, with the same credential. */
-  callAbsolute<T = unknown>(path: string, request: Omit<UpstreamRequest<T>, 'path'> = {}) {
+  callAbsolute<T = unknown>(path: string, request: UpstreamOptions<T> = {}) {
     return this.request<T>(path, request);
   }
 
-  async request<T = unknown>(
-    fullPath: string,
-    request: Omit<UpstreamRequest<T>, 'path'>,
-  ): Promise<UpstreamResult<T>> {
+  async request<T = unknown>(fullPath: string, request: UpstreamOptions<T>): Promise<UpstreamResult<T>> {
     const token = this.access.getBridgeJwt();
     if (!token) return failure(401, 'unauthorized', 'Not signed in to Brimlet (no bridge JWT).');
     if (request.account !== undefined && request.account !== this.account())
@@ -121,8 +134,7 @@ export class UpstreamClient {
     let url: URL | undefined;
     let response: Dispatcher.ResponseData;
     let text: string;
-    const sends = request.body !== undefined || request.binary !== undefined;
-    const method = request.method ?? (sends ? 'POST' : 'GET');
+    const method = request.method ?? (request.changes ? 'POST' : 'GET');
     try {
       url = this.address(fullPath, request.query, request.base);
       const { body, contentType } = contentOf(request);
@@ -147,7 +159,7 @@ export class UpstreamClient {
     const payload = jsonOrText(text);
     const status = response.statusCode;
     if (status >= 200 && status <= 299) {
-      announceChange(...(request.changes ?? changedBy(method, fullPath.replace('/quarn/', '/'))));
+      announceChange(...(request.changes ?? []));
       return understood({ ok: true, status, data: payload }, request.reads);
     }
     const retryAfterMs = pauseIn(response.headers['retry-after']);
@@ -216,7 +228,7 @@ function failure(status: number, errorCode: QuarnErrorCode, errorMessage: string
 
 const pathOf = (path: string) => path.split(/[?#]/, 1)[0] ?? '';
 
-function contentOf(request: Omit<UpstreamRequest, 'path'>) {
+function contentOf(request: Question | Order) {
   if (request.binary) {
     // A copy: the bytes may be a view into a pooled buffer that is written again while they travel.
     return {

@@ -86,7 +86,7 @@ export async function publishDesignCanvas(
       annotations,
     };
     const body = { manifest, deviceLabel };
-    const answer = await upstream.callAbsolute(canvasPath(projectId), { method: 'PUT', body });
+    const answer = await upstream.callAbsolute(canvasPath(projectId), { method: 'PUT', body, changes: [] });
     if (!answer.ok) throw new Refusal(answer.errorMessage || 'Could not publish the canvas.');
     const shareId = isRecord(answer.data) ? textOf(answer.data.shareId) : undefined;
     const { links, notes, ink } = annotations;
@@ -142,7 +142,7 @@ async function uploadMissing(
   const digests = [...pictures.keys()];
   if (digests.length === 0) return 0;
   const post = (what: string, body: object) =>
-    upstream.callAbsolute(canvasPath(projectId, what), { method: 'POST', body });
+    upstream.callAbsolute(canvasPath(projectId, what), { method: 'POST', body, changes: [] });
   const known = await post('diff', { sha256: digests });
   const missing = known.ok && isRecord(known.data) ? known.data.missing : undefined;
   // Sending all of them is slower, and right as well.

@@ -54,7 +54,7 @@ export async function createDocument(upstream: UpstreamLike, document: NewDocume
   const { projectId, workItemId, title, contentJson, markdown, cwd } = document;
   const blocks = readBlocks(contentJson) ?? markdownToBlocks(markdown ?? '');
   const body = { workItemId, title, contentJson: blocks, ...metaOf(document) };
-  const request = { path: '/documents', query: { project: projectId }, body };
+  const request = { path: '/documents', query: { project: projectId }, body, changes: [] };
   const row = await createInCloud(upstream, 'create document', DocumentRow, request);
   return withFile(upstream, row, markdown, cwd);
 }
@@ -72,6 +72,7 @@ async function withFile(
     path: at(row.id),
     method: 'PATCH',
     body: { filePath },
+    changes: [],
   }).catch(() => undefined);
   return readAs(DocumentRow, named) ?? { ...row, filePath };
 }
@@ -140,7 +141,12 @@ async function change(
   const blocks = readBlocks(contentJson) ?? (markdown === undefined ? undefined : revised(markdown));
   const body = given({ title, contentJson: blocks, ...metaOf(changes) });
   if (Object.keys(body).length === 0) return document;
-  const answer = await askCloud(upstream, `update document ${id}`, { path: at(id), method: 'PATCH', body });
+  const answer = await askCloud(upstream, `update document ${id}`, {
+    path: at(id),
+    method: 'PATCH',
+    body,
+    changes: [],
+  });
   return withFile(upstream, readAs(DocumentRow, answer) ?? document, markdown, cwd);
 }
 
@@ -152,7 +158,7 @@ export async function deleteDocument(
 ): Promise<boolean> {
   const document = await getDocument(upstream, id);
   if (!document) return false;
-  const request = { path: at(id), method: 'DELETE' };
+  const request = { path: at(id), method: 'DELETE', changes: [] };
   if (!(await askIfThere(upstream, `delete document ${id}`, request))) return false;
   // Only now: nothing would write the file again if the document stayed.
   if (document.filePath && projectDir) await removeMirror(projectDir, document.filePath, id).catch(() => {});

@@ -149,7 +149,7 @@ export async function deleteArchitectureDecision(
 ): Promise<boolean> {
   const decision = await getArchitectureDecision(upstream, id);
   if (!decision) return false;
-  const request = { path: at(DECISIONS, id), method: 'DELETE' };
+  const request = { path: at(DECISIONS, id), method: 'DELETE', changes: [] };
   await askIfThere(upstream, `delete ${DECISIONS.one} ${id}`, request);
   if (cwd && decision.filePath) {
     await removeMirror(cwd, decision.filePath, id).catch((error) =>
@@ -182,7 +182,7 @@ async function create<Row extends Kept>(
 ): Promise<Row> {
   const { path, one, reads } = family;
   const query = { project: projectId };
-  const row = await createInCloud(upstream, `create ${one}`, reads, { path, query, body });
+  const row = await createInCloud(upstream, `create ${one}`, reads, { path, query, body, changes: [] });
   return withMirror(upstream, family, row, cwd);
 }
 
@@ -216,7 +216,7 @@ async function change<Row>(
   id: string,
   body: object,
 ): Promise<{ row?: Row } | undefined> {
-  const request = { path: at(family, id), method: 'PATCH', body };
+  const request = { path: at(family, id), method: 'PATCH', body, changes: [] };
   const answer = await askIfThere(upstream, `update ${family.one} ${id}`, request);
   return answer && { row: readAs(family.reads, answer.data) };
 }
@@ -234,6 +234,7 @@ async function withMirror<Row extends Kept>(
     path: at(family, row.id),
     method: 'PATCH',
     body: { filePath },
+    changes: [],
   }).catch((error) =>
     console.error(`[Brimlet Code] Failed to persist filePath for ${family.one} ${row.id}:`, error),
   );

@@ -27,7 +27,7 @@ export async function createWorkItem(
 ): Promise<WorkItemRow> {
   const body = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
   const query = { project: projectId };
-  return createInCloud(upstream, 'create work item', WorkItemRow, { path: ITEMS, query, body });
+  return createInCloud(upstream, 'create work item', WorkItemRow, { path: ITEMS, query, body, changes: [] });
 }
 
 /** Newest first. The app "none" stands for the cards that have none. */
@@ -52,14 +52,14 @@ export async function updateWorkItem(
   id: string,
   changes: WorkItemFields,
 ): Promise<WorkItemRow | undefined> {
-  const request = { path: ITEMS + upstreamPath(id), method: 'PATCH', body: given(changes) };
+  const request = { path: ITEMS + upstreamPath(id), method: 'PATCH', body: given(changes), changes: [] };
   const answer = await askIfThere(upstream, `update work item ${id}`, request);
   return readAs(WorkItemRow, answer?.data);
 }
 
 /** Gives false when there was none. Its files on this computer go with it. */
 export async function deleteWorkItem({ upstream, dataFolder }: Parts, id: string): Promise<boolean> {
-  const request = { path: ITEMS + upstreamPath(id), method: 'DELETE' };
+  const request = { path: ITEMS + upstreamPath(id), method: 'DELETE', changes: [] };
   if (!(await askIfThere(upstream, `delete work item ${id}`, request))) return false;
   await rm(attachmentsDir(dataFolder, id), { recursive: true, force: true }).catch(() => {});
   return true;
@@ -77,13 +77,18 @@ export async function createLabel(
   name: string,
   color?: string,
 ): Promise<LabelRow> {
-  const request = { path: '/labels', query: { project: projectId }, body: given({ name, color }) };
+  const request = {
+    path: '/labels',
+    query: { project: projectId },
+    body: given({ name, color }),
+    changes: [],
+  };
   return createInCloud(upstream, 'create label', LabelRow, request);
 }
 
 /** Cards keep the word. Gives false when there was no such label. */
 export async function deleteLabel(upstream: UpstreamLike, id: string): Promise<boolean> {
-  const request = { path: `/labels${upstreamPath(id)}`, method: 'DELETE' };
+  const request = { path: `/labels${upstreamPath(id)}`, method: 'DELETE', changes: [] };
   return Boolean(await askIfThere(upstream, 'delete label', request));
 }
 
@@ -95,7 +100,7 @@ export async function createAttachment(
   { workItemId, ...body }: NewAttachment,
 ): Promise<AttachmentRow> {
   const path = `${ITEMS}${upstreamPath(workItemId)}/attachments`;
-  const row = await createInCloud(upstream, 'record attachment', AttachmentRow, { path, body });
+  const row = await createInCloud(upstream, 'record attachment', AttachmentRow, { path, body, changes: [] });
   return withPlace(dataFolder, workItemId, row);
 }
 

@@ -59,7 +59,11 @@ const restOfPlan = lasting<string>('rest of a plan', async (taskId, cloud) =>
 );
 
 async function recordStop(cloud: UpstreamLike, id: string): Promise<UpstreamResult> {
-  const recorded = await cloud.call({ path: upstreamPath('project-tasks', id, 'stop'), method: 'POST' });
+  const recorded = await cloud.call({
+    path: upstreamPath('project-tasks', id, 'stop'),
+    method: 'POST',
+    changes: [{ kind: 'tasks', of: { taskId: id } }],
+  });
   // A backend that can't record a stop at least sees it not running.
   return recorded.status === 404 ? moveTask(cloud, id, 'todo') : recorded;
 }

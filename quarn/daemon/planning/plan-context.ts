@@ -66,6 +66,7 @@ export const moveTask = (upstream: UpstreamLike, id: string, status: string) =>
     path: upstreamPath('project-tasks', id, 'move'),
     method: 'POST',
     body: { status },
+    changes: [{ kind: 'tasks', of: { taskId: id } }, { kind: 'goals' }],
     signal: AbortSignal.timeout(MOVE_LIMIT_MS),
   });
 

@@ -184,6 +184,7 @@ async function passGates(task: TaskDetail, context: DispatchContext): Promise<He
   const gate = await upstream.call({
     path: upstreamPath('project-tasks', task.id, 'dispatch-check'),
     method: 'POST',
+    changes: [],
     signal: AbortSignal.timeout(GATE_LIMIT_MS),
   });
   if (!gate.ok && (gate.status >= 500 || gate.status === 401))

@@ -77,6 +77,7 @@ async function launch(start: StepStart): Promise<void> {
       path: upstreamPath('project-tasks', step.id),
       method: 'PATCH',
       body: { agentType, agentModel, agentEffort },
+      changes: [{ kind: 'tasks', of: { taskId: step.id } }],
     }).answer,
   ]);
   if (heldAmong([step.id]).length > 0) {

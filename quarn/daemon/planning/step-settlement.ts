@@ -30,7 +30,8 @@ const endWork = lasting<Verdict>('end of work', async ({ id, from, to, resultSum
   const row = readAs(ProjectTask, answer.data);
   if (!row || isRunActive(id) || !(from?.includes(row.status) ?? !isClosed(row.status))) return answer;
   if (resultSummary && !row.resultSummary) {
-    const kept = await cloud.call({ path, method: 'PATCH', body: { resultSummary } });
+    // The move that follows tells of it.
+    const kept = await cloud.call({ path, method: 'PATCH', body: { resultSummary }, changes: [] });
     if (!kept.ok) return kept;
   }
   return moveTask(cloud, id, to);
@@ -85,7 +86,12 @@ const sendBack = lasting<Finding>('work sent back', async ({ taskId, stepId, not
   // An earlier attempt has arrived, or somebody has taken the step up again.
   if (!isFinished(readAs(ProjectTask, answer.data)?.status)) return answer;
   const path = upstreamPath('project-tasks', taskId, 'send-back');
-  return cloud.call({ path, method: 'POST', body: { note, subtaskIds: [stepId] } });
+  return cloud.call({
+    path,
+    method: 'POST',
+    body: { note, subtaskIds: [stepId] },
+    changes: [{ kind: 'tasks', of: { taskId } }],
+  });
 });
 
 /** Checking steps whose finding was handed back: once each, so that two agents can't send work to and fro. */

@@ -69,7 +69,10 @@ async function callForProject(call: Call, names: readonly string[] = []) {
   const sent = sendsBody
     ? { body: { ...body, project_id } }
     : { query: { project_id, ...(names.length > 0 && pickQuery(query, ...names)) } };
-  return { project_id, result: await upstream.call({ path: upstreamPath(...segments), method, ...sent }) };
+  return {
+    project_id,
+    result: await upstream.call({ path: upstreamPath(...segments), method, changes: [], ...sent }),
+  };
 }
 
 /**

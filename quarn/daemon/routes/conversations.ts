@@ -118,7 +118,12 @@ async function settleOrphanSteps(
   for (const step of open) {
     const path = upstreamPath('conversations', conversationId, 'steps', step.id);
     const status = NOTHING_WITHOUT_RESULT.has(step.ref_type) ? 'cancelled' : 'completed';
-    const settled = await upstream.call({ path, method: 'PATCH', body: { status } });
+    const settled = await upstream.call({
+      path,
+      method: 'PATCH',
+      body: { status },
+      changes: [{ kind: 'talk', of: { conversationId } }],
+    });
     if (settled.ok) step.status = status;
   }
 }

@@ -28,7 +28,11 @@ export const creativeRoutes = routes({
 });
 
 /** Which folder a message means that speaks of a workspace by its name. */
-async function resolveMention({ response, query, upstream }: Call): Promise<void> {
+async function resolveMention({
+  response,
+  query,
+  upstream,
+}: Call<'GET /creative/workspaces/resolve'>): Promise<void> {
   const [projectId, mention] = [query.get('project')?.trim(), query.get('mention')?.trim()];
   if (!projectId || !mention) throw new Refusal('Name a project and a workspace.');
   const workspace = await findWorkspace(upstream, projectId, mention);
@@ -36,19 +40,28 @@ async function resolveMention({ response, query, upstream }: Call): Promise<void
   sendData(response, { workspace });
 }
 
-async function list({ response, query, upstream, projectId }: Call<'projectId'>): Promise<void> {
+async function list({
+  response,
+  query,
+  upstream,
+  projectId,
+}: Call<'GET /projects/:projectId/creative/workspaces'>): Promise<void> {
   const found = await listWorkspaces(upstream, projectId, query.get('kind') || undefined);
   if (found) sendData(response, found);
   else sendError(response, 'upstream_error', "Couldn't load your workspaces.", 502);
 }
 
-async function show({ response, query, projectId }: Call<'projectId'>): Promise<void> {
+async function show({
+  response,
+  query,
+  projectId,
+}: Call<'GET /projects/:projectId/creative/workspace'>): Promise<void> {
   const kind = query.get('kind');
   if (!isWorkspaceKind(kind)) throw new Refusal('Unknown workspace kind.');
   sendData(response, await getWorkspace(projectId, kind));
 }
 
-async function choose(call: Call<'projectId'>): Promise<void> {
+async function choose(call: Call<'PUT /projects/:projectId/creative/workspace'>): Promise<void> {
   const { response, upstream, projectId } = call;
   const fields = await sentFields(call);
   const { kind, path, name } = fields;
@@ -66,7 +79,7 @@ async function choose(call: Call<'projectId'>): Promise<void> {
   sendData(response, await registerWorkspace(upstream, workspace));
 }
 
-async function preview(call: Call): Promise<void> {
+async function preview(call: Call<'POST /projects/:projectId/creative/preview'>): Promise<void> {
   const { response } = call;
   const fields = await sentFields(call);
   const { kind, workspacePath: named } = fields;
@@ -80,7 +93,7 @@ async function preview(call: Call): Promise<void> {
   else sendData(response, { url: null, error: result.error, detail: result.detail });
 }
 
-async function stop(call: Call): Promise<void> {
+async function stop(call: Call<'POST /projects/:projectId/creative/preview/stop'>): Promise<void> {
   const fields = await sentFields(call);
   const { kind, workspacePath } = fields;
   if (!isWorkspaceKind(kind) || typeof workspacePath !== 'string') {

@@ -55,7 +55,7 @@ function mending(question: GateQuestion): Answer<'projectId'> {
   return async (call) => (await ask(call, question)) && relay(call, { body: {} });
 }
 
-async function createTable(call: Call): Promise<void> {
+async function createTable(call: Call<'POST /projects/:projectId/db/tables'>): Promise<void> {
   const fields = await sentFields(call);
   const problem = tableProblem(fields);
   if (problem) throw new Refusal(problem);
@@ -80,7 +80,7 @@ async function deleteRow(call: Call<'projectId' | 'table' | 'row'>): Promise<voi
   if (await ask(call, { action: 'db.query.destructive', summary, details: { row } })) await relay(call);
 }
 
-async function runQuery(call: Asker): Promise<void> {
+async function runQuery(call: Call<'POST /projects/:projectId/db/query'>): Promise<void> {
   const fields = await sentFields(call);
   const { query: sql } = fields;
   if (typeof sql !== 'string' || !sql.trim()) throw new Refusal('Write the SQL to run into `query`.');

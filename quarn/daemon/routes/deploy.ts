@@ -115,6 +115,7 @@ async function promote(call: Call<'POST /projects/:projectId/deployments/promote
     method: 'POST',
     path: `${upstreamPath('projects', projectId, 'deployments')}/promote`,
     body: { webAppId, version },
+    changes: [],
   });
   relayUpstream(response, answer);
   const deployId = readAs(Deployment, answer.data)?.id;

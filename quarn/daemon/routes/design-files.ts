@@ -1,6 +1,5 @@
 import { homedir } from 'node:os';
 import { anyText } from '@/common/daemon/json.pure';
-import type { DesignFiles } from '@/common/design/design-records';
 import { resolveProjectFolder } from '@/quarn/daemon/apps/app-workspace';
 import { scanDesignFiles } from '@/quarn/daemon/design/design-walk';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
@@ -10,7 +9,7 @@ import { routes } from '@/quarn/daemon/server/route';
 export const designFileRoutes = routes({
   'GET /design-files'({ response, query }) {
     const root = folderFor(namedProject(query.get('projectId') ?? query.get('project')));
-    sendData(response, { root, groups: scanDesignFiles(root) } satisfies DesignFiles);
+    sendData(response, { root, groups: scanDesignFiles(root) });
   },
 });
 

@@ -1,7 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { anyText } from '@/common/daemon/json.pure';
-import type { DesignOptionShots, DesignOptionsAnswer } from '@/common/design/design-records';
 import { messageOf } from '@/common/text/error-message.pure';
 import { getLiveDevServer } from '@/quarn/daemon/apps/dev-servers';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
@@ -32,17 +31,17 @@ export const designOptionRoutes = guarded(passAppHere, {
 });
 
 async function answerOptions(
-  { response, appId }: Call<'appId'>,
+  { response, appId }: Call<'GET /apps/:appId/design-options' | 'PUT /apps/:appId/design-options/choice'>,
   folder: string | null,
   text: string | undefined,
 ): Promise<void> {
   const set = readDesignOptions(text);
   const notes = folder ? set.notes : [`${NOT_HERE} we cannot see what the designer proposed.`];
   const previewUrl = (await getLiveDevServer(appId))?.url ?? null;
-  sendData(response, { appId, folder, previewUrl, ...set, notes } satisfies DesignOptionsAnswer);
+  sendData(response, { appId, folder, previewUrl, ...set, notes });
 }
 
-async function capture(call: Call<'appId'>): Promise<void> {
+async function capture(call: Call<'POST /apps/:appId/design-options/capture'>): Promise<void> {
   const { response, appId } = call;
   const folder = await resolveAppFolder(call, appId);
   const { options } = readDesignOptions(folder && readText(join(folder, OPTIONS_FILE)));
@@ -56,10 +55,10 @@ async function capture(call: Call<'appId'>): Promise<void> {
     previewUrl,
     options.map(({ route }) => route),
   );
-  sendData(response, { appId, previewUrl, shots } satisfies DesignOptionShots);
+  sendData(response, { appId, previewUrl, shots });
 }
 
-async function choose(call: Call<'appId'>): Promise<void> {
+async function choose(call: Call<'PUT /apps/:appId/design-options/choice'>): Promise<void> {
   const folder = await resolveAppFolder(call, call.appId);
   if (!folder) throw new Refusal(`${NOT_HERE} the choice cannot be recorded.`, 404);
   const id = anyText((await readFields(call.request)).id)?.trim();

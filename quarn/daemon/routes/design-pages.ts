@@ -19,7 +19,8 @@ import { canvasPath, publishDesignCanvas } from '@/quarn/daemon/design/design-pu
 import { relay, sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
-import type { Answer, Call } from '@/quarn/daemon/server/types';
+import type { Reply, Sendable } from '@/quarn/daemon/server/terms';
+import type { Call } from '@/quarn/daemon/server/types';
 import { folderFor, namedProject } from './design-files';
 
 /** The design board of a project: its pages, what is marked between them, changes to them, and its copy in the cloud. */
@@ -49,17 +50,22 @@ export const designPageRoutes = routes({
 
 type Fields = Record<string, unknown>;
 
+/** A call that is answered with a `T`. */
+type Asking<T> = Omit<Call, 'response'> & { response: Reply<T> };
+
 /** Answers with what is read for the project that the query names. */
-function reading(read: (projectId: string, call: Call) => unknown): Answer {
-  return async (call) => {
+function reading<T>(read: (projectId: string, call: Call) => Sendable<T>) {
+  return async (call: Asking<T>) => {
     const projectId = namedProject(call.query.get('projectId'));
-    sendData(call.response, await read(projectId, call));
+    sendData(call.response, read(projectId, call));
   };
 }
 
 /** Answers with what comes of a change to the project that the body names. */
-function writing(write: (projectId: string, fields: Fields, call: Call) => unknown): Answer {
-  return async (call) => {
+function writing<T>(
+  write: (projectId: string, fields: Fields, call: Call) => Sendable<T> | Promise<Sendable<T>>,
+) {
+  return async (call: Asking<T>) => {
     const fields = await sentFields(call);
     sendData(call.response, await write(namedProject(fields.projectId), fields, call));
   };

@@ -1,5 +1,4 @@
 import { relative, resolve } from 'node:path';
-import type { ShotsTaken } from '@/common/design/design-records';
 import { toSlashes } from '@/common/files/path-text.pure';
 import { isEditablePage } from '@/quarn/daemon/design/design-edits.pure';
 import { captureDesignFiles } from '@/quarn/daemon/design/design-shots';
@@ -18,7 +17,7 @@ export const designShotRoutes = routes({
   'POST /design-shot': photograph,
 });
 
-async function photograph({ request, response, daemon }: Call): Promise<void> {
+async function photograph({ request, response, daemon }: Call<'POST /design-shot'>): Promise<void> {
   const { projectId: named, files, width, height } = await readFields(request);
   const projectId = namedProject(named);
   if (!Array.isArray(files) || files.length === 0) {
@@ -47,5 +46,5 @@ async function photograph({ request, response, daemon }: Call): Promise<void> {
       ...shot,
     })),
     refused,
-  } satisfies ShotsTaken);
+  });
 }

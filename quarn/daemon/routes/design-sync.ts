@@ -13,7 +13,7 @@ export const designSyncRoutes = routes({
   'POST /projects/:projectId/design/sync': sync,
 });
 
-async function sync(call: Call<'projectId'>): Promise<void> {
+async function sync(call: Call<'POST /projects/:projectId/design/sync'>): Promise<void> {
   const { response, upstream, projectId } = call;
   const brand = await upstream.call({
     reads: BrandFiles,
@@ -23,8 +23,7 @@ async function sync(call: Call<'projectId'>): Promise<void> {
     const message = "Couldn't read this project's brand, so there is nothing to write.";
     return sendError(response, 'upstream_error', message, 502);
   }
-  const send = (result: Omit<DesignSyncResult, 'projectId'>) =>
-    sendData(response, { projectId, ...result } satisfies DesignSyncResult);
+  const send = (result: Omit<DesignSyncResult, 'projectId'>) => sendData(response, { projectId, ...result });
   const { files, reason } = brand.data;
   if (files.length === 0) {
     return send({ folders: [], skipped: reason === 'no-settings' ? reason : 'no-brand' });

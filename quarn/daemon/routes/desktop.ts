@@ -123,6 +123,11 @@ function mirrorFor({ daemon, appId }: Call<'appId'>, projectId: string | undefin
   return (event: DesktopDeployEvent): void => {
     if (!projectId) return;
     const path = upstreamPath('projects', projectId, 'web-apps', appId, 'desktop-deploy-events');
-    write(daemon.outbox, `builds of ${appId}`, { method: 'POST', path, body: event });
+    write(daemon.outbox, `builds of ${appId}`, {
+      method: 'POST',
+      path,
+      body: event,
+      changes: [{ kind: 'builds', of: { appId } }],
+    });
   };
 }

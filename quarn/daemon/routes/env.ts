@@ -1,11 +1,11 @@
-import type { ServerResponse } from 'node:http';
-import { type StoredVariable, StoredVariables } from '@/common/records/app-variable';
-import { readAs, type Schema } from '@/common/records/schema';
-import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import { type AppVariable, type StoredVariable, StoredVariables } from '@/common/records/app-variable';
+import { readAs } from '@/common/records/schema';
+import type { UpstreamOptions, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
+import type { Reply } from '@/quarn/daemon/server/terms';
 import type { Call } from '@/quarn/daemon/server/types';
 import { forgetShipped } from '@/quarn/daemon/shipping/deploy-budget';
 import { placeOf } from './question-place';
@@ -32,7 +32,7 @@ type VariableCall = EnvCall & Call<'key'>;
 
 function ask<T = unknown>(
   { upstream, query, projectId, appId, key }: EnvCall,
-  request: { method?: string; body?: unknown; reads?: Schema<T> } = {},
+  request: UpstreamOptions<T> = {},
 ): Promise<UpstreamResult<T>> {
   if (appId)
     return upstream.callAbsolute(upstreamPath('projects', projectId, 'web-apps', appId, 'envs'), request);
@@ -47,7 +47,7 @@ async function list(call: EnvCall): Promise<void> {
 async function save(call: EnvCall): Promise<void> {
   const body = await sentBody(call);
   // The answer lists every variable, not only those that were sent.
-  const answer = await ask(call, { method: 'POST', body });
+  const answer = await ask(call, { method: 'POST', body, changes: [] });
   // They are saved, whatever it says of them.
   relayMasked(
     call.response,
@@ -91,7 +91,7 @@ async function remove(call: VariableCall): Promise<void> {
   if (!allowed) return;
   const named = { ...pickQuery(query, 'webAppId', 'environment'), ...(appId && { webAppId: appId }) };
   const path = upstreamPath('projects', projectId, 'env', key);
-  relayUpstream(response, await upstream.call({ path, method: 'DELETE', query: named }));
+  relayUpstream(response, await upstream.call({ path, method: 'DELETE', query: named, changes: [] }));
   forgetShipped();
 }
 
@@ -112,7 +112,7 @@ function isOverridden(entry: StoredVariable): boolean {
 }
 
 /** Only what is named here goes on: a field that the cloud adds one day could hold a value too. */
-function relayMasked(response: ServerResponse, answer: UpstreamResult<StoredVariable[]>): void {
+function relayMasked(response: Reply<AppVariable[]>, answer: UpstreamResult<StoredVariable[]>): void {
   const mask = (entry: StoredVariable) => ({
     key: entry.key,
     description: entry.description,

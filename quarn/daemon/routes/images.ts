@@ -12,7 +12,7 @@ export const imageRoutes = routes({
   'POST /projects/:projectId/images/generate': generate,
 });
 
-async function generate(call: Call): Promise<void> {
+async function generate(call: Call<'POST /projects/:projectId/images/generate'>): Promise<void> {
   const fields = await sentFields(call);
   const { referenceImageUrls: references } = fields;
   const prompt = firstText(fields.prompt);

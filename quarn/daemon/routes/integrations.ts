@@ -41,7 +41,7 @@ function told<Name extends string>(
     const { response, upstream, method, segments } = call;
     const body = method === 'POST' ? await sentFields(call) : {};
     const sent = method === 'POST' ? body : undefined;
-    const result = await upstream.call({ method, path: upstreamPath(...segments), body: sent });
+    const result = await upstream.call({ method, path: upstreamPath(...segments), body: sent, changes: [] });
     try {
       tell(call, result, body);
     } catch (error) {

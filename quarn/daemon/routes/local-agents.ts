@@ -124,6 +124,7 @@ async function localAgents({ upstream }: Call): Promise<LocalAgents> {
       })),
       devicePlatform: process.platform,
     },
+    changes: [],
     signal: AbortSignal.timeout(REPORT_LIMIT_MS),
     reads: Registry,
   });

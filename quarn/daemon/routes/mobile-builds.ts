@@ -117,7 +117,7 @@ async function joinWaitlist(call: Call<'POST /apps/:appId/mobile/waitlist'>): Pr
     appName,
     featureLabel: textOf(featureLabel) ?? 'publishing to the App Store and Play Store',
   };
-  const answer = await upstream.call({ method: 'POST', path: '/feature-waitlist', body });
+  const answer = await upstream.call({ method: 'POST', path: '/feature-waitlist', body, changes: [] });
   if (!answer.ok) throw new Refusal(answer.errorMessage || "Couldn't reach Brimlet just now.");
   sendData(response, { ok: recordOf(answer.data).ok !== false });
 }

@@ -35,7 +35,7 @@ function ask(call: Call<'projectId'>, question: GateQuestion): Promise<boolean> 
   return passGate(call, { ...question, projectId, where: placeOf(call, projectId) });
 }
 
-async function enable(call: Call<'projectId'>): Promise<void> {
+async function enable(call: Call<'POST /projects/:projectId/payments/enable'>): Promise<void> {
   const fields = await sentFields(call);
   const details = { country: fields.country, email: fields.email };
   const summary = 'Enable Stripe payments for this project';
@@ -44,7 +44,7 @@ async function enable(call: Call<'projectId'>): Promise<void> {
   }
 }
 
-async function openAccount(call: Call<'projectId'>): Promise<void> {
+async function openAccount(call: Call<'POST /projects/:projectId/payments/account'>): Promise<void> {
   const fields = await sentFields(call);
   const details = { country: fields.country, email: fields.email };
   const summary = 'Create a Stripe account for this project';
@@ -53,7 +53,7 @@ async function openAccount(call: Call<'projectId'>): Promise<void> {
   await relay(call, { path: '/project-payment', query: queryOf(call), body });
 }
 
-async function changeMode(call: Call<'projectId'>): Promise<void> {
+async function changeMode(call: Call<'PATCH /projects/:projectId/payments/mode'>): Promise<void> {
   const fields = await sentFields(call);
   const { environment, mode } = fields;
   const where = typeof environment === 'string' && environment ? environment : 'this app';

@@ -53,7 +53,7 @@ export async function forwardChange(
   // What is new belongs to the project the caller is in, not to the one this computer is linked to.
   const body = { ...(!taskId && project && { projectId: project }), ...fields };
   const sent = method === 'DELETE' ? undefined : body;
-  const answer = await upstream.call({ path, method, body: sent });
+  const answer = await upstream.call({ path, method, body: sent, changes: [] });
   const event = answer.ok && taskMutationEvent(taskId, answer.data, textOf(body.projectId) ?? project);
   if (event) {
     // One look at the task, and it would seem to wait for its owner, half written.

@@ -36,6 +36,7 @@ async function keep(call: Keeping): Promise<void> {
     method: method === 'PATCH' ? 'PATCH' : 'POST',
     query: { project_id: recordOf(body).project_id },
     body,
+    changes: [{ kind: 'voice', of: { talkId } }],
     // The words of a talk are read with it.
     ...(talkId && { list: talks + upstreamPath(talkId) }),
   });
@@ -74,9 +75,13 @@ export async function endAbandonedTalks({ upstream, outbox }: CloudParts): Promi
   const account = upstream.account();
   for (const [talk, owner] of Object.entries(recordOf(await readJsonFile(openTalks())))) {
     if (owner !== account) continue;
-    const path = `/v1/voice-conversations${upstreamPath(talk)}`;
-    const end = { path, absolute: true, method: 'PATCH', body: { status: 'ended' } } as const;
-    write(outbox, `voice talk ${talk}`, end);
+    write(outbox, `voice talk ${talk}`, {
+      path: `/v1/voice-conversations${upstreamPath(talk)}`,
+      absolute: true,
+      method: 'PATCH',
+      body: { status: 'ended' },
+      changes: [{ kind: 'voice', of: { talkId: talk } }],
+    });
     await note(talk);
   }
 }

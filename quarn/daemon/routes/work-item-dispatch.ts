@@ -42,6 +42,7 @@ export async function dispatchWorkItem(
     path: '/conversations',
     method: 'POST',
     body,
+    changes: [{ kind: 'conversations', of: { projectId } }],
     reads: Conversation,
   });
   if (!opened.ok) {

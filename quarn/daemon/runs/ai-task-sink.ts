@@ -14,8 +14,6 @@ export interface AiTaskSinkOptions {
   sessionTaskId?: string;
 }
 
-const TASKS: readonly Change[] = [{ kind: 'ai-tasks' }];
-
 /**
  * Where an agent of this computer reports that works on one of the account's AI tasks. Those have no messages: what an
  * agent says is a finished step. Everything an agent wrote is masked, the words this app chose are not.
@@ -26,9 +24,13 @@ export function makeAiAgentTaskSink(
 ): RunSink {
   const openSteps = new Set<string>();
 
+  /** Whoever shows a task that is worked on looks for its steps often enough. */
   const send = (method: 'POST' | 'PUT', body: unknown, ...parts: string[]): Handed => {
     const path = `/v1${upstreamPath('ai-agent-tasks', ...parts)}`;
-    return write(outbox, `AI task ${taskId}`, { path, absolute: true, method, body, changes: TASKS });
+    // What agents do comes many times a second, and only the task's own page shows it.
+    const kind = parts.includes('steps') ? 'talk' : 'ai-tasks';
+    const changes: Change[] = [{ kind, of: { taskId } }];
+    return write(outbox, `AI task ${taskId}`, { path, absolute: true, method, body, changes });
   };
   const addStep = (step: object) => idOf(send('POST', { category: 'local-agent', ...step }, taskId, 'steps'));
 

@@ -1,3 +1,4 @@
+import type { Change } from '@/common/daemon/kinds';
 import { type AgentSession, Conversation } from '@/common/records/conversation';
 import type { RunArtifact, RunMessage, RunStep, RunStepPatch } from '@/common/steps/run-records';
 import { idOf, lasting, type Write, write } from '@/quarn/daemon/cloud/lasting';
@@ -48,10 +49,13 @@ export const createArtifact = (outbox: Outbox, conversationId: string, artifact:
 /** Everything of one conversation arrives in order. */
 const laneOf = (conversationId: string) => `conversation ${conversationId}`;
 
+const talkIn = (conversationId: string): Change[] => [{ kind: 'talk', of: { conversationId } }];
+
 const recordIn = (conversationId: string, list: string, body: unknown): Write => ({
   path: upstreamPath('conversations', conversationId, list),
   method: 'POST',
   body,
+  changes: talkIn(conversationId),
 });
 
 export const stepIn = (conversationId: string, step: RunStep): Write =>
@@ -61,13 +65,15 @@ export const stepPatchIn = (conversationId: string, stepId: string, patch: RunSt
   path: upstreamPath('conversations', conversationId, 'steps', stepId),
   method: 'PATCH',
   body: redactValue(patch),
+  changes: talkIn(conversationId),
 });
 
 export function artifactIn(conversationId: string, artifact: RunArtifact): Write {
   grantArtifactRead(artifact.localPath);
   // A path is no secret, and one that was masked names a file that doesn't exist.
   const localPath = usableArtifactPath(artifact.localPath) ?? undefined;
-  return recordIn(conversationId, 'artifacts', { ...(redactValue(artifact) as object), localPath });
+  const record = recordIn(conversationId, 'artifacts', { ...(redactValue(artifact) as object), localPath });
+  return { ...record, changes: [...record.changes, { kind: 'results' }] };
 }
 
 type MetadataChange = (conversation: Conversation) => Record<string, unknown>;
@@ -88,7 +94,12 @@ export const changeMetadata = (
     const known = await cloud.call({ path, method: 'GET', reads: Conversation });
     if (!known.ok) return known;
     const metadata = change(known.data);
-    return cloud.call({ path, method: 'PATCH', body: { metadata } });
+    return cloud.call({
+      path,
+      method: 'PATCH',
+      body: { metadata },
+      changes: [{ kind: 'conversations', of: { conversationId } }],
+    });
   });
 
 interface KeptSession {

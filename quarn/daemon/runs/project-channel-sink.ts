@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/daemon/json.pure';
+import type { Change } from '@/common/daemon/kinds';
 import { idOf, type Write, write } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
@@ -41,8 +42,9 @@ export interface ChannelSinkOptions {
 
 export function makeProjectChannelSink(outbox: Outbox, options: ChannelSinkOptions): RunSink {
   const { channelId, messageId, agentId, model, role } = options;
-  const changes = [{ kind: 'talk', of: { channelId } }] as const;
-  const send = (record: Write) => write(outbox, `channel ${channelId}`, { ...record, changes });
+  const changes: Change[] = [{ kind: 'talk', of: { channelId } }];
+  const send = (record: Omit<Write, 'changes'>) =>
+    write(outbox, `channel ${channelId}`, { ...record, changes });
 
   const sink: RunSink = {
     async createMessage({ content, sender, context }) {

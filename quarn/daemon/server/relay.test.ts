@@ -72,8 +72,8 @@ test('every answer of the cloud becomes a value with the best words there are', 
 test('requests go where they were meant to, with exactly what was given', async () => {
   const { upstream, seen } = await cloud();
   await upstream.call({ path: '/a?limit=1&x=2', query: { limit: 5, none: undefined, zero: null } });
-  await upstream.callAbsolute('/v1/tasks', { body: { a: 1 } });
-  await upstream.call({ path: '/b', binary: Buffer.from('bundle'), body: {}, method: 'PUT' });
+  await upstream.callAbsolute('/v1/tasks', { body: { a: 1 }, changes: [] });
+  await upstream.call({ path: '/b', binary: Buffer.from('bundle'), body: {}, method: 'PUT', changes: [] });
   expect(seen).toEqual([
     { method: 'GET', url: '/quarn/a?limit=5&x=2&zero=null', type: undefined, body: '' },
     { method: 'POST', url: '/v1/tasks', type: 'application/json', body: '{"a":1}' },

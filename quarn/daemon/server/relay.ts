@@ -37,7 +37,8 @@ export async function relay(call: Call, options: RelayOptions = {}): Promise<voi
     body = typeof body === 'function' ? body(sent) : sent;
   }
   const { path = upstreamPath(...call.segments), query, absolute, base } = options;
-  relayUpstream(call.response, await call.upstream.call({ path, method, query, body, absolute, base }));
+  const request = { path, method, query, body, absolute, base, changes: [] };
+  relayUpstream(call.response, await call.upstream.call(request));
 }
 
 /** A call whose line says that the cloud answers it. */

@@ -203,6 +203,7 @@ async function uploadBundle(
     query: { webAppId, baseSha },
     binary,
     contentType: 'application/x-git-bundle',
+    changes: [{ kind: 'versions', of: { projectId } }],
   });
   if (!answer.ok) {
     const why = answer.errorMessage || `upstream ${answer.status}`;

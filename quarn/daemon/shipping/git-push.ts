@@ -41,6 +41,7 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
       query: { branch: target, baseSha, ...copy.repository },
       binary: bundle.bytes,
       contentType: 'application/x-git-bundle',
+      changes: [{ kind: 'versions', of: { projectId: copy.projectId } }],
     });
     if (!sent.ok) throw new GitSourceError(sent.errorMessage || `push failed (upstream ${sent.status})`);
     await withFolderLock(cwd, () => noteSent(cwd, ref, bundle.head, target));

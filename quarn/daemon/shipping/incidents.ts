@@ -41,6 +41,7 @@ export async function openIncident(outbox: Outbox, incident: Incident): Promise<
       createdByKind: 'system',
       ...(appId && { targets: [{ kind: 'app', appId }] }),
     },
+    changes: [],
   });
   void task.taken.then(({ ok, data }) => {
     if (ok) emitTaskChanged({ taskId: String(recordOf(data).id ?? ''), projectId });

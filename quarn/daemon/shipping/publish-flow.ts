@@ -66,6 +66,7 @@ export async function publishApp(
       method: 'POST',
       path: `${upstreamPath('projects', projectId)}/deploy`,
       body: { prod, webAppId, ref: source.ref },
+      changes: [],
       reads: Deployment,
     });
     if (!answer.ok) return fail(answer.errorCode, answer.errorMessage, answer.status);

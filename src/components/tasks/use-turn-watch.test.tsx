@@ -12,7 +12,7 @@ test('what was said is read again, also when the turn was over before anybody lo
     console: { subscribe: () => () => {} },
     fetch: async ({ method, body }: { method?: string; body?: { prompt: string } }) => {
       if (method === 'POST') sent.push(body!.prompt);
-      return { ok: true, status: 200, data: { active: false, started: true } };
+      return { ok: true, status: 200, data: { active: false, activeSubtaskIds: [], started: true } };
     },
   } as never;
   const onChange = vi.fn(async () => {});

@@ -2,7 +2,6 @@ import { useEffect } from 'react';
 import type { GoalStatus, WorkspaceCronJob, WorkspaceGoal } from '@/common/records/workspace-agent';
 import { cancelAiAgentTask } from '@/src/actions/ai-agent-tasks';
 import { startAiTask } from '@/src/components/ai-tasks/start-ai-task';
-import { useRecentWork } from '@/src/components/common/recent-work';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useWorkspaceRead } from './use-workspace-read';
 
@@ -17,18 +16,13 @@ export function workspace() {
 /** A list of this project that is read again whenever this computer did something for it. */
 function useWork<T>(kind: string, read: (projectId: string) => Promise<T[]>, projectId: string) {
   const { data, error, reload } = useWorkspaceRead(`${kind}?projectId=${projectId}`, () => read(projectId));
-  const { reloadTasks } = useRecentWork();
   useEffect(() => {
     const desktop = desktopApi();
-    const done = () => {
-      void reload();
-      reloadTasks();
-    };
-    const stops = [desktop?.onWorkspaceCronJobRun(done), desktop?.onWorkspaceGoalHeartbeat(done)];
+    const stops = [desktop?.onWorkspaceCronJobRun(reload), desktop?.onWorkspaceGoalHeartbeat(reload)];
     return () => {
       for (const stop of stops) stop?.();
     };
-  }, [reload, reloadTasks]);
+  }, [reload]);
   return { items: data, error: error && `The list couldn’t be read. ${error.message}`, reload };
 }
 

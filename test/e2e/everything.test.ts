@@ -1,0 +1,80 @@
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import Database from 'libsql';
+import { expect, test } from 'vitest';
+import { startCloud } from '@/stand-ins/cloud';
+import { signUp } from '@/stand-ins/cloud/test-account';
+import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
+import { launchApp } from '@/test/launch-app';
+import { Plan, Presser } from '@/test/press-everything';
+
+const APPS = Number(process.env.APPS ?? 4);
+const EMAIL = 'ada@example.com';
+
+/** Nothing that is pressed reaches an address outside of this computer. */
+const NOWHERE = {
+  http_proxy: 'http://127.0.0.1:9',
+  https_proxy: 'http://127.0.0.1:9',
+  no_proxy: 'localhost,127.0.0.1,::1',
+};
+
+/** What an account has at its start, for every app that begins with it. */
+async function accountData(demo: boolean): Promise<string> {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'account-'));
+  const env = { ...process.env, BRIMLET_CLOUD_DEMO: demo ? '1' : '', BRIMLET_CLOUD_STUB_DEPLOYS: '1' };
+  const cloud = await startCloud({ port: 0, dataFolder, testing: true, env });
+  await signUp(cloud.url, EMAIL);
+  await cloud.close();
+  return dataFolder;
+}
+
+/** Keeps what the cloud has now, to go back to it. */
+function keepRecords(file: string) {
+  const records = new Database(file);
+  records.exec(`VACUUM INTO '${file}.kept'; ATTACH '${file}.kept' AS kept;`);
+  const tables = ['records', 'secrets', 'counters', 'settings'];
+  const copy = tables.map((name) => `DELETE FROM ${name}; INSERT INTO ${name} SELECT * FROM kept.${name};`);
+  const find = records.prepare('SELECT 1 FROM kept.records WHERE id = ?');
+  return {
+    has: (id: string) => Boolean(find.get(id)),
+    putBack: () => records.exec(`BEGIN IMMEDIATE; ${copy.join(' ')} COMMIT;`),
+  };
+}
+
+async function pressIn(plan: Plan, data: string, agents: FakeAgents): Promise<void> {
+  const home = mkdtempSync(join(tmpdir(), 'home-'));
+  cpSync(data, join(home, 'cloud'), { recursive: true });
+  const app = await launchApp({ home, path: [agents.bin], env: NOWHERE });
+  await app.signIn(EMAIL);
+  await app.page.getByRole('button', { name: 'Skip for now' }).click();
+  await app.page.getByRole('dialog').waitFor({ state: 'detached' });
+  const records = keepRecords(join(home, 'cloud/cloud.db'));
+  const context = app.page.context();
+  const cookies = await context.cookies();
+  const putBack = async () => {
+    records.putBack();
+    await context.addCookies(cookies);
+  };
+  await new Presser(plan, app, { putBack, has: records.has }).run();
+}
+
+test.for([
+  ['with examples', true],
+  ['that is new', false],
+] as const)(
+  'everything that can be pressed in a project %s does something',
+  {
+    timeout: 600_000,
+  },
+  async ([, demo]) => {
+    const agents = fakeAgents({ only: ['claude', 'npm', 'npx'] });
+    const data = await accountData(demo);
+    const plan = new Plan(process.env.ONLY?.split(','));
+    await Promise.all(Array.from({ length: APPS }, () => pressIn(plan, data, agents)));
+    console.log(plan.presses, plan.pages);
+    rmSync(data, { recursive: true });
+    agents.remove();
+    expect([...plan.faults].join('\n\n')).toBe('');
+  },
+);

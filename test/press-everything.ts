@@ -1,0 +1,395 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page, Request } from 'playwright-core';
+import { root } from '@/scripts/tools/run.mjs';
+import type { App } from './app-driver';
+
+/**
+ * Presses everything that the app shows. It begins at the pages that have an address, looks at each as a screen reader
+ * does, and presses what it hasn't pressed before, wherever that leads. Several apps share one plan.
+ */
+
+const PRESSED =
+  /^(button|checkbox|link|menuitem|menuitemcheckbox|menuitemradio|option|radio|switch|tab|treeitem)$/;
+/** What one chooses from. The members of one set are alike: some of them stand for all. */
+const CHOSEN = /^(checkbox|menuitemcheckbox|menuitemradio|option|radio|treeitem)$/;
+const ALIKE = 4;
+const WRITTEN = /^(combobox|searchbox|spinbutton|textbox)$/;
+const ID = /[0-9a-f]{8}-[0-9a-f-]{27}/gi;
+/** Numbers and times are other ones at the next look. */
+const PASSING = /\d+|\bjust now\b|\bago\b/g;
+/** What a page says instead of showing what it is for. */
+const FAILED =
+  /can[’']t be (read|loaded|reached)|couldn[’']t (be (read|loaded|previewed)|load)|application error|nothing at this address/i;
+
+/** How long something may take before it counts as not happening. A busy computer is slow, too. */
+const PATIENCE_MS = 10_000;
+/** What hasn't changed for this long has shown what it had to show. */
+const QUIET_MS = 60;
+/** Whoever presses on and on makes new things, which can be pressed again. */
+const DEEPEST = 6;
+
+/** A place in the app: an address, and what to press there, one after the other. */
+interface Place {
+  address: string;
+  way: string[];
+}
+
+/** What a screen reader has to tell of an element. */
+interface Told {
+  role: string;
+  name?: string;
+  text?: string;
+  ref?: string;
+  url?: string;
+  disabled?: boolean;
+  selected?: boolean;
+  checked?: boolean | 'mixed';
+  children?: (Told | string)[];
+}
+
+interface Sight {
+  /** References of what can be pressed, by the names that lead there. */
+  controls: Map<string, { ref: string; role: string }>;
+  texts: string[];
+  /** How many choices each set has. */
+  choices: Map<string, number>;
+}
+
+const pathOf = (url: string) => url.replace(/^\w+:\/\/[^/]+/, '');
+
+/** Addresses that differ only in whose page it is, or in what is chosen there, show the same page. */
+function pageOf(address: string): string {
+  const { pathname, searchParams } = new URL(address, 'http://app');
+  const named = [...searchParams].filter(([, value]) => value.match(ID)).map(([name]) => `${name}=…`);
+  return [pathname.replace(ID, '…'), named.sort().join('&')].filter(Boolean).join('?');
+}
+
+/** All pages that have an address without anybody's ids in it. */
+function plainPages(): string[] {
+  const files = readdirSync(join(root, 'src/app'), { recursive: true, encoding: 'utf8' });
+  return files
+    .filter((file) => /(^|\/)page\.tsx$/.test(file) && !file.includes('['))
+    .map((file) => `/${file.replace(/\/?page\.tsx$/, '')}`);
+}
+
+function sightOf(tree: Told[]): Sight {
+  const sight: Sight = { controls: new Map(), texts: [], choices: new Map() };
+  const visit = (node: Told | string, within: string[]) => {
+    if (typeof node === 'string') return void sight.texts.push(node);
+    const { role, name = '', text, ref, url } = node;
+    // An app that is looked at there is somebody else's.
+    if (role === 'iframe') return;
+    if (text) sight.texts.push(text);
+    const words = (url ? pageOf(url) : name).replace(PASSING, '#');
+    const own = words ? `${role} “${words}”` : role;
+    const isChosen = node.selected || (node.checked && /radio/.test(role)) || url === '';
+    const isControl = PRESSED.test(role) || WRITTEN.test(role);
+    const key = [...within, own].join(' › ');
+    const set = `${within} ${role}`;
+    const before = sight.choices.get(set) ?? 0;
+    if (isControl && ref && !node.disabled && !isChosen && !sight.controls.has(key) && before < ALIKE) {
+      sight.controls.set(key, { ref, role });
+      if (CHOSEN.test(role)) sight.choices.set(set, before + 1);
+    }
+    const isPlace = role === 'main' || (name && !isControl && role !== 'generic');
+    for (const child of node.children ?? []) visit(child, isPlace ? [...within, own] : within);
+  };
+  for (const node of tree) visit(node, []);
+  return sight;
+}
+
+/** What is left to press, and what came of the rest. */
+export class Plan {
+  readonly faults = new Set<string>();
+  readonly pages = new Set<string>();
+  presses = 0;
+  /** How many are at work, and may still find something. */
+  busy = 0;
+  readonly #known = new Set<string>();
+  #left: (Place & { id: string; key: string | null })[] = [];
+
+  constructor(only = plainPages()) {
+    for (const address of only.reverse()) this.addPage(address);
+  }
+
+  addPage(address: string): void {
+    if (this.pages.has(pageOf(address))) return;
+    this.pages.add(pageOf(address));
+    this.#left.push({ address, way: [], id: pageOf(address), key: null });
+  }
+
+  /** Remembers what is seen for the first time. What stands outside of the page is the same on all of them. */
+  add(place: Place, page: string, sight: Sight): void {
+    for (const key of sight.controls.keys()) {
+      const id = key.startsWith('main') ? `${page} ${key}` : key;
+      if (this.#known.has(id) || place.way.length >= DEEPEST) continue;
+      this.#known.add(id);
+      this.#left.push({ ...place, id, key });
+    }
+  }
+
+  /** Something of what is in sight, if there is any left of it. */
+  next(page?: string, sight?: Sight) {
+    const found = this.#left.findLast(
+      ({ id, key }) => !sight || (key && sight.controls.has(key) && (id === key || id === `${page} ${key}`)),
+    );
+    this.#left = this.#left.filter((each) => each !== found);
+    return found;
+  }
+}
+
+/** Where a pointer meets the element, or what lies over it. Runs in the page. */
+function spotOf(element: Element): { x: number; y: number } | string | null {
+  element.scrollIntoView({ block: 'center', inline: 'nearest' });
+  let over = 'nothing of it shows';
+  for (const { left, top, width, height } of element.getClientRects()) {
+    // It shows once it has the focus.
+    if (width <= 1 || height <= 1) return null;
+    for (const part of [0.5, 0.15, 0.85]) {
+      const spot = { x: left + width * part, y: top + height * 0.5 };
+      const hit = document.elementFromPoint(spot.x, spot.y);
+      if (!hit) continue;
+      if (element.contains(hit) || hit.contains(element) || hit.closest('label')?.control === element)
+        return spot;
+      over = `under ${(hit.cloneNode() as Element).outerHTML.slice(0, 200)}`;
+    }
+  }
+  return over;
+}
+
+/** Notes in the page when it last changed. Runs before its own scripts. */
+function noteChanges(): void {
+  let latest = performance.now();
+  let since = 0;
+  let focus: Element | null = null;
+  let pressed: EventTarget | null = null;
+  const observer = new MutationObserver(() => {
+    latest = performance.now();
+  });
+  observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+  const onPress = ({ target }: Event) => {
+    pressed = target;
+  };
+  addEventListener('pointerdown', onPress, true);
+  const hasChanged = () => {
+    const { activeElement } = document;
+    return latest > since || (activeElement !== focus && !activeElement?.contains(pressed as Element));
+  };
+  globalThis.changes = {
+    start() {
+      since = performance.now();
+      focus = document.activeElement;
+    },
+    async wait(patience, quiet) {
+      const begun = performance.now();
+      const isOver = () => {
+        const now = performance.now();
+        return hasChanged() ? now - latest > quiet || now - begun > patience + 2_000 : now - begun > patience;
+      };
+      while (!isOver()) await new Promise((done) => setTimeout(done, 15));
+      return hasChanged();
+    },
+  };
+}
+
+declare global {
+  var changes: { start(): void; wait(patience: number, quiet: number): Promise<boolean> };
+}
+
+/** One app whose main window works through a plan. */
+export class Presser {
+  readonly #plan: Plan;
+  readonly #app: App;
+  readonly #page: Page;
+  /** Brings back what the presses so far have changed or deleted. */
+  readonly #putBack: () => Promise<void>;
+  readonly #isLasting: (id: string) => boolean;
+  readonly #loading = new Set<Request>();
+  /** What was pressed since the page was opened, for whoever does it again by hand. */
+  #trail: string[] = [];
+  #boxes = 0;
+  #logged: number;
+  #fileChoosers = 0;
+
+  constructor(plan: Plan, app: App, kept: { putBack(): Promise<void>; has(id: string): boolean }) {
+    this.#plan = plan;
+    this.#app = app;
+    this.#page = app.page;
+    this.#putBack = kept.putBack;
+    this.#isLasting = kept.has;
+    this.#logged = app.log.length;
+    const page = this.#page;
+    page.on('console', (message) => {
+      const { url } = message.location();
+      const isOwn = !url || /^http:..localhost[:/]/.test(url);
+      if (message.type() === 'error' && isOwn) this.#report(`console: ${message.text()} (${url})`);
+    });
+    page.on('pageerror', (error) => this.#report(`uncaught ${error.stack ?? error.message}`));
+    // Without a listener the browser would open one that nobody answers.
+    page.on('filechooser', () => this.#fileChoosers++);
+    page.on('request', (request) => request.resourceType() !== 'eventsource' && this.#loading.add(request));
+    page.on('requestfinished', (request) => this.#loading.delete(request));
+    page.on('requestfailed', (request) => this.#loading.delete(request));
+  }
+
+  #report(what: string): void {
+    const [opened, ...pressed] = this.#trail;
+    const fault = `${opened}\n  ${pressed.slice(-4).join('\n  ')}\n  → ${what.slice(0, 700)}`;
+    if (this.#plan.faults.has(fault)) return;
+    this.#plan.faults.add(fault);
+    if (process.env.TELL) console.log('FAULT', fault);
+  }
+
+  async run(): Promise<void> {
+    await this.#page.addInitScript(noteChanges);
+    await this.#page.emulateMedia({ reducedMotion: 'reduce' });
+    const plan = this.#plan;
+    let here: Place = { address: '', way: [] };
+    plan.busy++;
+    for (;;) {
+      const sight = await this.#look();
+      const page = pageOf(this.#page.url());
+      if (here.address) plan.add(here, page, sight);
+      let next = here.address ? plan.next(page, sight) : undefined;
+      const found = next && sight;
+      if (!next) {
+        next = plan.next();
+        if (next) await this.#goTo(next);
+      }
+      if (!next) {
+        plan.busy--;
+        while (plan.busy > 0 && !(next = plan.next())) await sleep(50);
+        if (!next) return;
+        plan.busy++;
+        await this.#goTo(next);
+      }
+      here = next;
+      if (next.key && (await this.#press(next.key, found))) here = this.#placeAfter(next, next.key, page);
+    }
+  }
+
+  /** A new page with an address that stays is a place of its own. */
+  #placeAfter({ address, way }: Place, key: string, before: string): Place {
+    const now = pathOf(this.#page.url());
+    if (pageOf(now) !== before && [...now.matchAll(ID)].every(([id]) => this.#isLasting(id))) {
+      this.#plan.pages.add(pageOf(now));
+      return { address: now, way: [] };
+    }
+    return { address, way: [...way, key] };
+  }
+
+  async #goTo({ address, way }: Place): Promise<void> {
+    await this.#putBack();
+    this.#trail = [`On ${address}`];
+    // What it frames may take long, or never come.
+    await this.#page.goto(new URL(address, this.#page.url()).href, { waitUntil: 'commit' });
+    await this.#rest();
+    for (const key of way) if (!(await this.#press(key))) return;
+  }
+
+  /** Waits until the page stays as it is; answers whether it has changed, for which it has `patience`. */
+  #changes(patience: number, quiet = QUIET_MS): Promise<boolean> {
+    return this.#page
+      .evaluate(([first, then]) => changes.wait(first!, then!), [patience, quiet])
+      .catch(() => true);
+  }
+
+  /** Waits until everything that the page asked for is there and shown. */
+  async #rest(): Promise<void> {
+    const until = Date.now() + PATIENCE_MS;
+    do await this.#changes(0, 200);
+    while (this.#loading.size > 0 && Date.now() < until);
+  }
+
+  async #look(): Promise<Sight> {
+    const sight = sightOf((await this.#page.ariaSnapshotJSON({ mode: 'ai' })) as unknown as Told[]);
+    const failure = sight.texts.find((text) => FAILED.test(text));
+    if (failure) this.#report(`the page says “${failure}”`);
+    return sight;
+  }
+
+  /** Presses what has that name now. Answers whether there was anything. */
+  async #press(key: string, seen?: Sight): Promise<boolean> {
+    let sight = seen;
+    const until = Date.now() + PATIENCE_MS / 2;
+    let covered = '';
+    while (Date.now() < until) {
+      sight ??= await this.#look();
+      const control = sight.controls.get(key);
+      sight = undefined;
+      const target = control && this.#page.getByRef(control.ref);
+      // It may be drawn anew just now.
+      const spot = await target?.evaluate(spotOf, null, { timeout: 500 }).catch(() => undefined);
+      if (control && target && typeof spot === 'object') {
+        this.#trail.push(key);
+        this.#plan.presses++;
+        if (process.env.TELL)
+          console.log(new Date().toISOString().slice(17, 23), pageOf(this.#page.url()), key);
+        await this.#act(control.role, target, spot).catch((error) =>
+          this.#report(`can’t be pressed: ${error}`),
+        );
+        await this.#answerBoxes();
+        return true;
+      }
+      covered = control && typeof spot === 'string' ? spot : '';
+      await this.#changes(100);
+    }
+    if (covered) {
+      this.#trail.push(key);
+      this.#report(`can’t be pressed, ${covered}`);
+    } else if (process.env.TELL) console.log('GONE', this.#trail, key);
+    return false;
+  }
+
+  async #act(role: string, target: ReturnType<Page['getByRef']>, spot: { x: number; y: number } | null) {
+    const { mouse } = this.#page;
+    if (WRITTEN.test(role)) {
+      await target.fill('7', { timeout: PATIENCE_MS });
+      await this.#changes(0);
+      return;
+    }
+    const before = await this.#outside();
+    if (spot) await mouse.move(spot.x, spot.y);
+    await this.#page.evaluate(() => changes.start());
+    if (spot) await mouse.down();
+    if (spot) await mouse.up();
+    else await target.press('Enter');
+    if (await this.#changes(1_000)) return;
+    if ((await this.#outside()) === before) this.#report('nothing happened');
+  }
+
+  async #answerBoxes(): Promise<void> {
+    const { desktop } = this.#app;
+    for (const { kind, title, message } of (await desktop.dialogs()).slice(this.#boxes)) {
+      this.#boxes++;
+      if (kind === 'error') this.#report(`a box says “${title} ${message}”`);
+      else await desktop.answerDialog({ cancel: true });
+    }
+    const log = this.#app.log.slice(this.#logged);
+    this.#logged += log.length;
+    const error = /.*uncaught[\s\S]*|.*\n\s+at .*:\d+:\d+[\s\S]*/.exec(log);
+    if (error) this.#report(`the app printed ${error[0]}`);
+  }
+
+  /** What a press can lead to outside of the page. */
+  async #outside(): Promise<string> {
+    const { desktop, cloud } = this.#app;
+    const [opened, clipboard, windows, boxes] = await Promise.all([
+      desktop.opened(),
+      desktop.clipboard(),
+      desktop.windows(),
+      desktop.dialogs(),
+    ]);
+    const shown = windows.map(({ id, visible }) => `${id} ${visible}`);
+    return JSON.stringify([
+      this.#fileChoosers,
+      opened.length,
+      clipboard,
+      shown,
+      boxes.length,
+      cloud.requests.list().at(-1)?.n,
+    ]);
+  }
+}
