@@ -7,7 +7,7 @@ import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
-import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
+import { type FakeAgents, fakeAgents, hang } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 import type { RunTurnOpts } from './turn-options';
