@@ -117,7 +117,7 @@ export interface PermissionRequestResults {
 
 export interface BrowserRequests {
   'browser:listProfiles': (userDataDir: string) => { profiles: BrowserProfile[]; error: string | null };
-  'open-chrome-extensions-page': () => void;
+  'open-chrome-extensions-page': () => Done;
   /** Opens the page of a shop for extensions, in a browser that takes them. */
   'browser:open-extension-shop': (url: string) => Done;
 }
