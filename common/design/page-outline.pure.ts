@@ -1,5 +1,3 @@
-import type { ElementAddress } from './frame-messages';
-
 /**
  * What a page's file consisted of when it was shown. Others write the same file, and then an element has another address;
  * by the outlines from before and after, it is found again by what it is and what stands around it.
@@ -19,7 +17,8 @@ export function readOutline(value: unknown): PageOutline {
 }
 
 interface Item {
-  id: ElementAddress;
+  /** Its address. */
+  id: string;
   parent?: Item;
   place: number;
   children: Item[];
@@ -59,13 +58,10 @@ function countBy<K>(items: readonly Item[], keyOf: (item: Item) => K): (key: K) 
 }
 
 /**
- * Where the elements of a page stand after its file was written. Only those that surely are the same are in it: a change
+ * Where the elements of a page stand after its file was written, by the addresses that they had. Only those that surely are the same are in it: a change
  * that is lost can be made again, one in another element does harm.
  */
-export function sameElements(
-  before: PageOutline,
-  after: PageOutline,
-): ReadonlyMap<ElementAddress, ElementAddress> {
+export function sameElements(before: PageOutline, after: PageOutline): ReadonlyMap<string, string> {
   const wholes = new Map<string, number>();
   const [old, now] = [itemsOf(before, wholes), itemsOf(after, wholes)];
   const pairs = new Map<Item, Item>();
@@ -74,7 +70,8 @@ export function sameElements(
     if (pairs.has(one) || taken.has(other)) return;
     pairs.set(one, other);
     taken.add(other);
-    if (one.whole === other.whole) one.children.forEach((child, i) => pair(child, other.children[i]!));
+    if (one.whole !== other.whole) return;
+    for (const [i, child] of one.children.entries()) pair(child, other.children[i]!);
   };
 
   // Every page has these once.

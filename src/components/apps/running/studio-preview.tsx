@@ -5,6 +5,7 @@ import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useState } from 'react';
 import { appServesAPage, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
+import { framedAddress } from '@/common/apps/preview-address.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import type { AppRecord } from '@/common/records/app';
 import type { AppFolder } from '@/common/records/app-folder';
@@ -15,7 +16,6 @@ import { ProductionHealthBadge } from '@/src/components/apps/production-health-b
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
 import { Button, cn, EmptyState, ErrorNote, IconButton, SegmentedTabs, Spinner } from '@/src/components/kit';
-import { framedAddress } from './preview-address.pure';
 import { PreviewFrame } from './preview-frame';
 import { StartProblem } from './start-problem';
 import type { ArrivingCode } from './use-app-folder';
