@@ -4,7 +4,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
-import { questionsMayDiffer } from '@/quarn/daemon/console/console-payload';
 import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { setPageChannels } from '@/system/page-channels';
 import { startComputer } from '@/test/computer';
@@ -86,7 +85,6 @@ test('what agents asked in writing waits, wherever that was, until it is answere
   const ask = (title: string) =>
     `See:\n\`\`\`brimlet-ask\n${JSON.stringify({ kind: 'choice', title, choices: ['A', 'B'] })}\n\`\`\``;
   const waiting = async () => {
-    questionsMayDiffer();
     const { asks } = (await daemon.get(path())).body.data as ConsolePayload;
     return asks.map(({ title, href }) => [title, href]);
   };

@@ -6,7 +6,7 @@ import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { joinPath } from '@/common/files/path-text.pure';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
-import { cn, FoldMark, Spinner, useScrolledTo } from '@/src/components/kit';
+import { cn, FoldMark, Spinner, useFirstRows } from '@/src/components/kit';
 import { useFolder } from './folder-reads';
 import { rowIndent } from './tree-indent.pure';
 import { TreeNameInput } from './tree-name-input';
@@ -93,13 +93,16 @@ export function CollabTreeNode({
   );
 }
 
+/** Other folders stand below. */
+const STEP = 200;
+
 function Contents({ folder, depth, actions }: { folder: string; depth: number; actions: TreeActions }) {
   const { data, error } = useFolder(joinPath(actions.rootPath, folder));
   const entries = useMemo(
     () => (data ?? []).map((entry) => ({ ...entry, relativePath: `${folder}/${entry.name}` })),
     [data, folder],
   );
-  const [rows, end] = useScrolledTo(entries);
+  const [rows, more] = useFirstRows(entries, STEP);
   if (!data) {
     return (
       <div className="py-1" style={{ paddingLeft: rowIndent(depth, true) }}>
@@ -116,7 +119,7 @@ function Contents({ folder, depth, actions }: { folder: string; depth: number; a
       {rows.map((entry) => (
         <CollabTreeNode key={entry.relativePath} node={entry} depth={depth} actions={actions} />
       ))}
-      {end}
+      {more}
     </>
   );
 }
