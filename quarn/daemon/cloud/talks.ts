@@ -46,7 +46,7 @@ export async function readTalks(
 
 /** More would look like an attack to the cloud. */
 const inTurn = atMost(8);
-/** How long a talk rests that couldn't be read. */
+/** How long a talk rests that couldn't be read, unless somebody writes there. */
 const REST_MS = 60_000;
 
 export interface Finding<T> {
@@ -59,12 +59,14 @@ export interface Finding<T> {
 export class TalkFindings<T> {
   private readonly found = new Map<string, Finding<T>>();
   private readonly looking = new Map<string, { at: string; end: Promise<T | undefined> }>();
-  private readonly resting = new Map<string, number>();
+  private readonly resting = new Map<string, { at: string; until: number }>();
 
   /** What is known of a talk, and whether that is all there is to know. */
   peek(id: string, at: string): { value: T | undefined; isNow: boolean } {
     const known = this.found.get(id);
-    return { value: known?.value, isNow: known?.at === at || (this.resting.get(id) ?? 0) > Date.now() };
+    const rest = this.resting.get(id);
+    const isResting = rest?.at === at && rest.until > Date.now();
+    return { value: known?.value, isNow: known?.at === at || isResting };
   }
 
   /** `look` throws where the talk can't be read. */
@@ -82,7 +84,7 @@ export class TalkFindings<T> {
       .catch((error: { status?: number }) => {
         // It is gone, with all that was in it.
         if (error.status === 404) this.found.delete(id);
-        this.resting.set(id, Date.now() + REST_MS);
+        this.resting.set(id, { at, until: Date.now() + REST_MS });
         return this.found.get(id)?.value;
       })
       .finally(() => this.looking.get(id)?.end === end && this.looking.delete(id));

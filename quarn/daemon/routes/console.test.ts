@@ -113,6 +113,17 @@ test('what agents asked in writing waits, wherever that was, until it is answere
     ['Which folder?', `/dashboard?taskId=${task.id}`],
   ]);
 
+  // Nobody wrote since, so nothing is read again. What can't be read is still as it was.
+  cloud.requests.clear();
+  expect(await waiting()).toHaveLength(before.length + 3);
+  expect(cloud.requests.list({ path: '/messages' })).toEqual([]);
+  await computer(inChannel, { ...agent, content: 'Please.' });
+  cloud.faults.add({ path: '*/messages', status: 500 });
+  cloud.requests.clear();
+  for (let turn = 0; turn < 3; turn++) expect(await waiting()).toHaveLength(before.length + 3);
+  expect(cloud.requests.list({ path: '/messages' })).toHaveLength(1);
+  cloud.faults.remove();
+
   await computer(inChannel, { content: 'A' });
   await computer(inApp, { role: 'user', content: 'B' });
   const more = { ...request, task: 'A', is_primary: false, primary_task_id: task.id };
