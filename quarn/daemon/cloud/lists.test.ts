@@ -20,7 +20,8 @@ function cloudOf({ most = 500, ignores, counts }: Cloud) {
   const asked: object[] = [];
   const call = async ({ query = {}, reads }: { query?: Record<string, unknown>; reads?: unknown }) => {
     asked.push(query);
-    const { status, limit = 100, offset = 0 } = { ...query, ...(ignores && { [ignores]: undefined }) };
+    const heeded: Record<string, unknown> = { ...query, ...(ignores && { [ignores]: undefined }) };
+    const { status, limit = 100, offset = 0 } = heeded;
     const found = TASKS.filter((task) => !status || String(status).split(',').includes(task.status));
     const items = found.slice(Number(offset), Number(offset) + Math.min(Number(limit), most));
     const { safeParse } = await import('valibot');
