@@ -59,3 +59,9 @@ test('the app quits in order when whoever started it has gone', async () => {
   await vi.waitFor(() => expect(happened).toEqual(['agents end', 'quit']));
   starter.close();
 });
+
+test('the app quits as well when whoever started it had gone before it could be reached', async () => {
+  quit.quitInOrder(steps);
+  quit.quitWithStarter(join(tmpdir(), 'nobody.sock'));
+  await vi.waitFor(() => expect(happened).toEqual(['agents end', 'quit']));
+});

@@ -63,7 +63,7 @@ export class Quit {
     // What the app starts has nothing to do with it.
     delete process.env.BRIMLET_LIFELINE;
     // It may have gone before it could be reached.
-    connect(lifeline)
+    connect(lifeline.replace(/^@/, '\0'))
       .on('error', () => {})
       .once('close', () => this.leave())
       .unref();

@@ -1,7 +1,8 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { setPageChannels } from '@/system/page-channels';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
 import { detectAgent, detectAgents, detectAgentsAnew, invalidateAgentDetectionCache } from './agent-detector';
 
@@ -64,5 +65,23 @@ describe('detectAgents', () => {
     });
     invalidateAgentDetectionCache();
     expect(await detectAgent('claude')).toMatchObject({ version: '3.0.0 (Claude Code)', authed: false });
+  });
+
+  it('tells the windows when a tool was found or lost, also one that the list didn’t wait for', async () => {
+    const broadcast = vi.fn();
+    setPageChannels({ handle: () => () => {}, broadcast, sendTo: () => {} });
+    const cursor = join(agents.bin, 'cursor-agent');
+    const told = () => broadcast.mock.calls.splice(0).map(([, { kind }]) => kind);
+    writeFileSync(cursor, '#!/bin/sh\nsleep 3\necho 1.0.0\n', { mode: 0o755 });
+    await Promise.all(['claude', 'codex', 'opencode', 'copilot'].map(detectAgent));
+    const early = await detectAgents();
+    expect([early.find(({ id }) => id === 'cursor')?.installed, told()]).toEqual([false, []]);
+    await vi.waitFor(() => expect(told()).toEqual(['agent-tools', 'team']));
+    rmSync(cursor);
+    await detectAgentsAnew();
+    expect(told()).toEqual(['agent-tools', 'team']);
+    await detectAgentsAnew();
+    expect(told()).toEqual([]);
+    setPageChannels(undefined);
   });
 });

@@ -6,6 +6,7 @@ import type { AgentDetection } from '@/common/agents/detection';
 import { AGENT_TOOLS, agentTool } from '@/common/agents/tools';
 import type { AgentTool } from '@/common/agents/tools/agent-tool';
 import { findOpencode } from '@/quarn/daemon/agents/opencode-bin';
+import { announceChange } from '@/system/changes';
 import { ttlCache } from '@/system/ttl-cache';
 import { ensureLoginShellPath, envWithAgentPath } from './agent-path';
 import { forgetSignIns, readSignIn } from './agent-sign-in';
@@ -51,9 +52,10 @@ export async function detectAgents(): Promise<AgentDetection[]> {
  * tool is given more time.
  */
 export async function detectAgentsAnew(): Promise<AgentDetection[]> {
+  const before = new Map(shown);
   invalidateAgentDetectionCache();
   await ensureLoginShellPath();
-  return Promise.all(AGENTS.map((agent) => recordInTime(agent, LOOK_PATIENCE_MS)));
+  return Promise.all(AGENTS.map((agent) => recordInTime(agent, before.get(agent.id), LOOK_PATIENCE_MS)));
 }
 
 /** One agent, waited for until its state is certain. */
@@ -75,17 +77,31 @@ export function invalidateAgentDetectionCache(): void {
 /** What the latest list said, for tools that don't answer in time. */
 const shown = new Map<DetectorId, AgentDetection>();
 
-async function recordInTime({ id, bin }: AgentTool, patienceMs?: number): Promise<AgentDetection> {
-  const known = shown.get(id);
+async function recordInTime(
+  { id, bin }: AgentTool,
+  known = shown.get(id),
+  patienceMs = known ? PATIENCE_MS : FIRST_PATIENCE_MS,
+): Promise<AgentDetection> {
   const answered = new AbortController();
-  const patience = patienceMs ?? (known ? PATIENCE_MS : FIRST_PATIENCE_MS);
-  const tooLate = sleep(patience, known ?? missing(id, bin), answered);
+  const tooLate = sleep(patienceMs, known ?? missing(id, bin), answered);
   tooLate.catch(() => {}); // Rejects when it is no longer needed.
-  const record = await Promise.race([records.get(id), tooLate]);
+  const found = records.get(id);
+  const record = await Promise.race([found, tooLate]);
   answered.abort();
   shown.set(id, record);
+  void found.then((now) => {
+    shown.set(id, now);
+    if (stateOf(now) !== stateOf(known ?? record)) tellOfAgentTools();
+  });
   return record;
 }
+
+/** What pages say of it. They trust a sign-in that nobody is sure of. */
+const stateOf = ({ installed, version, authed }: AgentDetection) =>
+  `${installed} ${version} ${authed !== false}`;
+
+/** One was found, installed, connected or lost: whoever shows or chooses agents looks again. */
+export const tellOfAgentTools = () => announceChange({ kind: 'agent-tools' }, { kind: 'team' });
 
 async function detect(id: DetectorId, bin: string): Promise<AgentDetection> {
   const output = await versionOutput(bin);

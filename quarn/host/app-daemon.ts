@@ -13,6 +13,7 @@ import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { leaveAllTurns } from '@/quarn/daemon/runs/structured-turn';
 import { type ApprovalPresenter, Approvals } from '@/quarn/daemon/server/approvals';
 import { daemonParts } from '@/quarn/daemon/server/parts';
+import { redactTexts } from '@/quarn/daemon/server/redact.pure';
 import { QuarnDaemon } from '@/quarn/daemon/server/server';
 import type { DaemonParts, OpenPageWindow } from '@/quarn/daemon/server/types';
 import { endOwnLeftovers } from '@/system/leftovers';
@@ -64,7 +65,7 @@ export class AppDaemon {
   constructor(owner: OwnerNews, { signIn, openPageWindow }: Surroundings) {
     const host = buildHostContext(signIn);
     const upstream = new UpstreamClient(host);
-    const outbox = new Outbox(upstream, owner.refused);
+    const outbox = new Outbox(upstream, owner.refused, redactTexts);
     const approvals = new Approvals(owner.approvals);
     this.parts = daemonParts(host, {
       upstream,

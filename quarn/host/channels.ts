@@ -2,7 +2,7 @@ import type { ConnectResult } from '@/common/agents/detection';
 import type { CaptureRect, CaptureReply, DaemonDiagnostics, QuarnRequests } from '@/common/channels/quarn';
 import { messageOf } from '@/common/text/error-message.pure';
 import { windowOf } from '@/desktop/windows';
-import { detectAgent, detectAgentsAnew } from '@/quarn/cli/agent-detector';
+import { detectAgent, detectAgentsAnew, tellOfAgentTools } from '@/quarn/cli/agent-detector';
 import { agentInstallStatus, connectAgent } from '@/quarn/cli/connect-agent';
 import type { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
 import { getHealthWatchStatus } from '@/quarn/daemon/console/health-watch';
@@ -112,6 +112,7 @@ async function connect(
     const injected = await injectRolesIntoMainAgent(daemon, { fallbackMain: agent, projectDir }).catch(
       () => undefined,
     );
+    tellOfAgentTools();
     return { ok: true, detected, ...connection, roles: injected?.result };
   } catch (error) {
     return { ok: false, error: { code: 'internal', message: messageOf(error) } };

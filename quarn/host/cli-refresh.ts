@@ -1,5 +1,6 @@
 import type { CliEnsureResult } from '@/common/channels/quarn';
 import { messageOf } from '@/common/text/error-message.pure';
+import { tellOfAgentTools } from '@/quarn/cli/agent-detector';
 import { withBrimletPathAsync } from '@/quarn/cli/brimlet-path';
 import { resolveBundle } from '@/quarn/cli/cli-bundle';
 import { installCli } from '@/quarn/cli/cli-installer';
@@ -33,6 +34,7 @@ export async function ensureCliInstalled({
       console.warn('[Brimlet Code] CLI install/refresh skipped:', reason);
       return { installed, firstInstall, ...(reason && { error: reason }) };
     }
+    if (firstInstall) tellOfAgentTools();
     const refreshed = refreshTeachingLayer().filter(({ copied }) => copied).length;
     if (refreshed > 0) console.log(`[Brimlet Code] Refreshed ${refreshed} teaching file(s)`);
     const done = firstInstall ? 'installed' : 'refreshed';

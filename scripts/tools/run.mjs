@@ -50,19 +50,19 @@ function folderIn(message) {
   return name !== '..' && below.length > 0 ? join(homedir(), name) : dirname(path);
 }
 
+const QUIETLY = ['ignore', 'pipe', 'pipe'];
+const HERE = ['inherit', 'inherit', 'inherit'];
+
 /**
- * Runs a program to its end with this terminal, or ends it after a time. Answers its exit code. A `lock` stays taken
- * until the program has ended, too.
+ * Runs a program to its end with this terminal, or ends it after a time. Answers its exit code. One that works under a
+ * `lock` keeps that until it has ended, and ends with this process: the next one begins its work anew.
  */
 export function run(command, args, { env = process.env, quiet = false, timeoutMs, lock } = {}) {
   return new Promise((done) => {
     const child = spawn(command, args, {
       cwd: root,
       env,
-      stdio: [
-        ...(quiet ? ['ignore', 'pipe', 'pipe'] : ['inherit', 'inherit', 'inherit']),
-        lock?.fd ?? 'ignore',
-      ],
+      stdio: [...(quiet ? QUIETLY : HERE), ...(lock ? [lock.fd] : [])],
       // npm is a script there, which only a shell starts.
       shell: process.platform === 'win32' && command === 'npm',
     });
@@ -79,7 +79,8 @@ export function run(command, args, { env = process.env, quiet = false, timeoutMs
       done({ code: 1, output });
     };
     const timer = timeoutMs && setTimeout(late, timeoutMs);
-    const leave = () => child.kill();
+    // npm would take minutes to end in order.
+    const leave = () => lock && child.kill('SIGKILL');
     process.once('exit', leave);
     child.once('error', () => done({ code: 127, output }));
     child.once('close', (code) => {

@@ -36,7 +36,7 @@ try {
   process.once('SIGINT', stop);
   process.once('SIGTERM', stop);
   if (lifeline) {
-    connect(lifeline)
+    connect(lifeline.replace(/^@/, '\0'))
       .on('error', () => {})
       .once('close', stop);
   }

@@ -43,8 +43,11 @@ export const agentsLines = {
   'GET /local-agents': shows('agent-tools').gives<LocalAgents>(),
   'GET /local-agents/usage': looks().asks<'refresh'>().gives<{ usage: AgentUsage[] }>(),
   'GET /local-agents/spend': shows('runs').gives<{ spend: SpendSummary }>(),
-  'DELETE /local-agents/:agent': changes('agent-tools'),
-  'POST /local-agents/:agent/connect': changes('agent-tools').takes<{ model?: string; effort?: string }>(),
+  'DELETE /local-agents/:agent': changes('agent-tools', 'team'),
+  'POST /local-agents/:agent/connect': changes('agent-tools', 'team').takes<{
+    model?: string;
+    effort?: string;
+  }>(),
   'GET /local-agents/:agent/usage': looks().asks<'keychain' | 'refresh'>().gives<AgentUsage>(),
   'GET /local-agents/:agent/health': shows('agent-tools').gives<AgentHealth>(),
   'GET /local-agents/:agent/models': shows('agent-tools').asks<'refresh'>().gives<AgentModels>(),

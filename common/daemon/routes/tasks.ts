@@ -83,6 +83,8 @@ export const tasksLines = {
   'PATCH /project-goals/:goalId': changes('goals')
     .takes<SentGoal & { status?: string; currentPhase?: string }>()
     .relays<Goal>(),
+  'GET /project-goals/:goalId/*': shows('goals').relays<Goal>(),
+  'PATCH /project-goals/:goalId/*': changes('goals').takes<SentGoal>().relays<Goal>(),
   'GET /project-goals/:goalId/evidence': shows('goals').relays<EvidenceByPart>(),
   'POST /project-goals/:goalId/criteria/:criterionId': changes('goals')
     .takes<{ met: boolean; note?: string; phase?: string }>()

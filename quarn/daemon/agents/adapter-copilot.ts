@@ -35,6 +35,16 @@ export const copilotAdapter: AgentAdapter = {
   commands: COMMON_COMMANDS,
 };
 
+/**
+ * Its plan mode stops what it knows to write, and runs all else that is allowed. So nothing is but `brimlet`: what only reads
+ * it lets through by itself, with these exceptions, which write as well.
+ */
+const LOOKING_ONLY = [
+  '--plan',
+  '--allow-tool=shell(brimlet:*)',
+  ...['git branch', 'git tag', 'uniq'].map((command) => `--deny-tool=shell(${command})`),
+];
+
 function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
   const { autonomy, mcpConfigPath, resumeSessionId, sessionId, model } = options;
   return [
@@ -42,12 +52,11 @@ function buildArgs(prompt: string, options: BuildArgsOptions): string[] {
     prompt,
     '--output-format',
     'json',
-    '--allow-all-tools', // Required without a terminal; the plan mode still restricts what runs.
     // What the owner attaches or points at may lie anywhere; newer versions keep to the folder they start in.
     ...(cliSupportsFlag('copilot', '--allow-all-paths') ? ['--allow-all-paths'] : []),
     '--no-ask-user', // Its own question would wait for ever; agents ask through `brimlet ask`.
     '--no-color',
-    ...(autonomy === 'plan' ? ['--plan'] : []),
+    ...(autonomy === 'plan' ? LOOKING_ONLY : ['--allow-all-tools']),
     // Always as a file: the document can hold keys, and other programs can read an argument list.
     ...option('--additional-mcp-config', mcpConfigPath && `@${mcpConfigPath}`),
     ...option('--session-id', resumeSessionId ?? sessionId),

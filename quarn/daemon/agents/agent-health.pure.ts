@@ -194,7 +194,8 @@ const RULES: readonly Rule[] = [
   ],
   [
     says(
-      /ECONNREFUSED|ECONNRESET|ENOTFOUND|ETIMEDOUT|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|fetch failed|(can(not|'t)|unable to|could(n't| not)|failed to) (connect|reach)|network (error|is unreachable)|connection (refused|reset|error|failed|closed|timed out)/i,
+      // By now nothing else is known, and whatever speaks of the way there has lost it.
+      /ECONNREFUSED|ECONNRESET|ENOTFOUND|ETIMEDOUT|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|EPIPE|fetch failed|(can(not|'t)|unable to|could(n't| not)|failed to) reach|\b(dis)?connect(s|ed|ing|ion)?\b|error sending request|socket|\bnetwork\b|certificate|\b(dns|tls|ssl|proxy)\b/i,
     ),
     (_id, name) => ({
       code: 'network_error',
@@ -215,6 +216,15 @@ function signInFix(id: string, name: string): AgentFix {
     loginCommand(id) ?? agentTool(id)?.loginCmd,
   );
 }
+
+/** It ended well and said nothing that Brimlet could read. */
+export const noAnswer = (id: string): HealthVerdict => ({
+  code: 'no_answer',
+  summary: `${label(id)} ran but didn't answer.`,
+  fix: fix(
+    "Its output didn't match what Brimlet knows how to read — this usually means the CLI updated its format. Updating Brimlet normally fixes it.",
+  ),
+});
 
 /** Names the cause behind a failed turn's own words. `id` is an id of detection. */
 export function classify(id: string, text: string): HealthVerdict {

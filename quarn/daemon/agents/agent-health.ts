@@ -24,6 +24,7 @@ import {
   label,
   loginCommand,
   meaningfulError,
+  noAnswer,
   refusalIn,
   reinstallFix,
 } from './agent-health.pure';
@@ -276,15 +277,7 @@ function report(id: string, ping: Ping, timeoutMs: number, reached: Reached): Ou
       ),
     };
   }
-  if (ping.exitCode === 0 && text === '') {
-    return {
-      code: 'no_answer',
-      summary: `${name} ran but didn't answer.`,
-      fix: fix(
-        "Its output didn't match what Brimlet knows how to read — this usually means the CLI updated its format. Updating Brimlet normally fixes it.",
-      ),
-    };
-  }
+  if (ping.exitCode === 0 && text === '') return noAnswer(id);
   return { ...verdict, ...detail };
 }
 

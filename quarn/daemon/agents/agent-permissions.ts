@@ -16,6 +16,7 @@ import { OPENCODE_CONFIG_SCHEMA } from './gateway-credential';
 const CURSOR_RULE = 'Shell(brimlet)';
 
 const OPENCODE_CATCH_ALL = '*';
+/** Commands that read. */
 export const OPENCODE_READS: readonly string[] = [
   'ls *',
   'cat *',
@@ -25,15 +26,15 @@ export const OPENCODE_READS: readonly string[] = [
   'echo *',
   'which *',
   'wc *',
-  'find *',
   'grep *',
   'rg *',
   'git status*',
   'git log*',
   'git diff*',
-  'git branch*',
   'git show*',
 ];
+/** The same, and those that mostly do. */
+const OPENCODE_HARMLESS: readonly string[] = [...OPENCODE_READS, 'find *', 'git branch*'];
 const OPENCODE_GLOB = 'brimlet *';
 
 /** Call it before a turn of that agent. Never throws, and writes only when something is missing. */
@@ -102,7 +103,7 @@ const answerForAll = (answer: unknown): Record<string, unknown> =>
  */
 function withOurRules(own: Record<string, unknown>): Record<string, unknown> | undefined {
   const deniesAll = own[OPENCODE_CATCH_ALL] === 'deny';
-  const ours = [OPENCODE_CATCH_ALL, ...(deniesAll ? [] : OPENCODE_READS), OPENCODE_GLOB];
+  const ours = [OPENCODE_CATCH_ALL, ...(deniesAll ? [] : OPENCODE_HARMLESS), OPENCODE_GLOB];
   const missing = ours.filter((pattern) => !Object.hasOwn(own, pattern)).map((pattern) => [pattern, 'allow']);
   if (missing.length === 0) return undefined;
   const rules = Object.entries(own);

@@ -27,10 +27,15 @@ const PROBE_TIMEOUT_MS = 5_000;
 const program = ttlCache<void, OpencodeProgram | null>(Number.POSITIVE_INFINITY, resolve);
 
 /**
- * Looks for the program, once per process and without holding anything up. Await it before a turn or a
+ * Looks for the program until there is one, without holding anything up. Await it before a turn or a
  * probe; the daemon calls it at its start, so that the answer is there when the first turn comes.
  */
-export const findOpencode = (): Promise<OpencodeProgram | null> => program.get();
+export async function findOpencode(): Promise<OpencodeProgram | null> {
+  const found = await program.get();
+  // It may be installed while Brimlet runs.
+  if (!found) program.forget();
+  return found;
+}
 
 /** What `findOpencode` found; null before it has ended and where there is no program. */
 export const opencodeBin = (): OpencodeProgram | null => program.peek() ?? null;

@@ -5,14 +5,10 @@ import { OPENCODE_READS } from './agent-permissions';
 
 /**
  * OpenCode's agent "plan" is refused the tools that edit and nothing else: its shell is free. Here it gets rules of its
- * own, which stand behind whatever the user allowed, because the last one that fits a command decides.
+ * own, which stand behind whatever the user allowed, because the last one that fits a command decides. Only what reads is
+ * let through, and not with the options that make it write or run something.
  */
-const MAY_WRITE = [
-  'git branch*',
-  'git * --output*',
-  'rg * --pre*',
-  ...['-delete', '-exec', '-ok', '-fprint', '-fls'].map((action) => `find * ${action}*`),
-];
+const NOT_WITH = ['git *--ou*', 'git *--ext*', 'rg *--pre*', 'rg *--hostname-bin*'];
 
 const rules = (answer: 'allow' | 'deny', patterns: readonly string[]) =>
   patterns.map((pattern) => [pattern, answer] as const);
@@ -27,7 +23,7 @@ export async function lookingOnly(config: string | undefined, reports: boolean):
     // A "*" would keep the place that the user's own "*" has, in front of the user's other rules.
     ...rules('deny', ['**']),
     ...rules('allow', OPENCODE_READS),
-    ...rules('deny', shell ? MAY_WRITE : [...MAY_WRITE, '*>*']),
+    ...rules('deny', shell ? NOT_WITH : [...NOT_WITH, '*>*']),
     ...(reports ? rules('allow', ['brimlet *']) : []),
   ]);
   return JSON.stringify({

@@ -2,9 +2,13 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isEnvKey, parseEnvText, removeEnvKey, setEnvLine } from '@/common/apps/env-lines.pure';
 import type { LocalVariable } from '@/common/apps/local-env';
+import { protectSettings } from '@/quarn/daemon/server/redact.pure';
 import { writeWholeFileSync } from '@/system/whole-file';
 
-/** An app's settings on this computer: what its dev server and the agent in its folder see. */
+/**
+ * An app's settings on this computer: what its dev server and the agent in its folder see. Whoever reads or writes them here
+ * has them kept out of all that is told of an agent's work.
+ */
 
 /** Later files hold before earlier ones. */
 const ENV_FILE_ORDER = ['.env', '.env.development', '.env.local', '.env.development.local'] as const;
@@ -45,8 +49,12 @@ export function readAppEnv(folder: string): LocalVariable[] {
       entries.set(pair.key, { ...pair, file, shadowed: entries.has(pair.key) });
     }
   }
+  protectSettings([...entries.values()]);
   return [...entries.values()].sort((a, b) => a.key.localeCompare(b.key));
 }
+
+/** For whoever is about to let an agent work there, which may read them aloud. */
+export const keepSettingsSecret = (folder: string): void => void readAppEnv(folder);
 
 export interface EnvUpdate {
   key: string;
@@ -65,6 +73,7 @@ export function writeAppEnv(
   updates: readonly EnvUpdate[],
   options: { framework?: string | null; skipExisting?: boolean } = {},
 ): WrittenEnv {
+  protectSettings(updates);
   const file = envWriteFile(options.framework);
   const defined = new Set(options.skipExisting ? readAppEnv(folder).map(({ key }) => key) : []);
   const isWanted = ({ key }: EnvUpdate) => isEnvKey(key) && !defined.has(key);

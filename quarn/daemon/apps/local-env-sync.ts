@@ -1,7 +1,6 @@
 import { AppVariable, AppVariableValue } from '@/common/records/app-variable';
 import { listOf } from '@/common/records/schema';
 import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
-import { registerSecret, SENSITIVE_KEY } from '@/quarn/daemon/server/redact.pure';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { unfinishedFolders } from '@/system/unfinished-folders';
 import { type EnvUpdate, hasLocalEnvFile, writeAppEnv } from './env-file';
@@ -67,15 +66,9 @@ async function sync(options: EnvSyncOptions): Promise<EnvSyncResult> {
     }
     // The cloud went away. An empty file would say for good that there is nothing.
     if (listed.data.length > 0 && updates.length === 0) return { ok: false };
-    protectSecrets(updates);
     const { written, skipped } = writeAppEnv(localPath, updates, { framework, skipExisting: !overwrite });
     return { ok: true, pulled: written, skipped, unread };
   } catch {
     return { ok: false };
   }
-}
-
-/** Keeps secrets out of all that is told of an agent's work. Other values may stand in every path, as a project's id does. */
-export function protectSecrets(variables: readonly EnvUpdate[]): void {
-  for (const { key, value } of variables) if (SENSITIVE_KEY.test(key)) registerSecret(value);
 }

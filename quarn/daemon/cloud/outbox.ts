@@ -119,9 +119,12 @@ export class Outbox {
     private readonly upstream: UpstreamLike,
     /** Hears why the cloud will never take something: once for each reason, however much it refuses. */
     private readonly onRefused?: (reason: string) => void,
+    /** Takes out what may not leave this computer. Everything passes through it, whoever hands it over. */
+    private readonly masked: <T>(told: T) => T = (told) => told,
   ) {}
 
-  handOver(kind: string, lane: string, data: unknown, { isAsked = false }: HandOverOptions = {}): Handed {
+  handOver(kind: string, lane: string, given: unknown, { isAsked = false }: HandOverOptions = {}): Handed {
+    const data = this.masked(given);
     // A sign-in that ran out is renewed while the agents of its owner work on.
     const account = this.account() ?? this.owner;
     this.owner = account;

@@ -9,7 +9,7 @@ import {
   readAppEnv,
   writeAppEnv,
 } from '@/quarn/daemon/apps/env-file';
-import { protectSecrets, syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
+import { syncCloudEnvToLocal } from '@/quarn/daemon/apps/local-env-sync';
 import { resolveAppFolder } from '@/quarn/daemon/apps/resolve-app';
 import { passGate } from '@/quarn/daemon/server/approvals';
 import { sentFields } from '@/quarn/daemon/server/relay';
@@ -40,8 +40,6 @@ async function list(call: Call<'GET /app-env'>): Promise<void> {
   const dir = await folderOf(call, appId);
   if (!dir) return;
   const vars = readAppEnv(dir);
-  // What an agent wrote into the file itself is as secret as what was typed here.
-  protectSecrets(vars);
   sendData(response, { file: ENV_WRITE_FILE, dir, vars });
 }
 
@@ -60,7 +58,6 @@ async function set(call: Call<'POST /app-env'>): Promise<void> {
   }
   const dir = await folderOf(call, appId);
   if (!dir) return;
-  protectSecrets(vars);
   const written = writeAppEnv(dir, vars);
   const restarted = body.restart !== false && (await restartDevServer(appId, dir));
   sendData(response, { ...written, restarted });

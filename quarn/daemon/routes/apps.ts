@@ -6,11 +6,11 @@ import { scopeOrg } from '@/quarn/daemon/server/project-scope.pure';
 import { pickQuery, relay, relayed } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { anyone, guarded, routes } from '@/quarn/daemon/server/route';
-import type { Call, Routes } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { ownProject } from './record-scope';
 
 /** The account's apps, as records of the cloud. What is theirs on this computer, other families answer. */
-export const appRoutes: Routes = {
+export const appRoutes = {
   ...routes({
     'GET /apps': listApps,
     'POST /apps': createApp,

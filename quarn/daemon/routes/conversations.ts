@@ -11,13 +11,13 @@ import { readFields } from '@/quarn/daemon/server/read-body';
 import { pickQuery, relay, relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
-import type { Call, Routes } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { listCommands, runCommand, startTurn, stopTurn, turnStatus } from './conversation-turn';
 import { ownProject, passScope } from './record-scope';
 import { teamOf } from './turn-team';
 
 /** Conversations are kept by the cloud; what an agent does in them happens here. */
-export const conversationRoutes: Routes = {
+export const conversationRoutes = {
   ...routes({
     'GET /conversations': listConversations,
     'POST /conversations': openConversation,

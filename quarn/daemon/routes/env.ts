@@ -2,6 +2,7 @@ import { type AppVariable, type StoredVariable, StoredVariables } from '@/common
 import { readAs } from '@/common/records/schema';
 import type { UpstreamOptions, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { passGate } from '@/quarn/daemon/server/approvals';
+import { protectSettings } from '@/quarn/daemon/server/redact.pure';
 import { pickQuery, sentBody, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
@@ -113,6 +114,8 @@ function isOverridden(entry: StoredVariable): boolean {
 
 /** Only what is named here goes on: a field that the cloud adds one day could hold a value too. */
 function relayMasked(response: Reply<AppVariable[]>, answer: UpstreamResult<StoredVariable[]>): void {
+  for (const entry of answer.data ?? [])
+    for (const value of [productionValue(entry), previewValue(entry)]) protectSettings([{ ...entry, value }]);
   const mask = (entry: StoredVariable) => ({
     key: entry.key,
     description: entry.description,

@@ -1,3 +1,4 @@
+import type { DaemonLine } from '@/common/daemon/routes';
 import type { Routes } from '@/quarn/daemon/server/types';
 import { activityRoutes } from './activity';
 import { agentChatRoutes } from './agent-chat';
@@ -80,8 +81,7 @@ import { walkthroughRoutes } from './walkthrough';
 import { workItemRoutes } from './work-items';
 import { workflowRoutes } from './workflow';
 
-/** What the daemon answers, a table for each family. */
-export const ROUTES: readonly Routes[] = [
+const TABLES = [
   activityRoutes,
   agentChatRoutes,
   agentCloudRoutes,
@@ -163,3 +163,15 @@ export const ROUTES: readonly Routes[] = [
   workItemRoutes,
   workflowRoutes,
 ];
+
+type KeyOf<Table> = Table extends Table ? keyof Table & string : never;
+type Answered = KeyOf<(typeof TABLES)[number]>;
+
+/**
+ * Lines that no route answers, and routes without a line: the type check names them as missing in `ROUTES`. A route that
+ * only refuses every other method needs none.
+ */
+type Loose = Exclude<DaemonLine, Answered> | Exclude<Answered, DaemonLine | `* ${string}`>;
+
+/** What the daemon answers, a table for each family. */
+export const ROUTES: readonly Routes[] & Readonly<Record<Loose, never>> = TABLES;

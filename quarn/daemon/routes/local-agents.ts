@@ -19,14 +19,14 @@ import { summarizeSpend } from '@/quarn/daemon/runs/spend-ledger';
 import { relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
-import type { Call, Routes } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 
 /**
  * The agent tools of this computer: how each stands with the account, how much of its plan is used, what
  * it has spent, which models it has and whether it works. Detection and the usage readers speak of
  * `claude`, the account of `claude_code`; an agent in a path may be named either way.
  */
-const answers: Routes = {
+const answers = {
   ...routes({
     'GET /local-agents': async (call) => sendData(call.response, await localAgents(call)),
     'GET /local-agents/usage': async (call) => sendData(call.response, await installedUsage(isForced(call))),
@@ -55,7 +55,7 @@ const answers: Routes = {
 };
 
 /** Whoever asks for something else is told whether the address or the method is wrong. */
-export const localAgentRoutes: Routes = {
+export const localAgentRoutes = {
   ...answers,
   ...Object.fromEntries(
     Object.entries(answers).map(([line, route]) => [

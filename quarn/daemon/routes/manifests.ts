@@ -1,13 +1,12 @@
 import { relayed } from '@/quarn/daemon/server/relay';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
-import type { Routes } from '@/quarn/daemon/server/types';
 import { passApp } from './apps';
 
 /**
  * What apps are made of, where people can reach them, and their background jobs. All of it lies in the cloud; the keys of a
  * channel only pass through here.
  */
-export const manifestRoutes: Routes = {
+export const manifestRoutes = {
   ...guarded(anyone, {
     'GET /manifests': relayed(),
     'GET /manifests/:type': relayed('variant'),

@@ -19,7 +19,7 @@ import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { pickQuery, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
-import type { Call, Routes } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { appendAppMentions } from './conversation-turn';
 import { passScope } from './record-scope';
 import { meantProject } from './task-changes';
@@ -31,7 +31,7 @@ import { teamOf, whoTakes } from './turn-team';
 const HISTORY = 100;
 
 /** The rooms in which the owner talks to the project's team: the cloud keeps them, the team answers from here. */
-export const projectChannelRoutes: Routes = {
+export const projectChannelRoutes = {
   ...routes({
     'GET /project-channels': (call) =>
       relay(call, { query: { project: meantProject(call), ...pickQuery(call.query) } }),

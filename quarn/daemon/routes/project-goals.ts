@@ -1,10 +1,10 @@
 import { relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { guarded, routes } from '@/quarn/daemon/server/route';
-import type { Call, Routes } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { passScope } from './record-scope';
 
 /** A project's development plans, which group its tasks into phases. The cloud keeps them. */
-export const projectGoalRoutes: Routes = {
+export const projectGoalRoutes = {
   ...routes({
     'GET /project-goals': relayed('projectId'),
     'POST /project-goals': relayed('projectId'),

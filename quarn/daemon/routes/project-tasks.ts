@@ -21,7 +21,7 @@ import { relayed, sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, refuseAgent, relayUpstream, sendData, sendError } from '@/quarn/daemon/server/respond';
 import { guarded, routes } from '@/quarn/daemon/server/route';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import type { Call, Routes } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { ownProject } from './record-scope';
 import { forwardChange, passTask, type TaskCall, taskMutationEvent } from './task-changes';
 import { answerBoard, answerTask, answerTasks } from './task-reads';
@@ -32,7 +32,7 @@ import { existingFolder, folderForTurn } from './turn-start';
  * what only this computer can do happens here: agents are started and stopped on the steps. Every change is told to the
  * open windows once the cloud has it.
  */
-export const projectTaskRoutes: Routes = {
+export const projectTaskRoutes = {
   ...routes({
     'GET /project-tasks': answerTasks,
     'GET /projects/:projectId/task-board': answerBoard,

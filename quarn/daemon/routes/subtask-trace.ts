@@ -2,14 +2,14 @@ import { isRecord } from '@/common/daemon/json.pure';
 import { pickQuery, relay, relayed, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream, sendError } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
-import type { Call, Routes } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { forwardChange, meantProject, passTask } from './task-changes';
 
 /**
  * What agents did on the steps of a plan and what they made there, in each of their attempts, and the owner's way to send
  * work back. The cloud keeps all of it; a parameter that the caller left out is never filled in.
  */
-export const subtaskTraceRoutes: Routes = {
+export const subtaskTraceRoutes = {
   ...guarded(passTask, {
     'GET /project-subtasks/:taskId/runs': relayed('runId'),
     'GET /project-subtasks/:taskId/artifacts': relayed('runId'),

@@ -4,6 +4,7 @@ import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
+import { redactTexts } from '@/quarn/daemon/server/redact.pure';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { relayUpstream } from '@/quarn/daemon/server/respond';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
@@ -52,7 +53,8 @@ export async function forwardChange(
   const project = meantProject(call);
   // What is new belongs to the project the caller is in, not to the one this computer is linked to.
   const body = { ...(!taskId && project && { projectId: project }), ...fields };
-  const sent = method === 'DELETE' ? undefined : body;
+  // What an agent files is told to people, as its steps are.
+  const sent = method === 'DELETE' ? undefined : run ? redactTexts(body) : body;
   const answer = await upstream.call({ path, method, body: sent, changes: [] });
   const event = answer.ok && taskMutationEvent(taskId, answer.data, textOf(body.projectId) ?? project);
   if (event) {

@@ -3,14 +3,14 @@ import { workflowServiceUrl } from '@/common/service-urls.pure';
 import { pickQuery, type RelayOptions, relay, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendError } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
-import type { Call, Routes } from '@/quarn/daemon/server/types';
+import type { Call } from '@/quarn/daemon/server/types';
 import { ownProject, passScope } from './record-scope';
 
 /**
  * Workflows, for the pages. They live in a service of their own, beside the account's backend; a run that is waited for
  * takes as long as it takes.
  */
-export const workflowRoutes: Routes = {
+export const workflowRoutes = {
   ...guarded(anyone, {
     'GET /workflows': listWorkflows,
     'GET /workflows/node-types/all': relayedToService,

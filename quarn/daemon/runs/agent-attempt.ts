@@ -1,11 +1,11 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { isManagedAgent } from '@/common/agents/agent-ids.pure';
+import { isManagedAgent, toDetectorId } from '@/common/agents/agent-ids.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { ensureCliFlags } from '@/quarn/cli/cli-flags';
 import { startAgentTool } from '@/quarn/cli/run-agent-tool';
 import type { AgentAdapter, RunError } from '@/quarn/daemon/agents/adapter-types';
-import { meaningfulError } from '@/quarn/daemon/agents/agent-health.pure';
+import { meaningfulError, noAnswer } from '@/quarn/daemon/agents/agent-health.pure';
 import { ensureAgentPermissions } from '@/quarn/daemon/agents/agent-permissions';
 import { promptFor } from '@/quarn/daemon/agents/long-prompt';
 import type { McpWiring } from '@/quarn/daemon/agents/mcp-wiring';
@@ -188,9 +188,15 @@ async function follow(
   if (control.creditStopped) {
     return { ...result, error: { code: 'not_entitled', summary: 'The credits are used up.' } };
   }
-  if (control.stopped || clean) return result;
+  if (control.stopped || (clean && (hadOutput || worked))) return result;
+  if (clean) return { ...result, ...reported(noAnswer(toDetectorId(agentId))) };
   return { ...result, ...failureOf(agentId, record, code, child.signalCode, output.stderr) };
 }
+
+const cardFor = (error: RunError) =>
+  errorCardBlock("Couldn't finish this turn", formatRunErrorMessage(error));
+
+const reported = (error: RunError) => ({ error, report: `Couldn't finish this turn.${cardFor(error)}` });
 
 /** OpenCode, when it can't make out what went wrong; its log is what it complains into. */
 const SEE_LOG = /Check server logs/;
@@ -209,7 +215,7 @@ function failureOf(
   const { errorText = '' } = record;
   const words = SEE_LOG.test(errorText) ? complaint || errorText : errorText || complaint;
   const error = words ? diagnose(agentId, words) : undefined;
-  const card = error ? errorCardBlock("Couldn't finish this turn", formatRunErrorMessage(error)) : '';
+  const card = error ? cardFor(error) : '';
   const how = code === null ? `ended by ${signal ?? 'a signal'}` : `exit code ${code}`;
   const lead = errorText
     ? "Couldn't finish this turn."

@@ -27,7 +27,9 @@ export function makeAiAgentTaskSink(
   /** Whoever shows a task that is worked on looks for its steps often enough. */
   const send = (method: 'POST' | 'PUT', body: unknown, ...parts: string[]): Handed => {
     const path = `/v1${upstreamPath('ai-agent-tasks', ...parts)}`;
-    const changes: Change[] = parts.includes('steps') ? [] : [{ kind: 'ai-tasks', of: { taskId } }];
+    // What agents do comes many times a second, and only the task's own page shows it.
+    const kind = parts.includes('steps') ? 'talk' : 'ai-tasks';
+    const changes: Change[] = [{ kind, of: { taskId } }];
     return write(outbox, `AI task ${taskId}`, { path, absolute: true, method, body, changes });
   };
   const addStep = (step: object) => idOf(send('POST', { category: 'local-agent', ...step }, taskId, 'steps'));

@@ -7,7 +7,7 @@ import type { UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { answeringCloud } from '@/test/answering-cloud';
 import { partsWith } from '@/test/daemon-parts';
-import { type FakeAgents, fakeAgents, hang, say } from '@/test/fake-agents';
+import { type FakeAgents, fakeAgents, hang } from '@/test/fake-agents';
 import { processesOf } from '@/test/processes';
 import { runStructuredTurn, stopStructuredTurn } from './structured-turn';
 import type { RunTurnOpts } from './turn-options';
@@ -72,9 +72,10 @@ const spent = (cost: number) => ({
 });
 
 it('lends the key to the agent alone and charges the whole turn once', async () => {
-  agents.script('opencode', [say('Half.'), spent(0.25), spent(0.5)]);
+  const word = { type: 'text', sessionID: '{{session}}', part: { text: 'Half.' } };
+  agents.script('opencode', [word, spent(0.25), spent(0.5)]);
   const { end, texts, sent } = await turn();
-  expect([end?.outcome, texts]).toEqual(['completed', []]);
+  expect([end?.outcome, texts]).toEqual(['completed', ['Half.']]);
   const [call] = agents.calls('opencode').filter(({ input }) => input !== '');
   expect(call?.env.OPENCODE_CONFIG_CONTENT).toContain('lent-key-123456');
   expect(process.env.OPENCODE_CONFIG_CONTENT).toBeUndefined();

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { capabilityFor } from '@/common/agents/role-capabilities';
 import type { RunArtifact, RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
+import { keepSettingsSecret } from '@/quarn/daemon/apps/env-file';
 import type { Handed } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { notifyAgentRequest, refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
@@ -115,6 +116,7 @@ async function work(turn: LiveTurn): Promise<Ending> {
       `There is no folder ${opts.cwd} on this computer any more. Set up a folder in Brimlet, then try again.`,
     );
   }
+  if (opts.cwd) keepSettingsSecret(opts.cwd);
   void warmUp(main.adapter).catch(() => {});
   const [agent] = await Promise.all([
     prepareBriefing(turn).then((briefing) => TurnAgent.choose(turn, main, briefing)),

@@ -45,8 +45,11 @@ export class TurnAgent {
     let mayStartAfresh = Boolean(this.session);
     for (;;) {
       const result = await this.attempt(turn.opts.prompt);
-      if (isHalted(turn.control) || result.exitCode === 0 || result.hadOutput || result.worked) return result;
-      if (await this.brokeOff(result)) return result;
+      if (isHalted(turn.control) || result.hadOutput || result.worked) return result;
+      if (await this.hasChanged(result)) {
+        const isDone = result.error?.code === 'no_answer';
+        return isDone ? { ...result, error: undefined, report: undefined } : result;
+      }
       if (mayStartAfresh && result.exitCode !== -1) {
         await tell(turn, "The last session couldn't be continued, so I'm starting a fresh session.");
         this.session = undefined;
@@ -81,11 +84,11 @@ export class TurnAgent {
   }
 
   /**
-   * It crashed in the middle of something: some tools report a command only when it has ended. Whatever gives a reason or
-   * closes its turn has said all there is.
+   * Whether one that said nothing did something all the same. It may have crashed in the middle: some tools report a command
+   * only when it has ended. A failure that gives a reason or closes its turn has said all there is.
    */
-  private async brokeOff({ exitCode, error, finished }: AttemptResult): Promise<boolean> {
-    if (exitCode === -1 || error?.detail || finished) return false;
+  private async hasChanged({ exitCode, error, finished }: AttemptResult): Promise<boolean> {
+    if (exitCode === -1 || error?.detail || (finished && exitCode !== 0)) return false;
     const { before } = this.turn;
     const changes = await Promise.all(before.map(({ folder, point }) => changedFiles(folder, point.ref)));
     return changes.flat().length > 0;

@@ -94,9 +94,33 @@ function sortKnown(): void {
 
 /** Masks this value from now on. Too short a value is ignored: it would blank out ordinary text. */
 export function registerSecret(value: unknown): void {
-  if (typeof value !== 'string' || value.length < MIN_SECRET_LENGTH) return;
+  if (typeof value !== 'string' || value.length < MIN_SECRET_LENGTH || known.has(value)) return;
   known.add(value);
   sortKnown();
+}
+
+/**
+ * What nobody keeps secret, though it stands among settings: words, addresses, paths, numbers, ids. Masked, it would be missing
+ * from half of what is told.
+ */
+const PLAIN = [
+  /^[\p{L}\s.,:;!?'’()&-]{0,20}$/u,
+  /^[\p{L}’']+(?:[\s,._-]+[\p{L}’'()!?]+)+$/u,
+  /^[a-z][\w+.-]*:\/\/[^\s@?]*$/i,
+  /^[\w.+-]+@[\w.-]+$/,
+  /^(?:localhost|[\w-]+(?:\.[\w-]+)+)(?::\d+)?$/i,
+  /^(?:[~.]{0,2}\/|[a-z]:\\)[^\s]*$/i,
+  /^[\d\s.,:+TZ/-]+$/,
+  /^[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}$/i,
+];
+
+/** Keeps the values of settings out of all that is told of an agent's work. */
+export function protectSettings(
+  settings: readonly { key: string; value?: string; isSecret?: boolean | null }[],
+): void {
+  for (const { key, value = '', isSecret } of settings) {
+    if (isSecret || SENSITIVE_KEY.test(key) || !PLAIN.some((form) => form.test(value))) registerSecret(value);
+  }
 }
 
 export function forgetSecret(value: string): void {
@@ -115,6 +139,21 @@ export function redact(input: unknown): string {
   for (const secret of knownByLength) text = text.replaceAll(secret, MASK);
   for (const [pattern, replacement] of PATTERNS) text = text.replace(pattern, replacement);
   return text;
+}
+
+/** By these something is found or gone on with. Masked, they would lead nowhere. */
+const HANDLE = /(?:^|[a-z_])(?:id|path|list|cwd|folder)$/i;
+
+/** A record with everything masked that it tells. */
+export function redactTexts<T>(value: T): T {
+  if (typeof value === 'string') return redact(value) as T;
+  if (Array.isArray(value)) return value.map(redactTexts) as T;
+  if (typeof value !== 'object' || value === null) return value;
+  const told = Object.entries(value).map(([key, item]) => {
+    const isHandle = typeof item === 'string' && HANDLE.test(key);
+    return [key, isHandle ? item : redactTexts(item)];
+  });
+  return Object.fromEntries(told) as T;
 }
 
 /** A deep copy for the bags attached to steps and artifacts, masked by key name and by content. */

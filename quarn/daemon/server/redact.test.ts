@@ -1,6 +1,14 @@
 import { afterEach, expect, test } from 'vitest';
 import { cpuTime } from '@/test/cpu-time';
-import { clearKnownSecrets, forgetSecret, redact, redactValue, registerSecret } from './redact.pure';
+import {
+  clearKnownSecrets,
+  forgetSecret,
+  protectSettings,
+  redact,
+  redactTexts,
+  redactValue,
+  registerSecret,
+} from './redact.pure';
 
 afterEach(clearKnownSecrets);
 const token = 'ab12'.repeat(16);
@@ -48,6 +56,28 @@ test.each([
   ],
 ])('%s', (text, masked) => {
   expect(redact(text)).toBe(masked);
+});
+
+test('settings are secret but for what nobody keeps so, whatever they are called', () => {
+  const secret = {
+    WEATHER: 'f3a9c1d27be84',
+    SMTP_PASSWORD: 'correct horse',
+    HMAC: 'q/8Zk+12==',
+    DSN: 'https://u:p9@x.io',
+  };
+  const plain = {
+    NODE_ENV: 'production',
+    SITE: 'https://shop.example/de',
+    PROJECT: '0b5e7c1e-6f0a-4d3c-9a55-1f2e3d4c5b6a',
+    FROM: 'orders@cake.example',
+    HOST: 'db.internal:5432',
+    GREETING: 'Good day to all of you',
+    DATA: '/var/lib/shop2',
+  };
+  protectSettings(Object.entries({ ...secret, ...plain }).map(([key, value]) => ({ key, value })));
+  protectSettings([{ key: 'WORD', value: 'swordfish', isSecret: true }]);
+  expect(redactTexts([...Object.values(secret), 'swordfish'])).toEqual(Array(5).fill('[redacted]'));
+  expect(redactTexts(plain)).toEqual(plain);
 });
 
 test('long output that looks like the start of a secret everywhere takes no time', () => {

@@ -26,23 +26,28 @@ type GuardedEntry<Line extends string> = [
  *       'POST /projects/:projectId/notes/:noteId/pin': ({ response, noteId }) => …,
  *     });
  */
-export const routes = <Line extends string>(table: { [Key in Line]: GuardedEntry<Key> }): Routes =>
+export const routes = <Line extends string>(table: { [Key in Line]: GuardedEntry<Key> }): Routes<Line> =>
   wholeRoutes(table);
 
 /** The same for lines that share a guard, such as those of one app. */
 export const guarded = <Line extends string, Name extends string>(
   guard: Guard<Name>,
   table: { [Key in Line]: [Name] extends [NamesIn<Key>] ? Entry<Key> : never },
-): Routes => wholeRoutes(table, { guard });
+): Routes<Line> => wholeRoutes(table, { guard });
 
 /** For what belongs to no project, and for answers that find out by themselves whose it is. */
 export const anyone: Guard = () => true;
 
-function wholeRoutes(table: Record<string, unknown>, shared?: { guard: unknown }): Routes {
+function wholeRoutes<Line extends string>(
+  table: Readonly<Record<Line, unknown>>,
+  shared?: { guard: unknown },
+): Routes<Line> {
   const whole = (entry: unknown) => ({
     ...shared,
     ...(typeof entry === 'function' ? { answer: entry } : entry!),
   });
   // Only the router calls them, with the parts that their lines name.
-  return Object.fromEntries(Object.entries(table).map(([line, entry]) => [line, whole(entry) as Route]));
+  return Object.fromEntries(
+    Object.entries(table).map(([line, entry]) => [line, whole(entry) as Route]),
+  ) as Routes<Line>;
 }

@@ -1,6 +1,6 @@
 import type { CapabilityParams, ToolDefinition, ToolResolution } from '@/common/bridge/bridge-types';
 import type { DaemonLine, TypesOf } from '@/common/daemon/routes';
-import type { NamesIn, RouteTable } from '@/common/router.pure';
+import type { NamesIn } from '@/common/router.pure';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import type { CloudAccess, Upstream } from '@/quarn/daemon/cloud/upstream';
 import type { Autonomy } from './approval-rules.pure';
@@ -96,7 +96,7 @@ export interface Route<Name extends string = never> {
   answer: Answer<Name>;
 }
 
-export type Routes = RouteTable<Route>;
+export type Routes<Line extends string = string> = Readonly<Record<Line, Route>>;
 
 /**
  * What the daemon's server calls of the areas above it; `quarn/host/daemon-wiring` hands it over.

@@ -2,7 +2,6 @@ import { isManagedAgent, type RoleAgent } from '@/common/agents/agent-ids.pure';
 import { to } from '@/common/daemon/routes';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { type ModelChoice, withMainAgent } from './own-team.pure';
-import { announceAgentSetupChanged } from './use-default-model';
 
 /** Tells the account that it works with an agent. Which one it is and how it runs is all that leaves this computer. */
 export async function connectToAccount(
@@ -11,7 +10,6 @@ export async function connectToAccount(
 ): Promise<{ ok: true } | { ok: false; reason: string }> {
   const path = to('/local-agents/:agent/connect', { agent });
   const reply = await askDaemon({ path, method: 'POST', body: choice });
-  if (reply.ok) announceAgentSetupChanged();
   return reply.ok ? { ok: true } : { ok: false, reason: reply.error.message };
 }
 
@@ -27,7 +25,5 @@ export async function makeDefaultAgent(agent: RoleAgent, choice: ModelChoice = {
   const stored = await askDaemon({ path: '/agent-config' });
   if (!stored.ok) return false;
   const body = withMainAgent(stored.data, agent, choice);
-  const { ok } = await askDaemon({ path: '/agent-config', method: 'PUT', body });
-  if (ok) announceAgentSetupChanged();
-  return ok;
+  return (await askDaemon({ path: '/agent-config', method: 'PUT', body })).ok;
 }

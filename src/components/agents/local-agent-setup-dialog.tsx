@@ -24,7 +24,7 @@ export function LocalAgentSetupDialog({
   asDefault: boolean;
   onClose: () => void;
 }) {
-  const { resolved, get, refresh } = useLocalAgents();
+  const { resolved, get } = useLocalAgents();
   const [chosen, setChosen] = useState(agent);
   const [free, setFree] = useState(false);
   const working = useBusyWith<SetupWork>();
@@ -52,13 +52,9 @@ export function LocalAgentSetupDialog({
           asDefault={asDefault}
           free={free}
           working={working}
-          refresh={refresh}
           found={get(chosen)}
           onBack={agent ? undefined : () => setChosen(undefined)}
-          onConnected={(result) => {
-            setConnected(result);
-            refresh();
-          }}
+          onConnected={setConnected}
         />
       ) : (
         <Spinner label="Looking at this computer…" />

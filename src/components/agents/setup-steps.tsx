@@ -15,7 +15,7 @@ import { DEFAULT_MODEL_LABEL, ModelEffortPicker } from './agent-model-picker';
 import { connectToAccount, hasModels, makeDefaultAgent } from './connect-to-account';
 import type { ModelChoice } from './own-team.pure';
 import { SetupCommand, SetupTerminal, type SetupTerminalHandle } from './setup-terminal';
-import { announceAgentSetupChanged, useOwnModelChoice } from './use-default-model';
+import { useOwnModelChoice } from './use-default-model';
 import { useFreeModel } from './use-free-model';
 
 type Step = 'install' | 'login' | 'connect';
@@ -35,7 +35,6 @@ export function AgentSetupSteps({
   asDefault,
   free,
   working: [busy, during],
-  refresh,
   onBack,
   onConnected,
 }: {
@@ -45,7 +44,6 @@ export function AgentSetupSteps({
   /** Without a subscription, on a model that costs nothing. */
   free: boolean;
   working: ReturnType<typeof useBusyWith<SetupWork>>;
-  refresh: () => void;
   onBack?: () => void;
   onConnected: (result: { isDefault: boolean; choice: ModelChoice }) => void;
 }) {
@@ -68,8 +66,6 @@ export function AgentSetupSteps({
     const all = await quarnApi()
       ?.detectAgents()
       .catch(() => undefined);
-    refresh();
-    announceAgentSetupChanged();
     return all ? all.find(({ id }) => id === entry.id) : null;
   };
   const afterInstall = async () => {

@@ -10,20 +10,15 @@ const LocalAgentSetupDialog = dynamic(() =>
 );
 
 /** A way to set an agent up from wherever it is missing. The caller draws `dialog`, where it outlives its menus. */
-export function useAgentSetup(
-  onClosed?: () => void,
-  { asDefault = true }: { asDefault?: boolean } = {},
-): {
+export function useAgentSetup({ asDefault = true }: { asDefault?: boolean } = {}): {
   /** Without an agent the user chooses one there. */
   setUp: (agent?: RoleAgent) => void;
   dialog: ReactNode;
 } {
   const [wanted, setWanted] = useState<{ agent?: RoleAgent } | null>(null);
   const setUp = useCallback((agent?: RoleAgent) => setWanted({ agent }), []);
-  const close = () => {
-    setWanted(null);
-    onClosed?.();
-  };
-  const dialog = wanted ? <LocalAgentSetupDialog {...wanted} asDefault={asDefault} onClose={close} /> : null;
+  const dialog = wanted ? (
+    <LocalAgentSetupDialog {...wanted} asDefault={asDefault} onClose={() => setWanted(null)} />
+  ) : null;
   return { setUp, dialog };
 }

@@ -15,23 +15,9 @@ export const FALLBACK_MODEL = 'moonshotai/kimi-k2.5';
 const UNREADABLE =
   'Your team’s settings can’t be read right now, so it isn’t known who does this. Choose an agent below, or try again in a moment.';
 
-const CHANGED = 'brimlet-agent-setup-changed';
-
-/** Said by whoever connects an agent or changes the team. */
-export function announceAgentSetupChanged(): void {
-  window.dispatchEvent(new Event(CHANGED));
-}
-
 /** The agents of a project's team, or of the owner's own, and which of them this computer has. */
-export function useResolvedAgents(projectId?: string | null) {
-  const state = useQuarnFetch(projectId !== null && '/agents', { query: { projectId } });
-  const { reload } = state;
-  useEffect(() => {
-    window.addEventListener(CHANGED, reload);
-    return () => window.removeEventListener(CHANGED, reload);
-  }, [reload]);
-  return state;
-}
+export const useResolvedAgents = (projectId?: string | null) =>
+  useQuarnFetch(projectId !== null && '/agents', { query: { projectId } });
 
 function canRun(agents: ResolvedAgents, agent: string): boolean {
   const found = agents.detected.find(({ id }) => id === toDetectorId(agent));

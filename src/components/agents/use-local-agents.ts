@@ -1,17 +1,24 @@
 'use client';
 
 import { useMemo } from 'react';
-import { type AgentModelOption, type LocalAgent, NO_MODELS } from '@/common/agents/detection';
+import {
+  type AgentDetection,
+  type AgentModelOption,
+  type LocalAgent,
+  NO_MODELS,
+} from '@/common/agents/detection';
 import { to } from '@/common/daemon/routes';
 import { modelsFor } from '@/src/constants/model-options';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { quarnApi } from '@/src/quarn-client/desktop-api';
+import { useSharedRead } from '@/src/quarn-client/shared-read';
+import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 /** It can take work: it is here and signed in, whether or not the account was ever told of it. */
 export const isConnected = (agent: LocalAgent | undefined): boolean =>
   Boolean(agent?.installed && (agent.status === 'connected' || agent.authed !== false));
 
 export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
-  const { data, reload } = useQuarnFetch('/local-agents', { enabled });
+  const { data } = useQuarnFetch('/local-agents', { enabled });
   return useMemo(() => {
     const agents = data?.agents ?? [];
     return {
@@ -22,9 +29,18 @@ export function useLocalAgents({ enabled = true }: { enabled?: boolean } = {}) {
       connected: agents.filter(isConnected),
       defaultAgent: data?.defaultAgent ?? null,
       hasConnectedAgent: data?.hasConnectedAgent ?? false,
-      refresh: reload,
     };
-  }, [data, reload]);
+  }, [data]);
+}
+
+/** The agent tools of this computer. Each reading looks for them anew. */
+export function useDetectedAgents() {
+  const available = useQuarnAvailable();
+  return useSharedRead<AgentDetection[]>(
+    available ? 'detected agents' : null,
+    async () => (await quarnApi()?.detectAgents()) ?? [],
+    { about: { kind: 'agent-tools' } },
+  );
 }
 
 /** The models that an agent's tool reports here; until it has, or where it can't, the ones known of it. */

@@ -11,7 +11,7 @@ import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import type { AgentPresence } from './cli-option-card';
 import { toStored } from './own-team.pure';
-import { announceAgentSetupChanged, useDefaultComputerAgent, useResolvedAgents } from './use-default-model';
+import { useDefaultComputerAgent, useResolvedAgents } from './use-default-model';
 
 /** The owner's own team while they change it. Nothing is sent before they save. */
 export function useOwnTeam() {
@@ -51,7 +51,6 @@ export function useOwnTeam() {
     setEdits((latest) => (latest === edits ? null : editsOf(body, withEdits(body, latest))));
     stored.reload();
     setMessage(`Saved.${note}`);
-    announceAgentSetupChanged();
     return null;
   };
   const [saving, save] = useBusy(async () => {

@@ -104,8 +104,8 @@ export function AppEnvPanel({ projectId, webAppId }: { projectId: string; webApp
   };
   /** The daemon copies them by itself, so that none has to be shown for it. */
   const takeOver = async () => {
-    const body = { webAppId, projectId };
-    const reply = await ask('here', call({ path: '/app-env/pull', method: 'POST', body }));
+    const request = call({ path: '/app-env/pull', method: 'POST', body: { webAppId, projectId } });
+    const reply = await ask('here', request);
     if (!reply.ok) return;
     const { pulled, unread, restarted } = reply.data;
     const missing = unread > 0 ? ` (${unread} couldn’t be read)` : '';

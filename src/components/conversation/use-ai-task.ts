@@ -1,6 +1,7 @@
 'use client';
 
 import { useMemo } from 'react';
+import type { Subject } from '@/common/daemon/kinds';
 import type { AiAgentTask, TaskArtifact, TaskStep } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import {
@@ -51,15 +52,20 @@ async function readTask(taskId: string): Promise<AiAgentTask> {
 }
 
 /** A read that looks more often while work goes on. */
-function useKept<T>(key: string, read: () => Promise<T>, live: (data: T | null) => boolean) {
-  const kept = useCloudRead(key, read, { about: ABOUT, refreshMs: RESTING_MS });
-  useCloudRead(live(kept.data) ? key : null, read, { about: ABOUT, refreshMs: LIVE_MS });
+function useKept<T>(
+  key: string,
+  read: () => Promise<T>,
+  live: (data: T | null) => boolean,
+  about: Subject = ABOUT,
+) {
+  const kept = useCloudRead(key, read, { about, refreshMs: RESTING_MS });
+  useCloudRead(live(kept.data) ? key : null, read, { about, refreshMs: LIVE_MS });
   return kept;
 }
 
 /** What the agents of an AI task did so far. */
 export const useTaskSteps = (taskId: string, live: (steps: readonly TaskStep[] | null) => boolean) =>
-  useKept(stepsOf(taskId), () => getAiAgentTaskSteps(taskId), live);
+  useKept(stepsOf(taskId), () => getAiAgentTaskSteps(taskId), live, { kind: 'talk', of: { taskId } });
 
 /**
  * An AI task with all that followed on it, kept fresh. Any task of the thread may be named; the title is there

@@ -7,9 +7,8 @@ import type { AgentDetection } from '@/common/agents/detection';
 import { to } from '@/common/daemon/routes';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { useAgentSetup } from '@/src/components/agents/use-agent-setup';
+import { useDetectedAgents } from '@/src/components/agents/use-local-agents';
 import { Button, ErrorNote, RefreshButton, Skeleton, StatusPill, type Tone } from '@/src/components/kit';
-import { quarnApi } from '@/src/quarn-client/desktop-api';
-import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAvailable, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
 interface AgentState {
@@ -42,12 +41,8 @@ function managedState(
 /** Which coding agents the team can work with here, and the way to bring each further. */
 export function AgentsOnThisComputer() {
   const available = useQuarnAvailable();
-  const { data, error, loading, refreshing, reload } = useSharedRead<AgentDetection[]>(
-    available ? 'detected agents' : null,
-    async () => (await quarnApi()?.detectAgents()) ?? [],
-    { about: { kind: 'agent-tools' } },
-  );
-  const { setUp, dialog } = useAgentSetup(reload);
+  const { data, error, loading, refreshing, reload } = useDetectedAgents();
+  const { setUp, dialog } = useAgentSetup();
   const managed = useQuarnFetch(to('/local-agents/:agent/models', { agent: 'brimlet_code' }));
   if (!available) return null;
   const stateOf = (id: string) => {

@@ -3,12 +3,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { AGENT_ORDER } from '@/common/agents/agent-catalogue';
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
-import type { AgentDetection } from '@/common/agents/detection';
 import type { ModelChoice } from '@/src/components/agents/own-team.pure';
 import { useOwnModelChoice } from '@/src/components/agents/use-default-model';
-import { quarnApi } from '@/src/quarn-client/desktop-api';
-import { useSharedRead } from '@/src/quarn-client/shared-read';
-import { useQuarnAvailable } from '@/src/quarn-client/use-quarn';
+import { useDetectedAgents } from '@/src/components/agents/use-local-agents';
 import {
   getChosenAgent,
   getProjectDir,
@@ -28,12 +25,7 @@ import { useAgentRegistration } from './use-agent-registration';
 
 /** Leads from an agent tool on this computer, or none yet, to one that works for the user's account. */
 export function OnboardingPage() {
-  const available = useQuarnAvailable();
-  const detected = useSharedRead<AgentDetection[]>(
-    available ? 'detected agents' : null,
-    async () => (await quarnApi()?.detectAgents()) ?? [],
-    { about: { kind: 'agent-tools' } },
-  );
+  const detected = useDetectedAgents();
   const [at, setAt] = useState(0);
   const [agent, setAgent] = useState<string>(AGENT_ORDER[0]!);
   const [choices, setChoices] = useState<Choices>({ workType: 'app-builder', folder: null });

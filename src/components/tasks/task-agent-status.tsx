@@ -19,9 +19,9 @@ import {
 } from '@/src/components/kit';
 
 /** Which agents of this computer can work, and the way to connect one. */
-export function TaskAgentStatus({ onConnected }: { onConnected?: () => void }) {
+export function TaskAgentStatus() {
   const { resolved, connected, defaultAgent, get } = useLocalAgents();
-  const { setUp, dialog } = useAgentSetup(onConnected);
+  const { setUp, dialog } = useAgentSetup();
   const router = useRouter();
   const shown = connected.find(({ agentId }) => agentId === defaultAgent) ?? connected[0];
 

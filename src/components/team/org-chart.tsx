@@ -27,7 +27,7 @@ export function AgentsPage() {
   const projectId = useProjectStore(({ id }) => id);
   const installed = useInstalledSkills(projectId);
   const { team, presenceOf, change, dirty, saving, message, error, ...state } = useOwnTeam();
-  const { setUp, dialog } = useAgentSetup(state.reload, { asDefault: false });
+  const { setUp, dialog } = useAgentSetup({ asDefault: false });
   const [open, setOpen] = useState<string | null>(null);
   const editor = useRef<HTMLDivElement>(null);
   const chart = useRef<HTMLDivElement>(null);

@@ -4,7 +4,7 @@ import { useEffect, useMemo, useState } from 'react';
 import type { AgentConfig } from '@/common/agents/agent-config';
 import { catalogueRoleId } from '@/common/agents/agent-ids.pure';
 import { ROLES } from '@/common/tasks/roles.pure';
-import { announceAgentSetupChanged, useResolvedAgents } from '@/src/components/agents/use-default-model';
+import { useResolvedAgents } from '@/src/components/agents/use-default-model';
 import { type Edits, editsOf, withEdits } from '@/src/components/common/use-changes';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { useTry } from '@/src/components/kit';
@@ -50,7 +50,6 @@ export function useTeam(projectId: string) {
     // What was changed while it was being saved still waits.
     setEdits((latest) => (latest === edits ? null : editsOf(next, withEdits(next, latest))));
     stored.reload();
-    announceAgentSetupChanged();
     return null;
   };
   return {

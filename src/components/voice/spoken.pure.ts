@@ -1,6 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { wordsOfPrompt } from '@/common/mentions/context-block.pure';
 import type { AiRequest } from '@/common/records/ai-request';
+import { chosenOf, verdictOf } from './spoken-answer.pure';
 
 /** Tasks, what came of them and questions of agents, in sentences that are heard and not read; and answers given by voice. */
 
@@ -92,69 +93,13 @@ export function describeAiRequest(request: Asked): string {
     .join(' ');
 }
 
-const YES =
-  /^(yes|yeah|yep|yup|sure|ok|okay|absolutely|definitely|certainly|approved?|confirm(ed)?|agreed?|correct|go ahead|do it|please do|sounds good|of course)\b/i;
-const BUT = /\b(no|not|don['’]?t|never|but|except|unless|only if|wait|stop|cancel|instead|first|later)\b/i;
-
-/** A yes in other languages that are talked in here, and the words that may stand around one. */
-const YES_ELSEWHERE = new Set(
-  (
-    'ja jawohl klar sí si sì claro vale oui d’accord sim certo tak oczywiście evet tamam да конечно так ναι ano áno ' +
-    'igen kyllä joo نعم أجل כן हाँ हां iya vâng はい ええ 네 예 是 是的 对 對 好 好的 可以 同意 ใช่'
-  ).split(' '),
-);
-const AROUND_IT = new Set(
-  (
-    'bitte gerne gern danke mach das por favor gracias s’il vous te plaît merci bien sûr graag proszę dziękuję lütfen ' +
-    'пожалуйста спасибо grazie obrigado obrigada お願いします'
-  ).split(' '),
-);
-
-/** Agents go on at a yes that can't be taken back, so one with conditions is none. */
-export function isAffirmative(text: string): boolean {
-  if (YES.test(text.trim())) return !BUT.test(text);
-  const words =
-    text
-      .toLowerCase()
-      .replaceAll("'", '’')
-      .match(/[\p{L}\p{M}’]+/gu) ?? [];
-  return (
-    words.some((word) => YES_ELSEWHERE.has(word)) &&
-    words.every((word) => YES_ELSEWHERE.has(word) || AROUND_IT.has(word))
-  );
-}
-
-const REFUSED = /(\bnot|\bnever|n['’]t)\s+(\w+\s+){0,2}$/;
-
-/** Where words begin and end, in languages without blanks, too. */
-const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' });
-
-/** The first place where something is said as words of its own: "don't know" has neither "on" nor "no" in it. */
-function placeOf(wanted: string, said: string): number {
-  const borders = new Set([...segmenter.segment(said)].map(({ index }) => index).concat(said.length));
-  let at = wanted ? said.indexOf(wanted) : -1;
-  while (at >= 0 && !(borders.has(at) && borders.has(at + wanted.length))) at = said.indexOf(wanted, at + 1);
-  return at;
-}
-
-/** "Don't publish" isn't a choice of "Publish", and "dark red" is more than "red". */
-function choose(text: string, choices: readonly { id: string; label: string }[]): string {
-  const said = text.toLowerCase();
-  const isMeant = (wanted: string) => {
-    const at = placeOf(wanted.toLowerCase(), said);
-    return at >= 0 && !REFUSED.test(said.slice(0, at));
-  };
-  const [named] = choices
-    .filter(({ id, label }) => isMeant(label) || id.toLowerCase() === said)
-    .sort((one, other) => other.label.length - one.label.length);
-  const place = /\d+/.exec(text)?.[0] ?? '';
-  return (named ?? (isMeant(place) ? choices[Number(place) - 1] : undefined))?.id ?? text;
-}
+/** What the words mean as an answer to a question for a yes or a no; null where that isn't certain. */
+export const saysTo = ({ title, message }: Asked, text: string) => verdictOf(text, `${title} ${message}`);
 
 /** An answer in words as the kind of answer that was asked for. */
 export function spokenResponse(request: Asked, words: string, action?: string): Record<string, unknown> {
   const text = words.trim();
-  const yes = isAffirmative(text);
+  const yes = saysTo(request, text) === 'yes';
   switch (request.type) {
     case 'approval':
       return { approved: yes, message: text };
@@ -165,9 +110,9 @@ export function spokenResponse(request: Asked, words: string, action?: string): 
     case 'information':
       return { acknowledged: true };
     case 'choice':
-      return { selected: [choose(text, choicesOf(request))] };
+      return { selected: [chosenOf(text, choicesOf(request))] };
     case 'decision':
-      return { action: action || 'choose', value: text, selected: [choose(text, choicesOf(request))] };
+      return { action: action || 'choose', value: text, selected: [chosenOf(text, choicesOf(request))] };
     default:
       return { action: action || (yes ? 'approve' : 'manual'), value: text };
   }

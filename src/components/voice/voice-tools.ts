@@ -7,7 +7,7 @@ import {
   describeAiRequest,
   describeArtifacts,
   describeTaskStatus,
-  isAffirmative,
+  saysTo,
   spokenResponse,
 } from './spoken.pure';
 import { orSay, spoken, type ToolParams, type VoiceHost } from './tool-host';
@@ -139,8 +139,12 @@ function taskTools(host: () => VoiceHost, session: VoiceSession) {
         if (!request) return 'No pending request found to respond to.';
         const words = spoken(response_text);
         // An agent that heard a yes would go on without the app, which only a press makes.
-        if (request.type === 'create_app' && isAffirmative(words)) {
+        const said = saysTo(request, words);
+        if (request.type === 'create_app' && said === 'yes') {
           return 'A new app is added in Brimlet itself. Ask the user to press "Add the app" at this request.';
+        }
+        if (said === null && /^(approval|confirmation)$/.test(request.type)) {
+          return 'That is neither a clear yes nor a clear no. Ask the user for one of the two, then respond again.';
         }
         const answer = spokenResponse(request, words, spoken(action));
         const outcome = await respond(request.id, answer);

@@ -4,7 +4,7 @@ import type { AiRequest } from '@/common/records/ai-request';
 import type { VoiceHudContent } from '@/common/records/voice-hud-content';
 import { classifyArtifactKind, createHudFeed } from './hud-feed';
 import { ELEVENLABS_SUPPORTED_LANGUAGES } from './languages';
-import { describeAiRequest, describeArtifacts, spokenResponse } from './spoken.pure';
+import { describeAiRequest, describeArtifacts, saysTo, spokenResponse } from './spoken.pure';
 import type { VoiceHost } from './tool-host';
 import { cleanAgentLine, inOrder, repeatFilter } from './transcript.pure';
 import { buildVoiceTaskPayload, type VoiceContextItem } from './voice-context';
@@ -39,7 +39,9 @@ test.each([
   ['confirmation', 'Ja, bitte!', { confirmed: true }],
   ['confirmation', 'Ja, aber nicht heute', { confirmed: false }],
   ['choice', 'option 2', { selected: ['c1'] }],
-  ['choice', 'not 2, the green one', { selected: ['c2'] }],
+  ['choice', 'not 2, the green one', { selected: ['not 2, the green one'] }],
+  ['choice', 'I want you to take anything but red', { selected: ['I want you to take anything but red'] }],
+  ['choice', 'I’d like the red one, please', { selected: ['c0'] }],
   ['choice', '7', { selected: ['7'] }],
   ['input', ' Friday ', { value: 'Friday' }],
 ])('%s answered with "%s"', (type, words, response) => {
@@ -49,7 +51,7 @@ test.each([
 test.each([
   ['please don’t', 'please don’t'],
   ["I don't know", "I don't know"],
-  ['No, off', 'Off'],
+  ['No, off', 'No, off'],
   ['turn it on', 'On'],
   ['我要红色的', '红色'],
   ['C++', 'C++'],
@@ -57,6 +59,29 @@ test.each([
   const options = ['On', 'Off', '红色', 'C', 'C++'];
   const asked = { type: 'choice', title: '', message: '', options };
   expect(spokenResponse(asked, words)).toEqual({ selected: [selected] });
+});
+
+test.each([
+  [
+    'yes',
+    ['Alright', 'I approve', 'Um, yes', 'Yes, no problem', 'Yes, send the letter to them all', 'Oui, merci'],
+  ],
+  ['no', ['Of course not', 'I don’t want you to send it', 'No way', 'Please don’t', 'Nein, danke']],
+  // Neither may be taken for its opposite, so it is asked for again.
+  [
+    null,
+    [
+      'Okay, let me think about it',
+      'Yes?',
+      'Yes if Anna agrees',
+      'Okay, I refuse',
+      'I’m not sure',
+      'Send it',
+    ],
+  ],
+])('“Send the letter?”: a %s', (meaning, answers) => {
+  const asked = { type: 'confirmation', title: 'Letter', message: 'Shall I send the letter?', options: null };
+  for (const answer of answers) expect([answer, saysTo(asked, answer)]).toEqual([answer, meaning]);
 });
 
 test('what is told aloud stays short', () => {

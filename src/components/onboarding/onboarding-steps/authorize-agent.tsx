@@ -39,7 +39,6 @@ export function AuthorizeAgentStep({
       ?.detectAgents()
       .catch(() => undefined);
     setCheck(all?.find(({ id }) => id === agent)?.authed === true ? 'ok' : 'unknown');
-    detected.reload();
   };
   return (
     <StepFrame
