@@ -31,6 +31,7 @@ type RunRefType =
   | 'file_edit'
   | 'local_ask'
   | 'page_check'
+  | 'restore_point'
   | 'terminal'
   | 'verify'
   | (string & {});

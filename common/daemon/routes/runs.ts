@@ -88,7 +88,8 @@ export const runsLines = {
   'POST /tasks/:taskId/run/stop': changes('runs').gives<{ stopped: boolean }>(),
 
   // console
-  'GET /projects/:projectId/console': looks().gives<ConsolePayload>(),
+  // "1": what the cloud said a moment ago will do.
+  'GET /projects/:projectId/console': looks().asks<'recent'>().gives<ConsolePayload>(),
   'POST /projects/:projectId/console/pause': changes('runs').gives<{ stopped: number }>(),
 
   // project_activity
