@@ -71,6 +71,8 @@ export class CommandDeck {
   private tickOnShow = false;
   private notificationMs = NOTIFICATION_MS;
   private autoHide: NodeJS.Timeout | undefined;
+  /** A card that is drawn anew under it isn't entered, so the page tells of it once. */
+  private underPointer = false;
   private stopAnswering = () => {};
   private whenSeenOrHidden = () => {};
 
@@ -109,8 +111,8 @@ export class CommandDeck {
       },
       'deck:engaged': (page, hovering = true) => {
         if (!this.isDeckPage(page)) return refused;
-        if (hovering) clearTimeout(this.autoHide);
-        else this.armAutoHide();
+        this.underPointer = hovering;
+        this.armAutoHide();
         return accepted;
       },
       'deck:toggle': async () => {
@@ -188,6 +190,7 @@ export class CommandDeck {
   hideCommandDeck(): void {
     clearTimeout(this.autoHide);
     this.requested = false;
+    this.underPointer = false;
     if (this.isCommandDeckVisible()) this.window?.hide();
     this.publishState();
   }
@@ -256,6 +259,7 @@ export class CommandDeck {
 
     window.webContents.on('did-start-loading', () => {
       this.rendererReady = false;
+      this.underPointer = false;
     });
     window.webContents.on('render-process-gone', () => this.hideCommandDeck());
     window.webContents.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
@@ -270,6 +274,7 @@ export class CommandDeck {
       if (this.window !== window) return;
       clearTimeout(this.autoHide);
       this.requested = false;
+      this.underPointer = false;
       this.rendererReady = false;
       this.window = undefined;
       this.whenSeenOrHidden();
@@ -280,6 +285,7 @@ export class CommandDeck {
 
   private armAutoHide(): void {
     clearTimeout(this.autoHide);
+    if (this.underPointer) return;
     this.autoHide = setTimeout(() => {
       if (this.requested && this.mode === 'notification') this.hideCommandDeck();
     }, this.notificationMs);

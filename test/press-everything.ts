@@ -12,9 +12,6 @@ import type { App } from './app-driver';
 
 const PRESSED =
   /^(button|checkbox|link|menuitem|menuitemcheckbox|menuitemradio|option|radio|switch|tab|treeitem)$/;
-/** What one chooses from. The members of one set are alike: some of them stand for all. */
-const CHOSEN = /^(checkbox|menuitemcheckbox|menuitemradio|option|radio|treeitem)$/;
-const ALIKE = 4;
 const WRITTEN = /^(combobox|searchbox|spinbutton|textbox)$/;
 const ID = /[0-9a-f]{8}-[0-9a-f-]{27}/gi;
 /** Numbers and times are other ones at the next look. */
@@ -36,6 +33,12 @@ interface Place {
   way: string[];
 }
 
+/** What is left to press there, or a page to look at. */
+interface Left extends Place {
+  id: string;
+  key: string | null;
+}
+
 /** What a screen reader has to tell of an element. */
 interface Told {
   role: string;
@@ -43,6 +46,7 @@ interface Told {
   text?: string;
   ref?: string;
   url?: string;
+  ariaHidden?: boolean;
   disabled?: boolean;
   selected?: boolean;
   checked?: boolean | 'mixed';
@@ -53,8 +57,6 @@ interface Sight {
   /** References of what can be pressed, by the names that lead there. */
   controls: Map<string, { ref: string; role: string }>;
   texts: string[];
-  /** How many choices each set has. */
-  choices: Map<string, number>;
 }
 
 const pathOf = (url: string) => url.replace(/^\w+:\/\/[^/]+/, '');
@@ -74,27 +76,41 @@ function plainPages(): string[] {
     .map((file) => `/${file.replace(/\/?page\.tsx$/, '')}`);
 }
 
+/** The members of a list: those that are built alike do alike, so that two stand for all. */
+const MEMBER = /^(article|checkbox|listitem|menuitemcheckbox|menuitemradio|option|radio|row|treeitem)$/;
+const ALIKE = 2;
+
+const shapeOf = (node: Told | string): string =>
+  typeof node === 'string' ? '' : `${node.role}(${(node.children ?? []).map(shapeOf)})`;
+
+function membersThatDiffer(children: readonly (Told | string)[]) {
+  const count = new Map<string, number>();
+  return children.filter((child) => {
+    if (typeof child === 'string' || !MEMBER.test(child.role)) return true;
+    const shape = shapeOf(child);
+    count.set(shape, (count.get(shape) ?? 0) + 1);
+    return count.get(shape)! <= ALIKE;
+  });
+}
+
 function sightOf(tree: Told[]): Sight {
-  const sight: Sight = { controls: new Map(), texts: [], choices: new Map() };
+  const sight: Sight = { controls: new Map(), texts: [] };
   const visit = (node: Told | string, within: string[]) => {
     if (typeof node === 'string') return void sight.texts.push(node);
     const { role, name = '', text, ref, url } = node;
     // An app that is looked at there is somebody else's.
-    if (role === 'iframe') return;
+    if (role === 'iframe' || node.ariaHidden) return;
     if (text) sight.texts.push(text);
     const words = (url ? pageOf(url) : name).replace(PASSING, '#');
     const own = words ? `${role} “${words}”` : role;
     const isChosen = node.selected || (node.checked && /radio/.test(role)) || url === '';
     const isControl = PRESSED.test(role) || WRITTEN.test(role);
     const key = [...within, own].join(' › ');
-    const set = `${within} ${role}`;
-    const before = sight.choices.get(set) ?? 0;
-    if (isControl && ref && !node.disabled && !isChosen && !sight.controls.has(key) && before < ALIKE) {
+    if (isControl && ref && !node.disabled && !isChosen && !sight.controls.has(key))
       sight.controls.set(key, { ref, role });
-      if (CHOSEN.test(role)) sight.choices.set(set, before + 1);
-    }
     const isPlace = role === 'main' || (name && !isControl && role !== 'generic');
-    for (const child of node.children ?? []) visit(child, isPlace ? [...within, own] : within);
+    const inside = isPlace ? [...within, own] : within;
+    for (const child of membersThatDiffer(node.children ?? [])) visit(child, inside);
   };
   for (const node of tree) visit(node, []);
   return sight;
@@ -105,10 +121,14 @@ export class Plan {
   readonly faults = new Set<string>();
   readonly pages = new Set<string>();
   presses = 0;
+  get left() {
+    return this.#left.length;
+  }
   /** How many are at work, and may still find something. */
   busy = 0;
   readonly #known = new Set<string>();
-  #left: (Place & { id: string; key: string | null })[] = [];
+  readonly #tried = new Set<string>();
+  #left: Left[] = [];
 
   constructor(only = plainPages()) {
     for (const address of only.reverse()) this.addPage(address);
@@ -122,12 +142,23 @@ export class Plan {
 
   /** Remembers what is seen for the first time. What stands outside of the page is the same on all of them. */
   add(place: Place, page: string, sight: Sight): void {
-    for (const key of sight.controls.keys()) {
+    const found: Left[] = [];
+    for (const [key, { role }] of sight.controls) {
       const id = key.startsWith('main') ? `${page} ${key}` : key;
       if (this.#known.has(id) || place.way.length >= DEEPEST) continue;
       this.#known.add(id);
-      this.#left.push({ ...place, id, key });
+      // Many a button wants the fields to be filled in first.
+      if (WRITTEN.test(role)) found.unshift({ ...place, id, key });
+      else found.push({ ...place, id, key });
     }
+    this.#left.push(...found.reverse());
+  }
+
+  /** For once: it went as it was to be pressed. */
+  putBack(one: Left): void {
+    if (this.#tried.has(one.id)) return;
+    this.#tried.add(one.id);
+    this.#left.unshift(one);
   }
 
   /** Something of what is in sight, if there is any left of it. */
@@ -159,8 +190,18 @@ function spotOf(element: Element): { x: number; y: number } | string | null {
   return over;
 }
 
+/** Some fields only offer a list to choose from. */
+const isWritten = (element: Element) =>
+  element.matches(
+    'textarea, [contenteditable], input:not([type=date], [type=time], [type=color], [readonly])',
+  );
+
 /** Notes in the page when it last changed. Runs before its own scripts. */
 function noteChanges(): void {
+  // Nobody looks, and drawing what moves is most of the work.
+  const still = new CSSStyleSheet();
+  still.replaceSync('*, ::before, ::after { animation: none !important; transition: none !important }');
+  document.adoptedStyleSheets = [still];
   let latest = performance.now();
   let since = 0;
   let focus: Element | null = null;
@@ -209,6 +250,7 @@ export class Presser {
   readonly #loading = new Set<Request>();
   /** What was pressed since the page was opened, for whoever does it again by hand. */
   #trail: string[] = [];
+  #failure: string | undefined;
   #boxes = 0;
   #logged: number;
   #fileChoosers = 0;
@@ -244,30 +286,53 @@ export class Presser {
 
   async run(): Promise<void> {
     await this.#page.addInitScript(noteChanges);
-    await this.#page.emulateMedia({ reducedMotion: 'reduce' });
     const plan = this.#plan;
-    let here: Place = { address: '', way: [] };
     plan.busy++;
+    let here: Place | undefined;
     for (;;) {
+      const seen = here && (await this.#lookAround(here));
+      const next = seen?.next ?? (await this.#elsewhere());
+      if (!next) return;
+      here = next;
+      const page = pageOf(this.#page.url());
+      if (!next.key) continue;
+      if (await this.#press(next.key, seen?.sight)) here = this.#placeAfter(next, next.key, page);
+      else if (seen) plan.putBack(next);
+    }
+  }
+
+  /** What is left to press here. Something may still be on its way, or wait behind what is open. */
+  async #lookAround(here: Place) {
+    for (const first of [() => {}, () => this.#rest(), () => this.#close()]) {
+      await first();
       const sight = await this.#look();
       const page = pageOf(this.#page.url());
-      if (here.address) plan.add(here, page, sight);
-      let next = here.address ? plan.next(page, sight) : undefined;
-      const found = next && sight;
-      if (!next) {
-        next = plan.next();
-        if (next) await this.#goTo(next);
-      }
-      if (!next) {
-        plan.busy--;
-        while (plan.busy > 0 && !(next = plan.next())) await sleep(50);
-        if (!next) return;
-        plan.busy++;
-        await this.#goTo(next);
-      }
-      here = next;
-      if (next.key && (await this.#press(next.key, found))) here = this.#placeAfter(next, next.key, page);
+      this.#plan.add(here, page, sight);
+      const next = this.#plan.next(page, sight);
+      if (next) return { next, sight };
     }
+    return undefined;
+  }
+
+  async #close(): Promise<void> {
+    this.#trail.push('Escape');
+    await this.#page.keyboard.press('Escape');
+    await this.#changes(0);
+  }
+
+  /** Goes to what is left in another place, once there is something. */
+  async #elsewhere() {
+    const plan = this.#plan;
+    plan.busy--;
+    let next = plan.next();
+    while (!next && plan.busy > 0) {
+      await sleep(50);
+      next = plan.next();
+    }
+    if (!next) return undefined;
+    plan.busy++;
+    await this.#goTo(next);
+    return next;
   }
 
   /** A new page with an address that stays is a place of its own. */
@@ -297,55 +362,62 @@ export class Presser {
   }
 
   /** Waits until everything that the page asked for is there and shown. */
-  async #rest(): Promise<void> {
+  async #rest(quiet = 200): Promise<void> {
     const until = Date.now() + PATIENCE_MS;
-    do await this.#changes(0, 200);
-    while (this.#loading.size > 0 && Date.now() < until);
+    if (quiet) await this.#changes(0, quiet);
+    while (this.#loading.size > 0 && Date.now() < until) await this.#changes(0, 50);
   }
 
   async #look(): Promise<Sight> {
     const sight = sightOf((await this.#page.ariaSnapshotJSON({ mode: 'ai' })) as unknown as Told[]);
     const failure = sight.texts.find((text) => FAILED.test(text));
-    if (failure) this.#report(`the page says “${failure}”`);
+    if (failure && failure !== this.#failure) this.#report(`the page says “${failure}”`);
+    this.#failure = failure;
     return sight;
   }
 
   /** Presses what has that name now. Answers whether there was anything. */
   async #press(key: string, seen?: Sight): Promise<boolean> {
-    let sight = seen;
-    const until = Date.now() + PATIENCE_MS / 2;
-    let covered = '';
-    while (Date.now() < until) {
-      sight ??= await this.#look();
-      const control = sight.controls.get(key);
-      sight = undefined;
+    const until = Date.now() + PATIENCE_MS;
+    let problem: string | undefined;
+    for (let sight = seen; ; sight = undefined) {
+      const control = (sight ?? (await this.#look())).controls.get(key);
       const target = control && this.#page.getByRef(control.ref);
       // It may be drawn anew just now.
-      const spot = await target?.evaluate(spotOf, null, { timeout: 500 }).catch(() => undefined);
+      const spot = await target?.evaluate(spotOf, null, { timeout: 2_000 }).catch(() => undefined);
       if (control && target && typeof spot === 'object') {
         this.#trail.push(key);
         this.#plan.presses++;
         if (process.env.TELL)
-          console.log(new Date().toISOString().slice(17, 23), pageOf(this.#page.url()), key);
+          console.log(
+            new Date().toISOString().slice(17, 23),
+            this.#app.home.slice(-3),
+            this.#plan.left,
+            pageOf(this.#page.url()),
+            key,
+          );
         await this.#act(control.role, target, spot).catch((error) =>
           this.#report(`can’t be pressed: ${error}`),
         );
         await this.#answerBoxes();
         return true;
       }
-      covered = control && typeof spot === 'string' ? spot : '';
-      await this.#changes(100);
+      if (!control && !sight && (seen || problem !== undefined)) {
+        if (process.env.TELL) console.log('GONE', this.#trail.join(' + '), '=', key);
+        return false;
+      }
+      problem = typeof spot === 'string' ? spot : '';
+      if (Date.now() > until) break;
+      await this.#rest();
     }
-    if (covered) {
-      this.#trail.push(key);
-      this.#report(`can’t be pressed, ${covered}`);
-    } else if (process.env.TELL) console.log('GONE', this.#trail, key);
+    this.#trail.push(key);
+    this.#report(`can’t be pressed, ${problem}`);
     return false;
   }
 
   async #act(role: string, target: ReturnType<Page['getByRef']>, spot: { x: number; y: number } | null) {
     const { mouse } = this.#page;
-    if (WRITTEN.test(role)) {
+    if (WRITTEN.test(role) && (await target.evaluate(isWritten))) {
       await target.fill('7', { timeout: PATIENCE_MS });
       await this.#changes(0);
       return;
@@ -356,8 +428,11 @@ export class Presser {
     if (spot) await mouse.down();
     if (spot) await mouse.up();
     else await target.press('Enter');
-    if (await this.#changes(1_000)) return;
-    if ((await this.#outside()) === before) this.#report('nothing happened');
+    const until = Date.now() + PATIENCE_MS;
+    while (Date.now() < until) {
+      if ((await this.#changes(300)) || (await this.#outside()) !== before) return this.#rest(0);
+    }
+    this.#report('nothing happened');
   }
 
   async #answerBoxes(): Promise<void> {

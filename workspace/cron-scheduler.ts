@@ -4,7 +4,7 @@ import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { CronStatus, WorkspacePushes } from '@/common/channels/workspace';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
 import { jsonOrText, recordOf, textOf } from '@/common/daemon/json.pure';
-import { to } from '@/common/daemon/routes';
+import { type DaemonPath, to } from '@/common/daemon/routes';
 import type {
   CronJobRun,
   GoalHeartbeat,
@@ -251,7 +251,8 @@ export class CronScheduler {
   /** Has an agent of this computer begin. Answers why it didn't. */
   private async runHere(taskId: string, request: AiTaskRequest): Promise<string | undefined> {
     const { projectId } = request;
-    const folder = await this.ports.daemon({ path: '/app-folders/project', query: { projectId } });
+    const ofProject = '/app-folders/project' satisfies DaemonPath;
+    const folder = await this.ports.daemon({ path: ofProject, query: { projectId } });
     const cwd = textOf(recordOf(folder.data).path);
     if (!cwd) return folder.error?.message ?? 'This project has no folder on this computer yet.';
     const path = to('/tasks/:taskId/run', { taskId });

@@ -4,7 +4,9 @@ import {
   flag,
   id,
   listIn,
+  listOf,
   maybe,
+  number,
   oneOf,
   type Read,
   record,
@@ -123,6 +125,18 @@ export const ProjectTask = shaped(
   }),
 );
 
+/** Some tasks of a project, and how many there are in all; null where the cloud doesn't say. */
+export const TaskPage = record({ items: listOf(ProjectTask), total: number() });
+
+/** All open tasks of a project and those that were accepted last. */
+export const TaskBoard = record({
+  tasks: listOf(ProjectTask),
+  /** How many were accepted in all; null where the cloud doesn't say. */
+  acceptedTotal: number(),
+});
+
+export type TaskPage = Read<typeof TaskPage>;
+export type TaskBoard = Read<typeof TaskBoard>;
 export type TaskTarget = Read<typeof TaskTarget>;
 export type TaskAttachment = Read<typeof TaskAttachment>;
 export type TaskRunner = Read<typeof TaskRunner>;

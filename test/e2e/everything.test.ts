@@ -29,12 +29,11 @@ async function accountData(demo: boolean): Promise<string> {
   return dataFolder;
 }
 
-/** Keeps what the cloud has now, to go back to it. */
+/** Keeps what the cloud has now, to bring back what was changed or deleted. What is new stays, such as a session. */
 function keepRecords(file: string) {
   const records = new Database(file);
   records.exec(`VACUUM INTO '${file}.kept'; ATTACH '${file}.kept' AS kept;`);
-  const tables = ['records', 'secrets', 'counters', 'settings'];
-  const copy = tables.map((name) => `DELETE FROM ${name}; INSERT INTO ${name} SELECT * FROM kept.${name};`);
+  const copy = ['records', 'secrets'].map((name) => `REPLACE INTO ${name} SELECT * FROM kept.${name};`);
   const find = records.prepare('SELECT 1 FROM kept.records WHERE id = ?');
   return {
     has: (id: string) => Boolean(find.get(id)),

@@ -26,7 +26,7 @@ import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
 import type { Call } from '@/quarn/daemon/server/types';
 import { ownProject } from './record-scope';
 import { forwardChange, passTask, type TaskCall, taskMutationEvent } from './task-changes';
-import { answerTask, answerTasks } from './task-reads';
+import { answerBoard, answerTask, answerTasks } from './task-reads';
 import { existingFolder, folderForTurn } from './turn-start';
 
 /**
@@ -37,6 +37,7 @@ import { existingFolder, folderForTurn } from './turn-start';
 export const projectTaskRoutes = {
   ...routes({
     'GET /project-tasks': answerTasks,
+    'GET /projects/:projectId/task-board': answerBoard,
     'POST /project-tasks': change,
     'POST /project-tasks/archive-accepted': putAway,
   }),

@@ -12,7 +12,9 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
+import { isInside } from '@/system/safe-path';
 import { passFolder, passScope } from './record-scope';
+import { appendWorkspaces } from './turn-folders';
 import {
   existingFolder,
   folderForTurn,
@@ -61,12 +63,18 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<Thre
   const projectId = textOf(body.projectId);
   const named = textOf(body.cwd);
   if (!(await passFolder(call, named))) return undefined;
+  const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
+  const otherFolders = (Array.isArray(body.folders) ? body.folders : [])
+    .flatMap((folder) => textOf(folder) ?? [])
+    .filter((folder) => !isInside(cwd, folder))
+    .map((folder) => ({ folder: existingFolder(folder) }));
   const turn = {
     taskId,
     agentType: toRoleAgent(asked),
-    prompt,
+    prompt: appendWorkspaces(prompt, otherFolders),
+    otherFolders,
     projectId,
-    cwd: existingFolder(await folderForTurn(call, { cwd: named, projectId })),
+    cwd,
     model: textOf(body.model),
     effort: textOf(body.effort),
     autonomy: textOf(body.autonomy),

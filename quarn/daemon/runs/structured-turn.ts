@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { capabilityFor } from '@/common/agents/role-capabilities';
-import type { RunArtifact, RunStep } from '@/common/steps/run-records';
+import { BY_OWNER, type RunArtifact, type RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { keepSettingsSecret } from '@/quarn/daemon/apps/env-file';
 import type { Handed } from '@/quarn/daemon/cloud/lasting';
@@ -254,7 +254,7 @@ export async function recordRunStep(
 ): Promise<void> {
   const sink = key ? activeRuns.get(key)?.sink : undefined;
   if (sink) await sink.createStep({ messageId: sink.lastMessageId?.(), ...step });
-  else activeConversation.recordProjectStep(outbox, projectId, step);
+  else activeConversation.recordProjectStep(outbox, projectId, { ...step, agent: BY_OWNER });
 }
 
 /** The same for what the owner is given with it, such as the page on which they sign in to an app. */

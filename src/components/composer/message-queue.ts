@@ -165,7 +165,11 @@ function watch(): void {
   }
 }
 
-if (typeof window !== 'undefined') watch();
+if (typeof window !== 'undefined') {
+  watch();
+  // Another window may have written something, or its owner has come back.
+  window.addEventListener('storage', watch);
+}
 
 function subscribe(listener: () => void): () => void {
   listeners.add(listener);
