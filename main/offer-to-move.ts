@@ -1,4 +1,5 @@
 import { writeFile } from 'node:fs/promises';
+import { messageOf } from '@/common/text/error-message.pure';
 import { app, dialog } from '@/desktop/runtime';
 
 /**
@@ -20,6 +21,11 @@ export async function offerToMove(asked: string): Promise<void> {
     defaultId: 0,
     cancelId: 1,
   });
-  // It starts again from there by itself.
-  if (response === 0) app.moveToApplicationsFolder();
+  if (response !== 0) return;
+  try {
+    // It starts again from there by itself.
+    app.moveToApplicationsFolder();
+  } catch (error) {
+    dialog.showErrorBox('Brimlet could not be moved', messageOf(error));
+  }
 }
