@@ -2,7 +2,7 @@ import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { isLoopbackHost } from '@/common/text/web-address.pure';
-import { net, type OnBeforeRequestListenerDetails, type Session } from '@/desktop/runtime';
+import { net, type Session } from '@/desktop/runtime';
 import { lookupHere } from '@/system/loopback';
 import { cookiesFor, keepCookies } from './cookie-jar';
 import { isRegisteredPreview, patchQuarnPreviewResponseHeaders } from './preview-headers';
@@ -21,13 +21,7 @@ const hook = globalThis as { __quarnForwardExternalHttp?: Forward };
 export function installExternalHttpForwarder(session: Session, desktopOrigin: string): () => void {
   const forward: Forward = (request) => forwardExternalHttp(request, session, desktopOrigin);
   hook.__quarnForwardExternalHttp = forward;
-  const { webRequest } = session;
-  webRequest.onBeforeRequest({ urls: ['http://*/*'] }, (details, proceed) => {
-    noteAsker(details);
-    proceed({});
-  });
   return () => {
-    webRequest.onBeforeRequest(null);
     if (hook.__quarnForwardExternalHttp === forward) hook.__quarnForwardExternalHttp = undefined;
   };
 }
@@ -73,25 +67,15 @@ export async function forwardExternalHttp(
 
 const isRead = (method: string) => method === 'GET' || method === 'HEAD';
 
-/** The pages behind the requests that are on their way here, by method and address. */
-const askers = new Map<string, { origin: string }>();
-
-/** For apps that keep their own address back. Where two ask the same at once, neither passes for the other. */
-function noteAsker({ method, url, initiatorOrigin = 'null' }: OnBeforeRequestListenerDetails): void {
-  if (isRead(method)) return;
-  const key = `${method} ${url}`;
-  const other = askers.get(key);
-  const asker = { origin: other && other.origin !== initiatorOrigin ? 'null' : initiatorOrigin };
-  askers.set(key, asker);
-  setTimeout(() => askers.get(key) === asker && askers.delete(key), 1000);
-}
+/** The runtime adds the page that asks, which also tells those apart that keep their address back. */
+type Asked = Request & { initiatorOrigin?: string };
 
 /** Apps refuse what is sent to them without saying from where: it could be another site's forgery. */
-function nameAsker({ method, url, referrer }: Request, headers: Headers): void {
+function nameAsker({ method, referrer, initiatorOrigin }: Asked, headers: Headers): void {
   const known = URL.canParse(referrer) && /^https?:/.test(referrer);
   if (known) headers.set('referer', referrer);
   if (isRead(method) || headers.has('origin')) return;
-  const origin = known ? new URL(referrer).origin : askers.get(`${method} ${url}`)?.origin;
+  const origin = initiatorOrigin ?? (known ? new URL(referrer).origin : undefined);
   if (origin) headers.set('origin', origin);
 }
 

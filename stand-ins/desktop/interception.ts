@@ -97,7 +97,9 @@ export function interceptRequests({ cdp }: Browser): void {
       await cdp.send('Fetch.continueRequest', { requestId, url: redirectURL, headers });
       return;
     }
-    const response = await handler(toRequest(paused, changed.requestHeaders));
+    const response = await handler(
+      Object.assign(toRequest(paused, changed.requestHeaders), { initiatorOrigin: details.initiatorOrigin }),
+    );
     const body = Buffer.from(await response.arrayBuffer());
     await cdp.send('Fetch.fulfillRequest', {
       requestId,
