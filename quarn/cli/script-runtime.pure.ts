@@ -59,7 +59,7 @@ const HEAD = [
 ];
 
 /** `exec` in both branches, so that the caller gets the tool's own exit status. */
-export function posixLauncherSource(runtime: ScriptRuntime, script: string): string {
+function posixLauncherSource(runtime: ScriptRuntime, script: string): string {
   const command = quotedFor.posix(runtime.command);
   const settings = Object.entries(runtime.env).map(([name, value]) => `${name}=${quotedFor.posix(value)} `);
   return [
