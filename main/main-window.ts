@@ -103,14 +103,13 @@ export class MainWindow {
       if (this.window === window) this.window = undefined;
     });
 
-    const goTo = (route: string) => push(this.window, 'shell:navigate', route);
     Menu.setApplicationMenu(
       Menu.buildFromTemplate(
         applicationMenu({
           platform: process.platform,
           developerTools: areDeveloperToolsEnabled(app.isPackaged),
-          openDaemonMonitor: () => goTo('/settings/daemon-monitor'),
-          openContact: () => goTo('/contact'),
+          openDaemonMonitor: () => this.openInMainWindow('/settings/daemon-monitor'),
+          openContact: () => this.openInMainWindow('/contact'),
           ...(DOCUMENTATION && { openDocumentation: () => void shell.openExternal(DOCUMENTATION) }),
         }),
       ),

@@ -238,6 +238,10 @@ class Application extends EventEmitter implements Pick<App, Members> {
   getLocale = () => Intl.DateTimeFormat().resolvedOptions().locale;
   focus = () => BrowserWindow.getAllWindows()[0]?.focus();
   setAppUserModelId(): void {}
+  /** Only an installed app is ever started a second time, or stands in the wrong place. */
+  relaunch(): void {}
+  isInApplicationsFolder = () => true;
+  moveToApplicationsFolder = () => false;
   /** The browser knows no icons of the system's files; an empty one makes pages draw their own. */
   getFileIcon = async () => NativeImage.createEmpty();
 }
