@@ -31,7 +31,9 @@ import { CommandStrip } from './command-strip';
 import { FramePart } from './frame-part';
 import { ProjectSidebar } from './project-sidebar';
 import { GlobalSidebar } from './sidebar';
+import { SpokenNews } from './spoken-news';
 import { UpdateBanner } from './update-banner';
+import { usePageTitle } from './use-page-title';
 
 const OPEN_WIDTH = 204;
 const COLLAPSED_WIDTH = 60;
@@ -56,6 +58,7 @@ export function BrimletShell({
   useShellKeys(setPalette);
   useDesktopNavigation();
   useFocusOnPage(path);
+  usePageTitle();
 
   return (
     <RecentWorkProvider limit={12}>
@@ -106,6 +109,7 @@ export function BrimletShell({
           <CommandPalette tab={palette} onTab={setPalette} onClose={() => setPalette(null)} />
         ) : null}
         <ApprovalFallback />
+        <SpokenNews />
         <FirstRunQuestionnaire />
       </FramePart>
     </RecentWorkProvider>
