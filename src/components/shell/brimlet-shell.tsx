@@ -7,6 +7,7 @@ import {
   type Dispatch,
   type ReactNode,
   type SetStateAction,
+  Suspense,
   useEffect,
   useRef,
   useState,
@@ -29,11 +30,11 @@ import { BridgeBanner } from './bridge-banner';
 import { CommandPalette, type PaletteTab } from './command-palette';
 import { CommandStrip } from './command-strip';
 import { FramePart } from './frame-part';
+import { PageTitle } from './page-title';
 import { ProjectSidebar } from './project-sidebar';
 import { GlobalSidebar } from './sidebar';
 import { SpokenNews } from './spoken-news';
 import { UpdateBanner } from './update-banner';
-import { usePageTitle } from './use-page-title';
 
 const OPEN_WIDTH = 204;
 const COLLAPSED_WIDTH = 60;
@@ -58,7 +59,6 @@ export function BrimletShell({
   useShellKeys(setPalette);
   useDesktopNavigation();
   useFocusOnPage(path);
-  usePageTitle();
 
   return (
     <RecentWorkProvider limit={12}>
@@ -110,6 +110,9 @@ export function BrimletShell({
         ) : null}
         <ApprovalFallback />
         <SpokenNews />
+        <Suspense>
+          <PageTitle />
+        </Suspense>
         <FirstRunQuestionnaire />
       </FramePart>
     </RecentWorkProvider>
