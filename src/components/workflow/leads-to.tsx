@@ -2,7 +2,15 @@
 
 import { Plus, X } from 'lucide-react';
 import { useRef } from 'react';
-import { Button, IconButton, Menu, MenuContent, MenuItem, MenuTrigger } from '@/src/components/kit';
+import {
+  Button,
+  IconButton,
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuLabel,
+  MenuTrigger,
+} from '@/src/components/kit';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { isConnected, outputsOf } from './workflow-graph.pure';
 
@@ -59,7 +67,7 @@ function Output({
   return (
     <div className="mb-3 last:mb-0">
       {name ? <h4 className="mb-1 text-muted-foreground text-xs">{name}</h4> : null}
-      <ul>
+      <ul className="empty:hidden">
         {used.map((edge) => (
           <li key={edge.id} className="flex items-center gap-2 py-0.5 text-sm">
             <span className="min-w-0 flex-1 truncate">{labelOf(edge.target)}</span>
@@ -68,8 +76,8 @@ function Output({
               label={`Disconnect ${labelOf(edge.target)}`}
               onClick={() => {
                 onDisconnect(edge);
-                // The button goes with its line. The other one may have been switched off until now.
-                requestAnimationFrame(() => add.current?.focus());
+                // The button goes with its line.
+                add.current?.focus();
               }}
             >
               <X />
@@ -84,13 +92,13 @@ function Output({
             size="xs"
             variant="outline"
             className="mt-1"
-            disabled={free.length === 0}
             aria-label={name ? `Connect ${name} to a node` : undefined}
           >
             <Plus aria-hidden="true" /> Connect to a node
           </Button>
         </MenuTrigger>
         <MenuContent>
+          {free.length === 0 ? <MenuLabel>There is no other node to connect.</MenuLabel> : null}
           {free.map(({ id, data }) => (
             <MenuItem key={id} onSelect={() => onConnect(output, id)}>
               {data.label}
