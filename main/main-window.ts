@@ -49,8 +49,12 @@ export class MainWindow {
   registerMainWindowChannels(): void {
     answerPages<MainWindowRequests>({
       'window:is-full-screen': () => this.window?.isFullScreen() ?? false,
+      'window:is-read-aloud': () => app.accessibilitySupportEnabled,
       'window:page-key': () => pageKey,
     });
+    app.on('accessibility-support-changed', (_event, on) =>
+      push(this.window, 'window:read-aloud-changed', on),
+    );
     this.unsaved.registerUnsavedChannels(() => this.window);
   }
 

@@ -24,6 +24,7 @@ type Members =
   | 'requestSingleInstanceLock'
   | 'hasSingleInstanceLock'
   | 'releaseSingleInstanceLock'
+  | 'accessibilitySupportEnabled'
   | 'isPackaged';
 
 /** Switches for the page engine, given before it starts. */
@@ -44,6 +45,8 @@ class CommandLine {
 /** The application's life: ready once the page engine starts, and an orderly end. */
 class Application extends EventEmitter implements Pick<App, Members> {
   readonly isPackaged = false;
+  /** As on a system that nobody listens to. */
+  readonly accessibilitySupportEnabled = false;
   readonly commandLine = new CommandLine();
   readonly #paths = new Map<string, string>();
   readonly #root = process.cwd();
