@@ -6,6 +6,7 @@ import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'rea
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { Button } from './button';
 import { cn } from './cn';
+import { inFront } from './front-dialog';
 import { useReturnFocus } from './use-return-focus';
 
 const WIDTH = { narrow: 'max-w-[26rem]', normal: 'max-w-[34rem]', wide: 'max-w-[56rem]' };
@@ -80,6 +81,7 @@ export function Modal({
         <Primitive.Overlay className="overlay-motion fixed inset-0 z-50 bg-black/30 backdrop-blur-[3px]" />
         <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center p-6">
           <Primitive.Content
+            ref={inFront}
             className={cn(
               'dialog-motion pointer-events-auto flex max-h-full w-full flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none',
               WIDTH[width],
