@@ -65,10 +65,10 @@ test('types nothing into a dialog but the path of what is there', async () => {
 /** Its title tells what has happened to it, as a person would see it. */
 const PAGE = `<title>Order</title><style>body { margin: 0 } * { box-sizing: border-box; width: 100%; height: 50vh; border: 0 }</style>
   <button style="background: #e02010; display: block" onclick="document.title = 'Pressed'"></button>
-  <input oninput="document.title = 'Has ' + value" onkeydown="if (event.key === 'F8') file.click(); if (event.key === 'F7') folder.click(); if (event.key === 'F9') document.title = 'F9 is down'"
+  <input oninput="document.title = 'Has ' + value" onkeydown="if (event.key === 'F8') file.click(); if (event.key === 'F4') folder.click(); if (event.key === 'F9') document.title = 'F9 is down'"
     onkeyup="if (event.key === 'F9') document.title = 'F9 is up'">
   <input id="file" type="file" hidden onchange="document.title = 'Chose ' + files[0].name">
-  <input id="folder" type="file" webkitdirectory hidden onchange="document.title = 'Chose ' + files[0].webkitRelativePath">`;
+  <input id="folder" type="file" webkitdirectory hidden onchange="document.title = files[0] ? 'Chose ' + files[0].webkitRelativePath : 'Got nothing'">`;
 
 const noBrowser = findBrowser() ? undefined : 'skipped: needs a browser';
 const missing = desktopMissing ?? noBrowser;
@@ -171,17 +171,18 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
     writeFileSync(join(folderPath, 'plum.txt'), '');
     const choose = async () => {
       await call('input-control.mouseClick', FIELD);
-      await call('input-control.keyboardPress', { keys: ['f7'] });
+      await call('input-control.keyboardPress', { keys: ['f4'] });
       return call('input-control.handleNativeFolderDialog', { folderPath });
     };
     await expect(choose()).rejects.toThrow('the browser may still ask');
     await call('input-control.keyboardPress', { keys: ['escape'] });
+    await seen('Got nothing');
 
     const [port] = readFileSync(join(folder, 'first', 'DevToolsActivePort'), 'utf8').split('\n');
     await joinBrowser(`http://127.0.0.1:${port}`, 'Gone');
     onTestFinished(closeBrowser);
     expect(await choose()).toMatchObject({ success: true });
-    expect(await titles()).toContain('Chose cakes/plum.txt');
+    await seen('Chose cakes/plum.txt');
   });
 
   test('lets go of held keys as soon as the owner is asked something', async () => {

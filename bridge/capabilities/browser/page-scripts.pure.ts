@@ -143,7 +143,9 @@ export function listenForFiles(): boolean {
       root.addEventListener(
         type,
         ({ target }) => {
-          if (target instanceof HTMLInputElement && target.type === 'file') heard.outcome = type;
+          if (!(target instanceof HTMLInputElement) || target.type !== 'file') return;
+          // A folder that the browser was asked to keep arrives as one without files.
+          heard.outcome = target.files?.length ? type : 'cancel';
         },
         true,
       );
