@@ -2,6 +2,7 @@
 
 import type { CanvasAnnotations } from './annotations.pure';
 import type { BrandRole } from './brand.pure';
+import type { PageOutline } from './page-outline.pure';
 
 // Files on disk
 
@@ -115,6 +116,8 @@ export interface EditReport {
   applied: number;
   refused: EditRefusal[];
   changed: boolean;
+  /** The file as it is now; missing when it also holds what the board doesn't show yet. */
+  left?: { modifiedAt: number; outline: PageOutline };
 }
 
 /** A picture that was put beside a page. */

@@ -3,6 +3,7 @@
 import { useCallback, useRef } from 'react';
 import type { DesignPage } from '@/common/design/design-records';
 import type { DesignEdit } from '@/common/design/frame-messages';
+import type { PageOutline } from '@/common/design/page-outline.pure';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { NOTHING_TO_SAVE, type SaveStatus, saveStatus } from './save-status.pure';
 import type { PageFrames } from './use-page-frames';
@@ -21,6 +22,8 @@ export interface SaveOutcome {
   saved: Record<string, string[] | 'all'>;
   /** The pages whose files are different now. */
   changed: readonly DesignPage[];
+  /** By page: the file as it was left, where its frame shows all of it. */
+  left: Record<string, { modifiedAt: number; outline: PageOutline }>;
 }
 
 /** Asks pages for their changes and has them written into their files. The pages themselves hold the changes. */
@@ -36,7 +39,10 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
   }, []);
 
   const save = useCallback(
-    async (pages: readonly DesignPage[]): Promise<SaveOutcome> => {
+    async (
+      pages: readonly DesignPage[],
+      outlines: Readonly<Record<string, PageOutline>>,
+    ): Promise<SaveOutcome> => {
       const told = new Map<string, Told>();
       await new Promise<void>((finish) => {
         waiting.current = { pages: new Set(pages.map(({ id }) => id)), told, finish };
@@ -68,27 +74,32 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
             };
       if (files.length === 0) {
         const status = withRemarks({ tone: 'warn', message: NOTHING_TO_SAVE, reasons: [] });
-        return { saved, changed: [], status };
+        return { saved, changed: [], left: {}, status };
       }
 
       const answer = await call({
         path: '/design-pages/edit',
         method: 'POST',
-        body: { projectId, files: files.map(({ file, edits }) => ({ file, edits })) },
+        body: {
+          projectId,
+          files: files.map(({ id, file, edits }) => ({ file, edits, shown: outlines[id] })),
+        },
       });
       if (!answer.ok) {
         const message = answer.error.message || 'Brimlet could not save those changes.';
-        return { saved, changed: [], status: { tone: 'error', message, reasons: [] } };
+        return { saved, changed: [], left: {}, status: { tone: 'error', message, reasons: [] } };
       }
       const { reports } = answer.data;
+      const left: SaveOutcome['left'] = {};
       for (const { id, file, edits } of files) {
         const report = reports.find((one) => one.file === file);
+        if (report?.left) left[id] = report.left;
         const refused = new Set(report?.refused.map(({ nodeId }) => nodeId));
         const landed = edits.map(({ nodeId }) => nodeId).filter((nodeId) => !refused.has(nodeId));
         saved[id] = report ? landed : [];
       }
       const changed = pages.filter(({ file }) => reports.some((one) => one.file === file && one.changed));
-      return { saved, changed, status: withRemarks(saveStatus(reports)) };
+      return { saved, changed, left, status: withRemarks(saveStatus(reports)) };
     },
     [call, post, projectId],
   );

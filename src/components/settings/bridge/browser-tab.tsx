@@ -94,7 +94,10 @@ export function BrowserTab() {
         }
       >
         {OUTSIDE_PAGES.extension ? (
-          <Button variant="secondary" onClick={async () => tell(await desktopApi()?.openExtensionShop(OUTSIDE_PAGES.extension!))}>
+          <Button
+            variant="secondary"
+            onClick={async () => tell(await desktopApi()?.openExtensionShop(OUTSIDE_PAGES.extension!))}
+          >
             Get the Extension
           </Button>
         ) : null}
