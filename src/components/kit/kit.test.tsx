@@ -235,7 +235,7 @@ function Limit({ onChange }: { onChange: (value: number) => void }) {
     onChange(next);
     setValue(next);
   };
-  return <NumberInput aria-label="Limit" value={value} onChange={change} />;
+  return <NumberInput aria-label="Limit" min={1} max={100} value={value} onChange={change} />;
 }
 
 function Warmth({ onChange }: { onChange: (value: number | undefined) => void }) {
@@ -266,8 +266,9 @@ test('an emptied number box changes nothing, and takes the next number as it is 
   await userEvent.type(box, '80');
   expect([box.value, changed.mock.lastCall]).toEqual(['80', [80]]);
   await userEvent.clear(box);
+  await userEvent.type(box, '-5');
   await userEvent.tab();
-  expect(box.value).toBe('80');
+  expect([box.value, changed.mock.lastCall]).toEqual(['80', [80]]);
 });
 
 function Create({ work }: { work: Parameters<typeof useTry<[]>>[0] }) {

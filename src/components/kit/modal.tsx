@@ -2,10 +2,11 @@
 
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type FormEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { Button } from './button';
 import { cn } from './cn';
+import { inFront } from './front-dialog';
 import { useKeptText } from './use-kept-text';
 import { useReturnFocus } from './use-return-focus';
 
@@ -77,6 +78,15 @@ export function Modal({
   const returnFocus = useReturnFocus();
   const { typed, onChange } = useTypedText();
   const text = useKeptText();
+  const shown = useCallback(
+    (dialog: HTMLElement | null) => {
+      const ends = [inFront(dialog), text.watch(dialog)];
+      return () => {
+        for (const end of ends) end?.();
+      };
+    },
+    [text],
+  );
   const holds = filled || typed;
   useUnsaved('typed', holds);
   const leave = () => {
@@ -91,7 +101,7 @@ export function Modal({
         <Primitive.Overlay className="overlay-motion fixed inset-0 z-50 bg-black/30 backdrop-blur-[3px]" />
         <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center p-6">
           <Primitive.Content
-            ref={text.watch}
+            ref={shown}
             className={cn(
               'dialog-motion pointer-events-auto flex max-h-full w-full flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none',
               WIDTH[width],
