@@ -134,11 +134,14 @@ export class Plan {
   }
   /** How many are at work, and may still find something. */
   busy = 0;
+  readonly #end: number;
   readonly #known = new Set<string>();
   readonly #tried = new Set<string>();
   #left: Left[] = [];
 
-  constructor(only = plainPages()) {
+  /** What isn't pressed by the `end` stays, so that there is still time to tell what was found. */
+  constructor(end: number, only = plainPages()) {
+    this.#end = end;
     for (const address of only.reverse()) this.addPage(address);
   }
 
@@ -171,6 +174,7 @@ export class Plan {
 
   /** Something of what is in sight, if there is any left of it. */
   next(page = '', sight?: Sight) {
+    if (Date.now() > this.#end) return undefined;
     const found = this.#left.findLast(
       ({ id, key }) => !sight || (key && (key === FILL || sight.controls.has(key)) && id === idOf(page, key)),
     );
@@ -356,7 +360,7 @@ export class Presser {
     }
     if (!next) return undefined;
     plan.busy++;
-    await this.#goTo(next);
+    await this.#goTo(next).catch((error) => this.#report(`can’t be opened: ${error}`));
     return next;
   }
 
@@ -373,8 +377,11 @@ export class Presser {
   async #goTo({ address, way }: Place): Promise<void> {
     await this.#putBack();
     this.#trail = [`On ${address}`];
+    const url = new URL(address, this.#page.url()).href;
     // What it frames may take long, or never come.
-    await this.#page.goto(new URL(address, this.#page.url()).href, { waitUntil: 'commit' });
+    const open = () => this.#page.goto(url, { waitUntil: 'commit' });
+    // A page that is just leading elsewhere by itself breaks it off.
+    await open().catch(open);
     await this.#rest();
     for (const key of way) if (!(await this.#press(key))) return;
   }
