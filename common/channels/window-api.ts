@@ -77,6 +77,8 @@ const WINDOW_API = {
 
   desktopApi: {
     isFullScreen: request('window:is-full-screen'),
+    isReadAloud: request('window:is-read-aloud'),
+    onReadAloudChanged: push('window:read-aloud-changed'),
     getPageKey: request('window:page-key'),
     setUnsaved: request('window:set-unsaved'),
     onLeaving: push('window:leaving'),
@@ -213,6 +215,7 @@ const WINDOW_API = {
     collabOpenInNativeApp: request('collab:openInNativeApp'),
     collabOpenUrlInBrowser: request('collab:openUrlInBrowser'),
     onCollabFileChanged: push('collab:fileChanged'),
+    onCollabWatchEnded: push('collab:watchEnded'),
 
     getDefaultApplicationForFile: request('files:get-default-application'),
     attachPaths: request('files:attach-paths'),

@@ -163,7 +163,12 @@ function watch(): void {
   }, LOOK_MS);
 }
 
-if (typeof window !== 'undefined' && placesWaiting().length > 0) watch();
+if (typeof window !== 'undefined') {
+  const look = () => placesWaiting().length > 0 && watch();
+  look();
+  // Its owner may have come back.
+  window.addEventListener('storage', look);
+}
 
 function subscribe(listener: () => void): () => void {
   listeners.add(listener);

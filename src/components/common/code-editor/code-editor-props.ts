@@ -5,7 +5,7 @@ export interface CodeEditorProps {
   filename?: string;
   onChange?: (text: string) => void;
   readOnly?: boolean;
-  /** Names it for people who listen to the page. */
+  /** Names it for people who listen to the page; else the file's name does. */
   label?: string;
   /** Shown while it is empty. */
   placeholder?: string;
@@ -14,7 +14,8 @@ export interface CodeEditorProps {
   /** Called with the file whose import was pressed with Ctrl or Cmd held; needs the next two. */
   onOpenFile?: (relativePath: string) => void;
   currentFileRelativePath?: string;
-  allRelativePaths?: readonly string[];
+  /** The files that there are. It is asked once an import was pressed. */
+  allRelativePaths?: () => Promise<readonly string[]>;
   /** Called on Ctrl or Cmd + S. */
   onSave?: (text: string) => void;
   /** Where to put the cursor; a new object goes there again. */
