@@ -23,7 +23,11 @@ export function writeEdits(path: string, edits: readonly DesignEdit[], shown?: P
     return { file: path, applied: 0, refused, changed: false };
   }
   const { html, isAsShown, shown: outline, ...report } = applyEdits(source, edits, shown);
-  if (report.changed) writeWholeFileSync(path, html);
+  if (report.changed) {
+    // An agent may have written it in this very moment: then the edits are made on what it wrote.
+    if (!readFileSync(path).equals(bytes)) return writeEdits(path, edits, shown);
+    writeWholeFileSync(path, html);
+  }
   const left = outline && { outline, ...(isAsShown && { modifiedAt: statSync(path).mtimeMs }) };
   return { file: path, ...report, ...(left && { left }) };
 }
