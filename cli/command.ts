@@ -83,6 +83,8 @@ export interface Command {
   only?: 'manager' | 'builder';
   run(input: Input, desk: Desk): Promise<unknown>;
   print(data: unknown): string;
+  /** What `--json` says beside `ok`, where that is more than the data. */
+  json?(data: unknown): Record<string, unknown>;
   /** 0 unless the answer itself is a bad one. */
   exitCode?(data: unknown): number;
 }
@@ -95,7 +97,7 @@ export interface Group {
   commands: Command[];
 }
 
-type Row<T, Answer> = Omit<Command, 'run' | 'print' | 'exitCode'> & {
+type Row<T, Answer> = Omit<Command, 'run' | 'print' | 'json' | 'exitCode'> & {
   run(input: Input, desk: Desk): Promise<Answer>;
   print(data: T): string;
   exitCode?(data: T): number;

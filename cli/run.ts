@@ -47,7 +47,9 @@ async function runCommand(args: readonly string[], env: Environment, asJson: boo
   place.projectId ??= await openProject(daemon);
   const data = await command.run(input, { ...daemon, place });
   return say(
-    asJson ? JSON.stringify({ ok: true, data: data ?? null }) : command.print(data),
+    asJson
+      ? JSON.stringify({ ok: true, ...(command.json?.(data) ?? { data: data ?? null }) })
+      : command.print(data),
     command.exitCode?.(data) ?? 0,
   );
 }

@@ -1,6 +1,6 @@
 import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
-import { join, relative, sep } from 'node:path';
+import { join } from 'node:path';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { validatePath } from './access-roots';
@@ -10,7 +10,9 @@ const MAX_DEPTH = 15;
 /** The whole tree as one list, each folder followed by what it holds. */
 export async function listDirectory(target: string): Promise<FileTreeEntry[]> {
   const folder = await validatePath(target);
-  return listDirectoryRecursive(folder, folder, 0);
+  const listed: FileTreeEntry[] = [];
+  await listInto(listed, folder, '', []);
+  return listed;
 }
 
 export async function listDirectoryShallow(target: string): Promise<FileTreeEntry[]> {
@@ -18,47 +20,46 @@ export async function listDirectoryShallow(target: string): Promise<FileTreeEntr
   return entries.map(({ link, ...entry }) => ({ relativePath: entry.name, ...entry }));
 }
 
-/** `above` are the folders on the way here as they really lie, so that links can't lead round in circles. */
-async function listDirectoryRecursive(
-  root: string,
-  folder: string,
-  depth: number,
-  above: readonly string[] = [],
-): Promise<FileTreeEntry[]> {
-  if (depth > MAX_DEPTH) return [];
-  const listed: FileTreeEntry[] = [];
-  try {
-    const place = await realpath(folder);
-    if (above.includes(place)) return [];
-    for (const { link, ...entry } of await readSorted(folder)) {
-      const path = join(folder, entry.name);
-      listed.push({ relativePath: relative(root, path).replaceAll(sep, '/'), ...entry });
-      if (!entry.isDirectory || HEAVY_DIRS.has(entry.name)) continue;
-      if (link && !(await isReachable(path))) continue;
-      listed.push(...(await listDirectoryRecursive(root, path, depth + 1, [...above, place])));
-    }
-  } catch (error) {
-    console.error(`[Collab] Failed to read directory ${folder}:`, error);
+/**
+ * Adds what lies at a path within the root to one list that all folders share. `above` are the folders on the way here as
+ * they really lie, so that links can't lead round in circles.
+ */
+async function listInto(listed: FileTreeEntry[], root: string, path: string, above: readonly string[]) {
+  const folder = join(root, path);
+  const place = await realpath(folder);
+  if (above.includes(place)) return;
+  for (const { link, ...entry } of await readSorted(folder)) {
+    const relativePath = path ? `${path}/${entry.name}` : entry.name;
+    listed.push({ relativePath, ...entry });
+    if (!entry.isDirectory || HEAVY_DIRS.has(entry.name) || above.length >= MAX_DEPTH) continue;
+    if (link && !(await isReachable(join(root, relativePath)))) continue;
+    await listInto(listed, root, relativePath, [...above, place]).catch((error) => {
+      console.error(`[Collab] Failed to read directory ${join(root, relativePath)}:`, error);
+    });
   }
-  return listed;
 }
 
 type Entry = Omit<FileTreeEntry, 'relativePath'> & { link: boolean };
 
 const byName = new Intl.Collator().compare;
 
+/** Asking for the size of every single file is most of what a listing costs; of so many nobody looks at it. */
+const MOST_SIZED = 5_000;
+
 /** Folders first. */
 async function readSorted(folder: string): Promise<Entry[]> {
   const entries = await readdir(folder, { withFileTypes: true });
-  const examined = await Promise.all(entries.map((entry) => examine(folder, entry)));
+  const isSized = entries.length <= MOST_SIZED;
+  const examined = await Promise.all(entries.map((entry) => examine(folder, entry, isSized)));
   return examined.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || byName(a.name, b.name));
 }
 
 /** A link counts as what it leads to; one that leads nowhere as a file without a size. */
-async function examine(folder: string, entry: Dirent): Promise<Entry> {
+async function examine(folder: string, entry: Dirent, isSized: boolean): Promise<Entry> {
   const { name } = entry;
   const link = entry.isSymbolicLink();
   if (entry.isDirectory()) return { name, isDirectory: true, size: null, link };
+  if (!isSized && entry.isFile()) return { name, isDirectory: false, size: null, link };
   const target = await stat(join(folder, name)).catch(() => undefined);
   const isDirectory = target?.isDirectory() ?? false;
   return { name, isDirectory, size: isDirectory ? null : (target?.size ?? null), link };

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -7,6 +7,18 @@ import { setPageChannels } from '@/system/page-channels';
 
 const home = mkdtempSync(join(tmpdir(), 'brimlet-folders-'));
 process.env.HOME = home;
+/** The system lets nobody watch more folders than this. */
+const watches = { most: Number.POSITIVE_INFINITY, held: 0 };
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>();
+  const watch = (path: string, tell: () => void) => {
+    if (watches.held >= watches.most) throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' });
+    const watcher = fs.watch(path, tell);
+    watches.held++;
+    return watcher.once('close', () => watches.held--);
+  };
+  return { ...fs, watch };
+});
 vi.mock('@/desktop/runtime', () => ({ app: { getPath: () => join(process.env.HOME!, 'data') } }));
 
 const { listDirectory, listDirectoryShallow } = await import('./folder-listing');
@@ -90,7 +102,9 @@ test('tells a burst of changes as one, and none of heavy folders', async () => {
   expect(await watchDirectory(folder)).toEqual({ success: true });
   await sleep(200);
   for (let index = 0; index < 10; index++) writeFileSync(join(folder, 'a.txt'), String(index));
-  await expect.poll(() => told).toEqual([['collab:fileChanged', { eventType: 'change', fileName: 'a.txt' }]]);
+  await expect
+    .poll(() => told)
+    .toEqual([['collab:fileChanged', { eventType: 'change', fileName: 'a.txt', folders: [''] }]]);
   writeFileSync(join(folder, '.git/index'), 'x');
   await sleep(500);
   expect(told).toHaveLength(1);
@@ -100,5 +114,36 @@ test('tells a burst of changes as one, and none of heavy folders', async () => {
   await expect.poll(() => JSON.stringify(told.at(-1))).toContain('new/deep/b.txt');
   expect([stopWatching(), stopWatching()]).toEqual([true, false]);
   await expect(watchDirectory(home)).rejects.toThrow('Access denied');
+  setPageChannels(undefined);
+});
+
+test('a closed folder below is passed over; what can’t all be watched gives back every watch', async () => {
+  const folder = folderOf('shop', { 'src/a.txt': '', 'pgdata/base': '', 'z/deep/b.txt': '' });
+  const told: unknown[][] = [];
+  setPageChannels({
+    handle: () => () => {},
+    broadcast: (...push) => told.push(push),
+    sendTo: () => {},
+  });
+  for (const above of [dirname(home), home]) chmodSync(above, 0o755);
+  chmodSync(join(folder, 'pgdata'), 0o700);
+  // Whoever runs everything as root is kept out of nothing.
+  if (process.getuid?.() === 0) process.seteuid?.(65_534);
+  const outcome = await watchDirectory(folder).finally(
+    () => process.getuid?.() === 0 && process.seteuid?.(0),
+  );
+  expect(outcome).toEqual({ success: true });
+  writeFileSync(join(folder, 'z/deep/b.txt'), 'x');
+  writeFileSync(join(folder, 'src/a.txt'), 'x');
+  await expect.poll(() => told[0]?.[1]).toMatchObject({ folders: ['z/deep', 'src'] });
+
+  // A new folder is one too many.
+  watches.most = watches.held;
+  mkdirSync(join(folder, 'more'));
+  await expect.poll(() => told).toContainEqual(['collab:watchEnded', { folder }]);
+  await expect.poll(() => watches.held).toBe(0);
+  watches.most = 3;
+  expect(await watchDirectory(folder)).toEqual({ success: false, error: 'ENOSPC' });
+  await expect.poll(() => watches.held).toBe(0);
   setPageChannels(undefined);
 });

@@ -1,5 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs';
-import { lstat, readdir, realpath } from 'node:fs/promises';
+import { lstat, opendir, readdir, realpath } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 
@@ -24,12 +24,24 @@ export async function watchTree(
   };
   if (process.platform === 'linux') {
     const tree = new FolderWatches(root, told, failed);
-    await tree.add(root);
+    try {
+      await tree.add(root);
+    } catch (error) {
+      // All programs of a person share a limited number of them.
+      tree.close();
+      throw error;
+    }
     return tree;
   }
   const watcher = watch(root, { recursive: true }, (eventType, name) => name && told(eventType, name));
   return watcher.on('error', failed);
 }
+
+const isReadable = (folder: string) =>
+  opendir(folder).then(
+    (opened) => opened.close().then(() => true),
+    () => false,
+  );
 
 class FolderWatches implements TreeWatch {
   readonly #watches = new Map<string, FSWatcher>();
@@ -45,6 +57,27 @@ class FolderWatches implements TreeWatch {
   async add(folder: string): Promise<void> {
     const found = await lstat(folder).catch(() => undefined);
     if (this.#closed || this.#watches.has(folder) || !found?.isDirectory()) return;
+    const watcher = await this.#watch(folder);
+    if (!watcher) return;
+    // Only now: what comes meanwhile is told, and added by that.
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    for (const entry of entries) {
+      if (entry.isDirectory() && !HEAVY_DIRS.has(entry.name)) await this.add(join(folder, entry.name));
+    }
+  }
+
+  /** Nothing for a folder below that is closed to this person: databases keep such ones. */
+  async #watch(folder: string): Promise<FSWatcher | undefined> {
+    try {
+      return this.#follow(folder);
+    } catch (error) {
+      // One that can be read fails for a reason that concerns them all.
+      if (folder === this.root || (await isReadable(folder))) throw error;
+      return undefined;
+    }
+  }
+
+  #follow(folder: string): FSWatcher {
     const watcher = watch(folder, (eventType, name) => {
       if (!name) return;
       const path = join(folder, name);
@@ -55,12 +88,7 @@ class FolderWatches implements TreeWatch {
       this.add(path).catch(this.failed);
     });
     this.#watches.set(folder, watcher);
-    watcher.on('error', folder === this.root ? this.failed : () => this.#drop(folder));
-    // Only now: what comes meanwhile is told, and added by that.
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-    for (const entry of entries) {
-      if (entry.isDirectory() && !HEAVY_DIRS.has(entry.name)) await this.add(join(folder, entry.name));
-    }
+    return watcher.on('error', folder === this.root ? this.failed : () => this.#drop(folder));
   }
 
   #drop(gone: string): void {

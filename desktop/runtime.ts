@@ -10,6 +10,7 @@ export type {
   MenuItemConstructorOptions,
   MessageBoxOptions,
   NativeImage,
+  OnBeforeRequestListenerDetails,
   OpenDialogOptions,
   Rectangle,
   Session,

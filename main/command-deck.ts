@@ -71,6 +71,8 @@ export class CommandDeck {
   private tickOnShow = false;
   private notificationMs = NOTIFICATION_MS;
   private autoHide: NodeJS.Timeout | undefined;
+  /** A card that is drawn anew under it isn't entered, so the page tells of it once. */
+  private underPointer = false;
   private stopAnswering = () => {};
   private readonly watchers = new Set<() => void>();
 
@@ -115,8 +117,8 @@ export class CommandDeck {
       },
       'deck:engaged': (page, hovering = true) => {
         if (!this.isDeckPage(page)) return refused;
-        if (hovering) clearTimeout(this.autoHide);
-        else this.armAutoHide();
+        this.underPointer = hovering;
+        this.armAutoHide();
         return accepted;
       },
       'deck:toggle': async () => {
@@ -194,6 +196,7 @@ export class CommandDeck {
   hideCommandDeck(): void {
     clearTimeout(this.autoHide);
     this.requested = false;
+    this.underPointer = false;
     if (this.isCommandDeckVisible()) this.window?.hide();
     this.publishState();
   }
@@ -262,6 +265,7 @@ export class CommandDeck {
 
     window.webContents.on('did-start-loading', () => {
       this.rendererReady = false;
+      this.underPointer = false;
     });
     window.webContents.on('render-process-gone', () => this.hideCommandDeck());
     window.webContents.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
@@ -276,6 +280,7 @@ export class CommandDeck {
       if (this.window !== window) return;
       clearTimeout(this.autoHide);
       this.requested = false;
+      this.underPointer = false;
       this.rendererReady = false;
       this.window = undefined;
       this.seenOrHidden();
@@ -286,6 +291,7 @@ export class CommandDeck {
 
   private armAutoHide(): void {
     clearTimeout(this.autoHide);
+    if (this.underPointer) return;
     this.autoHide = setTimeout(() => {
       if (this.requested && this.mode === 'notification') this.hideCommandDeck();
     }, this.notificationMs);

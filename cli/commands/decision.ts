@@ -1,8 +1,9 @@
 import { command, type Desk, type Group, type Input, misuse } from '@/cli/command';
+import { listing } from '@/cli/listing';
 import { facts, lines, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { ArchitectureDecisionRow } from '@/common/records/project-memory';
-import { listOf } from '@/common/records/schema';
+
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { inProject } from './project';
@@ -22,8 +23,9 @@ alternatives: what made the choice necessary, what was chosen, and what follows 
 What a decision says never changes. When it no longer holds, record the new one and retire the old:
 \`brimlet decision update <id> --status superseded\`.`,
   commands: [
-    command({
-      reads: listOf(ArchitectureDecisionRow),
+    listing({
+      reads: ArchitectureDecisionRow,
+      limit: 200,
       usage: 'decision list',
       about: "The project's decisions, newest first",
       options: {
@@ -31,8 +33,9 @@ What a decision says never changes. When it no longer holds, record the new one 
         '--app <id>': 'only those about this app',
         '--search <words>': 'words of the title',
       },
-      run: (input, desk) =>
+      run: (input, desk, part) =>
         desk.get(to('/projects/:projectId/architecture-decisions', inProject(desk)), {
+          ...part,
           status: input.text('status'),
           webAppId: input.text('app'),
           q: input.text('search'),

@@ -1,9 +1,10 @@
 import { command, type Desk, type Group, type Input, understood } from '@/cli/command';
+import { listing } from '@/cli/listing';
 import { facts, lines, table } from '@/cli/print';
 import { to } from '@/common/daemon/routes';
 import { DOC_KINDS } from '@/common/memory/doc-kinds';
 import { DocumentRow } from '@/common/records/project-memory';
-import { listOf, type Read, textOr, withMore } from '@/common/records/schema';
+import { type Read, textOr, withMore } from '@/common/records/schema';
 import { tellCreated } from './created';
 import { changedLabels, LABEL_CHANGES } from './labels';
 import { inProject } from './project';
@@ -37,8 +38,9 @@ owner reads it in Brimlet, and a file of it lies under \`.brimlet/docs\` in the 
 not the file: \`brimlet doc show <id> --markdown\` gives the text, \`brimlet doc update <id> --markdown <text>\` takes the
 new one, whole.`,
   commands: [
-    command({
-      reads: listOf(DocumentRow),
+    listing({
+      reads: DocumentRow,
+      limit: 200,
       usage: 'doc list',
       about: "The project's documents, the latest change first",
       options: {
@@ -46,8 +48,9 @@ new one, whole.`,
         '--label <word>': 'only those with this label',
         '--search <words>': 'words of the title',
       },
-      run: (input, desk) =>
+      run: (input, desk, part) =>
         desk.get(to('/projects/:projectId/documents', inProject(desk)), {
+          ...part,
           kind: input.text('kind'),
           webAppId: input.text('app'),
           label: input.text('label'),

@@ -1,9 +1,10 @@
 import { command, type Desk, type Group, type Input, misuse, Refusal, understood } from '@/cli/command';
+import { listing } from '@/cli/listing';
 import { facts, lines, table } from '@/cli/print';
 import { ROLE_AGENTS } from '@/common/agents/agent-ids.pure';
 import { to } from '@/common/daemon/routes';
 import { ProjectTask, type TaskBrief, TaskDetail } from '@/common/records/project-task';
-import { listOf } from '@/common/records/schema';
+
 import { ROLE_IDS } from '@/common/tasks/roles.pure';
 import { isClosed } from '@/common/tasks/task-status.pure';
 import { CATEGORY_META, isLeftAlone } from '@/common/tasks/task-vocabulary.pure';
@@ -204,21 +205,21 @@ Inside a subtask, \`brimlet task show\` is the whole plan with what the others h
 \`brimlet task done "<what now exists>"\` reports yours. Tasks are named by id or key (ABC-12); inside a run, the
 run's own task is meant when none is named.`,
   commands: [
-    command({
+    listing({
       usage: 'task list',
       about: "The project's tasks, newest first",
       options: {
         '--status <status>': STATUSES,
         '--archived': 'archived ones too',
-        '--limit <number>': 'how many, 100 unless named',
       },
-      reads: listOf(ProjectTask),
-      run: (input, { get, place }) =>
+      reads: ProjectTask,
+      limit: 100,
+      run: (input, { get, place }, part) =>
         get('/project-tasks', {
           project: place.projectId,
           status: input.text('status'),
           includeArchived: input.text('archived'),
-          limit: input.text('limit'),
+          ...part,
         }),
       print: (tasks) => table(tasks.map(taskRow), 'There are no tasks.'),
     }),

@@ -136,7 +136,9 @@ export interface VoiceDesktopRequests {
   'voice:read-file': (path: string) => { success: true; content: string } | { success: false; error: string };
   'voice:list-folder': (
     path: string,
-  ) => { success: true; entries: { name: string; type: string }[] } | { success: false; error: string };
+  ) =>
+    | { success: true; entries: { name: string; type: string; size?: number }[] }
+    | { success: false; error: string };
   'voice:quit-app': (appName: string) => Done;
   'voice:focus-window': (title: string) => Done;
   'voice:system-info': () => VoiceSystemInfo;

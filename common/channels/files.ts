@@ -94,7 +94,14 @@ export interface TerminalRequests {
 }
 
 export interface FilesPushes {
-  'collab:fileChanged': { eventType: string; fileName: string };
+  'collab:fileChanged': {
+    eventType: string;
+    fileName: string;
+    /** Those that something came into or left, by their path from the watched one; empty for that one itself. */
+    folders: string[];
+  };
+  /** The system doesn't tell of changes in this folder any more. */
+  'collab:watchEnded': { folder: string };
   'terminal:data': { id: string; data: string };
   'terminal:exit': { id: string; exitCode: number };
 }

@@ -213,6 +213,7 @@ const WINDOW_API = {
     collabOpenInNativeApp: request('collab:openInNativeApp'),
     collabOpenUrlInBrowser: request('collab:openUrlInBrowser'),
     onCollabFileChanged: push('collab:fileChanged'),
+    onCollabWatchEnded: push('collab:watchEnded'),
 
     getDefaultApplicationForFile: request('files:get-default-application'),
     attachPaths: request('files:attach-paths'),

@@ -1,6 +1,19 @@
 import { AskReply, ConversationStep, MessageAuthor } from './conversation';
 import { MessageMention } from './mention';
-import { count, flag, id, listIn, listOf, maybe, type Read, record, text, textOr, wordOf } from './schema';
+import {
+  count,
+  flag,
+  id,
+  listIn,
+  listOf,
+  maybe,
+  optional,
+  type Read,
+  record,
+  text,
+  textOr,
+  wordOf,
+} from './schema';
 
 /** A room of a project, where its owner talks to the team. */
 export const Channel = record({
@@ -9,6 +22,8 @@ export const Channel = record({
   description: text(),
   is_default: flag(),
   project_id: text(),
+  /** Null before the first message; an older cloud doesn't say. */
+  last_message_at: optional(text()),
 });
 
 /** Something that was filed for a message. */

@@ -4,7 +4,9 @@ import {
   flag,
   id,
   listIn,
+  listOf,
   maybe,
+  number,
   oneOf,
   type Read,
   record,
@@ -42,6 +44,8 @@ const TaskAttachment = record({
 });
 
 const TaskRunner = record({ agentType: text(), model: text(), effort: text() });
+/** `isMissing`: that agent isn't on this computer, so the step waits for it. */
+const PlannedRunner = record({ agentType: text(), model: text(), effort: text(), isMissing: flag() });
 
 /**
  * What is said of a task when it is filed, and may be changed: all that the cloud takes. A card of the board draws each of
@@ -87,7 +91,7 @@ export const TaskRow = record(
     agentOverride: text(),
     agentModelOverride: text(),
     agentEffortOverride: text(),
-    plannedRunner: maybe(TaskRunner),
+    plannedRunner: maybe(PlannedRunner),
     /** An agent's last words as people and other agents read them; the cards and questions in them show in its messages. */
     resultSummary: shaped(text(), (reply) => readAgentText(reply).words || null),
     /** Who filed it: "owner", "agent" or "system". */
@@ -121,6 +125,18 @@ export const ProjectTask = shaped(
   }),
 );
 
+/** Some tasks of a project, and how many there are in all; null where the cloud doesn't say. */
+export const TaskPage = record({ items: listOf(ProjectTask), total: number() });
+
+/** All open tasks of a project and those that were accepted last. */
+export const TaskBoard = record({
+  tasks: listOf(ProjectTask),
+  /** How many were accepted in all; null where the cloud doesn't say. */
+  acceptedTotal: number(),
+});
+
+export type TaskPage = Read<typeof TaskPage>;
+export type TaskBoard = Read<typeof TaskBoard>;
 export type TaskTarget = Read<typeof TaskTarget>;
 export type TaskAttachment = Read<typeof TaskAttachment>;
 export type TaskRunner = Read<typeof TaskRunner>;

@@ -31,9 +31,13 @@ type RunRefType =
   | 'file_edit'
   | 'local_ask'
   | 'page_check'
+  | 'restore_point'
   | 'terminal'
   | 'verify'
   | (string & {});
+
+/** In place of an agent, for what the owner did by hand while no agent was at work. */
+export const BY_OWNER = 'owner';
 
 export interface RunStep {
   type: RunStepType;

@@ -1,6 +1,15 @@
 /** Where a task or a step of a plan can stand. */
-export type TaskStatus =
-  'backlog' | 'todo' | 'working' | 'checking' | 'failed' | 'ready' | 'accepted' | 'archived';
+const STATUSES = [
+  'backlog',
+  'todo',
+  'working',
+  'checking',
+  'failed',
+  'ready',
+  'accepted',
+  'archived',
+] as const;
+export type TaskStatus = (typeof STATUSES)[number];
 
 type Word = string | null | undefined;
 
@@ -14,6 +23,7 @@ export const anyStatusOf = (...words: (TaskStatus | 'done' | 'blocked' | 'cancel
 export const isFinished = anyStatusOf('ready', 'accepted', 'archived', 'done');
 /** The owner has put it away, whatever was still to be done. */
 export const isClosed = anyStatusOf('accepted', 'archived');
+export const OPEN_STATUSES = STATUSES.filter((status) => !isClosed(status));
 /** So its row says; `work` knows whether anybody is left who does it. */
 export const isInProgress = anyStatusOf('working', 'checking');
 export const hasBrokenOff = anyStatusOf('failed', 'blocked', 'cancelled');

@@ -4,6 +4,7 @@ import type { Cloud } from './cloud';
 import { badRequest, notFound, unauthorized } from './failure';
 import { type Body, pick } from './fields';
 import type { Device, RowOf, User } from './rows';
+import type { Query } from './store';
 
 /** One request while it is answered: what it asks, who asks, and what of the records they may see. */
 export class Call {
@@ -71,6 +72,15 @@ export class Call {
       limit: Math.min(this.askedNumber('limit', limit), Math.max(limit, 500)),
       offset: this.askedNumber('offset', 0),
     };
+  }
+
+  /** The rows of a list that a request asks for; with `withTotal=1` they come with how many there are in all. */
+  listed<K extends string, V>(kind: K, query: Query, limit: number, views: (rows: RowOf<K>[]) => V[]) {
+    const window = this.window(limit);
+    const items = views(this.store.list(kind, { ...query, ...window }));
+    return this.asked('withTotal') === '1'
+      ? { items, total: this.store.count(kind, query), ...window }
+      : items;
   }
 
   /** `page` and `limit`, for the lists that come with their total. */

@@ -21,8 +21,6 @@ export interface Collection<K extends string> {
   limit?: number;
   /** Query values that narrow the list. */
   filters?: Record<string, (value: string) => Record<string, Condition>>;
-  /** Offers `withTotal=1`. */
-  totals?: boolean;
   /** Completes or checks a row before it is written. */
   complete?: (call: Call, fields: Body, old: RowOf<K> | null) => Body;
   view?: (row: RowOf<K>, call: Call) => unknown;
@@ -52,10 +50,7 @@ export function collection<K extends string>(rules: Collection<K>): Routes {
       return value === undefined ? {} : filter(value);
     });
     const query: Query = { under: parentOf(call), where: Object.assign({}, ...where), order };
-    const window = call.window(limit);
-    const items = call.store.list(kind, { ...query, ...window }).map((row) => view(row, call));
-    if (!rules.totals || call.asked('withTotal') !== '1') return items;
-    return { items, total: call.store.count(kind, query), ...window };
+    return call.listed(kind, query, limit, (rows) => rows.map((row) => view(row, call)));
   }
 
   function create(call: Call) {

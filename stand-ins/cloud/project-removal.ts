@@ -33,9 +33,11 @@ function emptyConversations({ store }: Cloud, project: string): void {
 }
 
 function emptyChannels({ store }: Cloud, project: string): void {
-  for (const { id } of store.list('channel', { under: project }))
+  for (const { id } of store.list('channel', { under: project })) {
     for (const kind of ['channel_message', 'step'])
       for (const row of store.list(kind, { under: id })) store.remove((row as { id: string }).id);
+    store.change('channel', id, { last_message_at: null });
+  }
 }
 
 const SECTIONS: Record<string, Empty> = {

@@ -81,8 +81,8 @@ test('what an agent draws stands on the design board, is changed there and shown
   await app.page.getByLabel('Text of the element').fill('My basket');
   writeFileSync(path, before.replace('<h1>Cart', '<h1>Our basket'));
   await app.page.keyboard.press('Control+s');
-  await app.page.getByText('That change could not be saved.').waitFor();
-  await app.page.getByRole('button', { name: 'Discard' }).click();
+  await app.page.getByText('not all of your changes fit it any more').waitFor();
+  await app.page.getByText('Your basket (h1), which you changed to: My basket').waitFor();
   await app.page.getByRole('treeitem', { name: 'main main' }).press('ArrowRight');
   await app.page.getByRole('treeitem', { name: 'Our basket h1' }).press('Enter');
   await app.page.getByLabel('Text of the element').fill('Your basket');

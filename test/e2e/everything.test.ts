@@ -2,7 +2,7 @@ import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'libsql';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startCloud } from '@/stand-ins/cloud';
 import { signUp } from '@/stand-ins/cloud/test-account';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
@@ -22,8 +22,9 @@ const NOWHERE = {
 /** What an account has at its start, for every app that begins with it. */
 async function accountData(demo: boolean): Promise<string> {
   const dataFolder = mkdtempSync(join(tmpdir(), 'account-'));
-  const env = { ...process.env, BRIMLET_CLOUD_DEMO: demo ? '1' : '', BRIMLET_CLOUD_STUB_DEPLOYS: '1' };
-  const cloud = await startCloud({ port: 0, dataFolder, testing: true, env });
+  vi.stubEnv('BRIMLET_CLOUD_DEMO', demo ? '1' : '');
+  vi.stubEnv('BRIMLET_CLOUD_STUB_DEPLOYS', '1');
+  const cloud = await startCloud({ port: 0, dataFolder, testing: true });
   await signUp(cloud.url, EMAIL);
   await cloud.close();
   return dataFolder;

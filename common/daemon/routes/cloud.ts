@@ -97,7 +97,10 @@ export const cloudLines = {
   }>(),
   'GET /projects/:projectId/storage': shows('storage').relays<ProjectStorage[]>(),
   'POST /projects/:projectId/storage': changes('storage').relays<ProjectStorage>(),
-  'GET /projects/:projectId/storage/hierarchy': shows('storage').relays<StoredObjects>(),
+  'GET /projects/:projectId/storage/hierarchy': shows('storage')
+    // Only so many, those that were changed last; some clouds answer all the same with everything.
+    .asks<'latest'>()
+    .relays<StoredObjects>(),
   'GET /projects/:projectId/storage/stats': shows('storage').relays<StorageTotals>(),
   'POST /projects/:projectId/storage/upload': changes('storage')
     .takes<{ filename: string; folder?: string; dataBase64: string }>()

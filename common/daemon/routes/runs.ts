@@ -11,6 +11,8 @@ export interface TurnOnTask {
   projectId?: string;
   /** Where the agent works. */
   cwd?: string;
+  /** Folders that the owner pointed at: the agent works there, too. */
+  folders?: readonly string[];
   autonomy?: string;
   agentType?: string;
   model?: string;
@@ -88,7 +90,8 @@ export const runsLines = {
   'POST /tasks/:taskId/run/stop': changes('runs').gives<{ stopped: boolean }>(),
 
   // console
-  'GET /projects/:projectId/console': looks().gives<ConsolePayload>(),
+  // "1": what the cloud said a moment ago will do.
+  'GET /projects/:projectId/console': looks().asks<'recent'>().gives<ConsolePayload>(),
   'POST /projects/:projectId/console/pause': changes('runs').gives<{ stopped: number }>(),
 
   // project_activity

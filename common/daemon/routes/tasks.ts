@@ -1,6 +1,6 @@
 import type { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import type { EvidenceByPart, Goal } from '@/common/records/goal';
-import type { ProjectTask, SentTask, TaskDetail } from '@/common/records/project-task';
+import type { ProjectTask, SentTask, TaskBoard, TaskDetail, TaskPage } from '@/common/records/project-task';
 import type { StepAttempt } from '@/common/records/step-attempt';
 import type { DispatchResult } from '@/common/tasks/held-step.pure';
 import { changes, looks, shows } from './line';
@@ -25,8 +25,23 @@ interface SentGoal {
 export const tasksLines = {
   // project_tasks
   'GET /project-tasks': shows('tasks')
-    .asks<'project' | 'projectId' | 'status' | 'parent' | 'label' | 'includeArchived' | 'limit' | 'offset'>()
-    .relays<ProjectTask[]>(),
+    .asks<
+      | 'project'
+      | 'projectId'
+      | 'status'
+      | 'parent'
+      | 'label'
+      | 'includeArchived'
+      | 'limit'
+      | 'offset'
+      // "accepted": what was accepted last comes first.
+      | 'order'
+      // "1": the rows come with how many there are in all.
+      | 'withTotal'
+    >()
+    .relays<ProjectTask[] | TaskPage>(),
+  // `accepted`: how many of those that are over.
+  'GET /projects/:projectId/task-board': shows('tasks').asks<'accepted'>().relays<TaskBoard>(),
   'POST /project-tasks': changes('tasks', 'goals').takes<NewTask>().relays<ProjectTask>(),
   'POST /project-tasks/archive-accepted': changes('tasks', 'goals').takes<{ projectId?: string }>(),
   // With `since`, a task that is still the same comes as `{ unchanged: true, work }`.

@@ -66,6 +66,8 @@ export type UpstreamResult<T = unknown> =
       data?: undefined;
       errorCode: QuarnErrorCode;
       errorMessage: string;
+      /** The cloud gave no reason: the message only names the status. */
+      isUnexplained?: boolean;
       /** When the cloud wants to be asked again. */
       retryAfterMs?: number;
     };
@@ -73,15 +75,21 @@ export type UpstreamResult<T = unknown> =
 export type UpstreamStreamResult =
   { ok: true; body: Dispatcher.ResponseData['body'] } | { ok: false; status: number; message: string };
 
+/** Why the cloud refused something: its own words, or these where it gave none. */
+export const whyRefused = (
+  { errorMessage, isUnexplained }: { errorMessage?: string; isUnexplained?: boolean },
+  words: string,
+): string => (isUnexplained ? words : errorMessage || words);
+
 /** What the cloud refused, for stores that throw: whoever asked gets its answer with its status and words. */
 export class CloudRefusal extends Error {
   readonly status: number;
   readonly errorCode: QuarnErrorCode;
 
-  constructor({ status, errorCode, errorMessage }: UpstreamFailure, words: string) {
-    super(errorMessage || words);
-    this.status = status;
-    this.errorCode = errorCode;
+  constructor(refused: UpstreamFailure, words: string) {
+    super(whyRefused(refused, words));
+    this.status = refused.status;
+    this.errorCode = refused.errorCode;
   }
 }
 
@@ -269,7 +277,12 @@ function refusal(status: number, payload: unknown) {
     : typeof source === 'string'
       ? source
       : '';
-  return failure(status, code, message || (typeof payload === 'string' ? payload : `Upstream ${status}`));
+  const said = message || (typeof payload === 'string' ? payload : '');
+  const isPage = !message && /^\s*</.test(said);
+  return {
+    ...failure(status, code, said || `Upstream ${status}`),
+    ...((said === '' || isPage) && { isUnexplained: true }),
+  };
 }
 
 /** Names the origin only: this sentence is shown and copied, and a path can carry ids. */

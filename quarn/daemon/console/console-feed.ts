@@ -7,10 +7,13 @@ import type { OpenProject } from '@/quarn/daemon/server/project-scope';
 import type { SelfAnswer } from '@/quarn/daemon/server/server';
 import { pageChannels } from '@/system/page-channels';
 import { AttentionNews, type AttentionNotice } from './attention-news';
-import { consoleNow, forgetConsoles, questionsMayDiffer } from './console-payload';
+import { consoleNow, forgetConsoles } from './console-payload';
 
 const LIVE_MS = 3_000;
 const IDLE_MS = 10_000;
+/** After a read the cloud is left alone for so many times as long as that took. */
+const REST_TIMES = 9;
+const LONGEST_REST_MS = 2_000;
 
 type Problem = NonNullable<ConsoleFeedEvent['error']>;
 
@@ -44,6 +47,7 @@ export class ConsoleFeed {
   private interval = 0;
   private inFlight = false;
   private forceQueued = false;
+  private rest?: NodeJS.Timeout;
 
   constructor(
     private readonly openProject: OpenProject,
@@ -61,7 +65,8 @@ export class ConsoleFeed {
     const { projectId } = this.openProject.getActiveScope();
     const data = projectId && consoleNow(projectId);
     if (data) this.send({ projectId, data, error: this.shown.problem }, [pageId]);
-    void this.readOnce(true);
+    // Every page that is opened subscribes. What it was just sent may have been read a moment ago.
+    void this.readOnce(true, Boolean(data));
   }
 
   unsubscribeConsoleFeed(pageId: number): void {
@@ -78,7 +83,6 @@ export class ConsoleFeed {
 
   /** Something here changed: that is shown at once, and the cloud is read anew. */
   private readonly refresh = (): void => {
-    questionsMayDiffer();
     try {
       this.tellNow();
     } catch (error) {
@@ -104,6 +108,8 @@ export class ConsoleFeed {
   }
 
   private forget(): void {
+    clearTimeout(this.rest);
+    this.rest = undefined;
     forgetConsoles();
     this.shown = nothingShown();
   }
@@ -122,8 +128,8 @@ export class ConsoleFeed {
    * One read at a time. Those that are asked for meanwhile become one more after it, however many they are; a tick of the
    * timer is dropped, because the next one reads the same.
    */
-  private async readOnce(forced: boolean): Promise<void> {
-    if (this.inFlight) {
+  private async readOnce(forced: boolean, mayBeRecent = !forced): Promise<void> {
+    if (this.inFlight || this.rest) {
       this.forceQueued ||= forced;
       return;
     }
@@ -135,24 +141,36 @@ export class ConsoleFeed {
       return;
     }
     this.inFlight = true;
+    const begun = Date.now();
     try {
-      await this.read(projectId, forced);
+      await this.read(projectId, forced, mayBeRecent);
     } finally {
       this.inFlight = false;
-      if (this.forceQueued) {
-        this.forceQueued = false;
-        void this.readOnce(true);
-      }
+      this.restFor(Math.min(LONGEST_REST_MS, (Date.now() - begun) * REST_TIMES));
       if (this.timer) this.armTimer();
     }
   }
 
-  private async read(projectId: string, forced: boolean): Promise<void> {
+  /** Agents at work give a reason to read many times a second: what this process knows shows at once all the same. */
+  private restFor(ms: number): void {
+    const goOn = () => {
+      this.rest = undefined;
+      if (!this.forceQueued) return;
+      this.forceQueued = false;
+      void this.readOnce(true);
+    };
+    if (ms > 0) this.rest = setTimeout(goOn, ms).unref();
+    else goOn();
+  }
+
+  private async read(projectId: string, forced: boolean, mayBeRecent: boolean): Promise<void> {
     // What one project's agents do is never shown under another one's name.
     const isStale = () => this.openProject.getActiveScope().projectId !== projectId;
     const told = this.tellings;
     try {
-      const { ok, status, text } = await this.ask(`/v1/projects/${encodeURIComponent(projectId)}/console`);
+      const { ok, status, text } = await this.ask(
+        `/v1/projects/${encodeURIComponent(projectId)}/console${mayBeRecent ? '?recent=1' : ''}`,
+      );
       if (isStale()) return;
       // Something here changed and was shown while this was on its way: the read that follows is newer.
       if (ok && told !== this.tellings && this.forceQueued) return;
@@ -219,7 +237,8 @@ export class ConsoleFeed {
   }
 
   /** What an agent asks is news at once, without waiting for any read. */
-  private readonly tellRequest = ({ projectId, title, body, href }: AgentRequest): void =>
+  private readonly tellRequest = ({ projectId, taskId, title, body, href }: AgentRequest): void => {
+    if (taskId) this.shown.news.noteQuestion(taskId);
     this.tellOwner({
       projectId: projectId?.trim() || this.openProject.getActiveScope().projectId || '',
       fresh: [`agent-request:${++this.requests}`],
@@ -229,6 +248,7 @@ export class ConsoleFeed {
       ...(body && { body }),
       href,
     });
+  };
 
   private tellOwner(notice: AttentionNotice): void {
     try {

@@ -15,6 +15,7 @@ import { ProjectTask } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { WITHOUT_PLAN } from '@/common/tasks/attention-words.pure';
 import { devServerOutput, listDevServers } from '@/quarn/daemon/apps/dev-servers';
+import { readAcceptedTasks, readOpenTasks } from '@/quarn/daemon/cloud/task-lists';
 import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import { readWorkRecords, type WorkRecords, workOf } from '@/quarn/daemon/planning/task-work';
 import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
@@ -28,7 +29,7 @@ import {
   consoleTaskAttention,
   consoleWorkCounts,
 } from './console-attention';
-import { readWrittenQuestions, unansweredNow, type WrittenQuestion } from './written-questions';
+import { readWrittenQuestions, unansweredNow } from './written-questions';
 
 /**
  * One snapshot of a project for the command center. The cloud knows the apps and the board, this process the agents at
@@ -36,19 +37,21 @@ import { readWrittenQuestions, unansweredNow, type WrittenQuestion } from './wri
  * server that has since stopped. What the cloud said last is kept, so that a change here can be shown at once.
  */
 
-const BOARD_LIMIT = 300;
-/** How long what was found in the talks counts, unless something happens here. */
-const QUESTIONS_MS = 15_000;
+/** Those that were accepted lately are shown; of all others only the number. */
+const ACCEPTED = 100;
+/** Others change things as well. Looking for that is what the app costs the cloud while nobody does anything. */
+const RECENT_MS = 15_000;
 
 /** What the cloud contributes. */
 interface CloudPart {
   apps: AppRecord[];
   board: ProjectTask[];
+  /** How many more were accepted than stand there. */
+  earlier: number;
   /** What the cloud knows of the work on each task. */
   work: WorkRecords;
-  /** Names by channel id. */
-  channels: ReadonlyMap<string, string>;
-  questions: { found: readonly WrittenQuestion[]; until: number };
+  channels: readonly Channel[];
+  questions: Awaited<ReturnType<typeof readWrittenQuestions>>;
   /** Tasks that agents work on and that the board doesn't list; nothing for one that doesn't exist. */
   tasks: Map<string, ProjectTask | undefined>;
 }
@@ -56,44 +59,61 @@ interface CloudPart {
 type ServerOfApp = NonNullable<ConsoleApp['server']>;
 
 const kept = new Map<string, CloudPart>();
+/** When each project was read last, and the refusal if it was refused. */
+const lastRead = new Map<string, { at: number; refusal?: UpstreamResult<ConsolePayload> }>();
 
 /** Another project or another account: what the cloud said before counts no more. */
 export function forgetConsoles(): void {
   kept.clear();
+  lastRead.clear();
 }
 
-/** Agents began or ended here, or were answered: the talks are read again. */
-export function questionsMayDiffer(): void {
-  for (const part of kept.values()) part.questions.until = 0;
-}
-
-/** Reads the project's snapshot. The cloud's refusal is handed on: a project that can't be read is not an empty one. */
+/**
+ * Reads the project's snapshot. The cloud's refusal is handed on: a project that can't be read is not an empty one. With
+ * `mayBeRecent`, what the cloud said a moment ago will do, also when that was a refusal.
+ */
 export async function readConsole(
   upstream: UpstreamLike,
   projectId: string,
+  mayBeRecent = false,
 ): Promise<UpstreamResult<ConsolePayload>> {
-  const [apps, board] = await Promise.all([
+  const last = lastRead.get(projectId);
+  const known = kept.get(projectId);
+  if (mayBeRecent && last && Date.now() - last.at < RECENT_MS) {
+    if (last.refusal) return last.refusal;
+    if (known) return { ok: true, status: 200, data: join(projectId, known) };
+  }
+  const answer = await readCloud(upstream, projectId);
+  lastRead.set(projectId, { at: Date.now(), ...(!answer.ok && { refusal: answer }) });
+  return answer;
+}
+
+async function readCloud(upstream: UpstreamLike, projectId: string): Promise<UpstreamResult<ConsolePayload>> {
+  const [apps, open, accepted] = await Promise.all([
     upstream.call({ path: '/apps', query: { project: projectId }, reads: AppList }),
-    upstream.call({
-      path: '/project-tasks',
-      query: { project: projectId, includeArchived: false, limit: BOARD_LIMIT },
-      reads: listOf(ProjectTask),
-    }),
+    readOpenTasks(upstream, projectId, ProjectTask),
+    readAcceptedTasks(upstream, projectId, ProjectTask, ACCEPTED),
   ]);
   if (!apps.ok) return apps;
-  if (!board.ok) return board;
+  if (!open.ok) return open;
+  if (!accepted.ok) return accepted;
   const before = kept.get(projectId);
+  const { items, total } = accepted.data;
   // Of a computer that is linked to another project, the board could be that one's.
-  const tasks = board.data.filter((task) => (task.projectId ?? projectId) === projectId);
+  const isOwn = (task: ProjectTask) => (task.projectId ?? projectId) === projectId;
+  // One may have been accepted between the two answers.
+  const rows = new Map([...open.data.items, ...items].filter(isOwn).map((task) => [task.id, task]));
+  const tasks = [...rows.values()];
   const part: CloudPart = {
     apps: apps.data,
     board: tasks,
+    earlier: (total ?? items.length) - items.length,
     work: await readWorkRecords(upstream, projectId, tasks),
-    channels: before?.channels ?? new Map(),
-    questions: before?.questions ?? { found: [], until: 0 },
+    channels: before?.channels ?? [],
+    questions: before?.questions ?? {},
     tasks: before?.tasks ?? new Map(),
   };
-  await Promise.all([readTalks(upstream, projectId, part), nameTasks(upstream, part, runsOf(projectId))]);
+  await Promise.all([readSaid(upstream, projectId, part), nameTasks(upstream, part, runsOf(projectId))]);
   kept.set(projectId, part);
   return { ok: true, status: 200, data: join(projectId, part) };
 }
@@ -114,18 +134,14 @@ const runsOf = (projectId: string) =>
   listActiveRuns().filter((run) => !run.projectId || run.projectId === projectId);
 
 /** What is said in the project. It is never worth a failure of the whole: what was known before stays. */
-async function readTalks(upstream: UpstreamLike, projectId: string, part: CloudPart): Promise<void> {
-  if (Date.now() < part.questions.until) return;
+async function readSaid(upstream: UpstreamLike, projectId: string, part: CloudPart): Promise<void> {
   const answer = await upstream.call({
     path: '/project-channels',
     query: { project: projectId },
     reads: listOf(Channel),
   });
-  if (!answer.ok) return;
-  part.channels = new Map(answer.data.map(({ id, name }) => [id, name]));
-  const until = Date.now() + QUESTIONS_MS;
-  const found = await readWrittenQuestions(upstream, projectId, part.channels.keys()).catch(() => null);
-  if (found) part.questions = { found, until };
+  if (answer.ok) part.channels = answer.data;
+  part.questions = await readWrittenQuestions(upstream, projectId, part.channels, part.questions);
 }
 
 async function nameTasks(
@@ -165,6 +181,7 @@ function join(projectId: string, part: CloudPart): ConsolePayload {
   const names = new Map(apps.map(({ appId, name }) => [appId, name]));
   const asks = asksOf(projectId, runs);
   const activeTasks = consoleActiveTasks(board);
+  const counts = consoleWorkCounts(board);
   const waiting = new Set(
     runs.filter(({ key }) => asks.some(({ runKey }) => runKey === key)).map(consoleRunTaskId),
   );
@@ -174,12 +191,12 @@ function join(projectId: string, part: CloudPart): ConsolePayload {
     asks: [
       ...asks.map(askCard),
       ...activeTasks.filter(({ taskId }) => !waiting.has(taskId)).flatMap((task) => askedIn(projectId, task)),
-      ...unansweredNow(part.questions.found),
+      ...unansweredNow(part.questions),
     ],
     attention: consoleTaskAttention(board),
     activeTasks,
     handedOver: consoleHandovers(board).map((item) => withApp(item, apps)),
-    work: consoleWorkCounts(board),
+    work: { ...counts, handedOver: counts.handedOver + part.earlier },
     activities: listCommandActivities(projectId, [...names.keys()]).map((activity) => {
       const appName = activity.appName ?? names.get(activity.appId ?? '');
       return appName ? { ...activity, appName } : activity;
@@ -209,7 +226,7 @@ function agentCard(run: ActiveRunSummary, { board, channels, tasks }: CloudPart)
     conversationId,
     headline,
     channelId,
-    channelName: channels.get(channelId ?? ''),
+    channelName: channels.find(({ id }) => id === channelId)?.name,
     messageId: run.projectChannelMessageId,
   };
 }

@@ -1,12 +1,13 @@
 import { askTitle } from '@/common/cards/agent-blocks.pure';
 import type { ConsoleAsk } from '@/common/daemon/console';
 import { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
-import { ChannelPage } from '@/common/records/channel';
-import { Conversation, ConversationMessage } from '@/common/records/conversation';
+import { type Channel, ChannelPage } from '@/common/records/channel';
+import { ConversationMessage } from '@/common/records/conversation';
 import { listOf, readAs } from '@/common/records/schema';
 import { openAsks } from '@/common/steps/talk.pure';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
+import { readTalks, TalkFindings } from '@/quarn/daemon/cloud/talks';
 import { CloudRefusal, type UpstreamLike, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { projectChannelRunKey } from '@/quarn/daemon/runs/project-channel-turn';
@@ -23,41 +24,71 @@ export interface WrittenQuestion {
   ask: ConsoleAsk;
 }
 
-export const unansweredNow = (questions: readonly WrittenQuestion[]): ConsoleAsk[] =>
-  questions.flatMap(({ runKey, ask }) => (isRunActive(runKey) ? [] : ask));
+export const unansweredNow = (found: Found): ConsoleAsk[] =>
+  Object.values(found)
+    .flat()
+    .flatMap(({ runKey, ask }) => (isRunActive(runKey) ? [] : ask));
 
-/** Rejects when one of the talks can't be read: its questions are then not gone. */
+/** Where questions can stand. */
+const PLACES = { inChannels, inApps, inAiTasks };
+type Found = Partial<Record<keyof typeof PLACES, readonly WrittenQuestion[]>>;
+
+/** A place that can't be read keeps the questions that were found there before. */
 export async function readWrittenQuestions(
   upstream: UpstreamLike,
   projectId: string,
-  channelIds: Iterable<string>,
-): Promise<WrittenQuestion[]> {
-  const found = await Promise.all([
-    ...Array.from(channelIds, (id) => inChannel(upstream, projectId, id)),
-    inApps(upstream, projectId),
-    inAiTasks(upstream, projectId),
-  ]);
-  return found.flat();
+  channels: readonly Channel[],
+  before: Found,
+): Promise<Found> {
+  const found: Found = { ...before };
+  await Promise.all(
+    Object.entries(PLACES).map(async ([place, look]) => {
+      const questions = await look(upstream, projectId, channels).catch(() => undefined);
+      if (questions) found[place as keyof typeof PLACES] = questions;
+    }),
+  );
+  return found;
 }
 
-async function inChannel(upstream: UpstreamLike, projectId: string, id: string): Promise<WrittenQuestion[]> {
-  const path = upstreamPath('project-channels', id, 'messages');
-  const { data } = await read(upstream, { path, reads: ChannelPage });
-  const messages = data.flatMap(
-    (row) =>
-      readAs(ConversationMessage, { ...row, role: row.authorKind === 'user' ? 'user' : 'assistant' }) ?? [],
-  );
-  return questionsIn(messages, projectChannelRunKey(id), { projectId, projectChannelId: id });
+const findings = new TalkFindings<readonly WrittenQuestion[]>();
+
+/** What is open in a talk. It is read when somebody wrote there since. */
+const openIn = async (id: string, at: string, look: () => Promise<WrittenQuestion[]>) =>
+  (await findings.find(id, at, async () => ({ value: await look(), at }))) ?? [];
+
+/** How often a channel is read of which the cloud doesn't say when it was written in: the more there are, the less often. */
+const CHANNEL_MS = 2_000;
+
+async function inChannels(
+  upstream: UpstreamLike,
+  projectId: string,
+  channels: readonly Channel[],
+): Promise<WrittenQuestion[]> {
+  const turn = `${Math.floor(Date.now() / (CHANNEL_MS * channels.length))}`;
+  const found = channels.map(async ({ id, last_message_at: at = turn }) => {
+    if (!at) return [];
+    return openIn(id, at, async () => {
+      const path = upstreamPath('project-channels', id, 'messages');
+      const { data } = await read(upstream, { path, reads: ChannelPage });
+      const messages = data.flatMap(
+        (row) =>
+          readAs(ConversationMessage, { ...row, role: row.authorKind === 'user' ? 'user' : 'assistant' }) ??
+          [],
+      );
+      return questionsIn(messages, projectChannelRunKey(id), { projectId, projectChannelId: id });
+    });
+  });
+  return (await Promise.all(found)).flat();
 }
 
 async function inApps(upstream: UpstreamLike, projectId: string): Promise<WrittenQuestion[]> {
-  const query = { project: projectId, scope: 'app' };
-  const talks = await read(upstream, { path: '/conversations', query, reads: listOf(Conversation) });
+  const talks = await readTalks(upstream, projectId);
+  const latest = [...talks.values()].sort((a, b) => (a.updated_at ?? '').localeCompare(b.updated_at ?? ''));
   // An app's page shows the latest of its talks.
-  const shown = new Map(talks.toReversed().map((talk) => [talk.web_app_id, talk]));
+  const shown = new Map(latest.map((talk) => [talk.web_app_id, talk]));
   const found = [...shown].map(async ([webAppId, { id, last_message_at: at }]) => {
     if (!webAppId || !at) return [];
-    return unlessKnown(id, at, async () => {
+    return openIn(id, at, async () => {
       const path = upstreamPath('conversations', id, 'messages');
       const messages = await read(upstream, { path, reads: listOf(ConversationMessage) });
       return questionsIn(messages, id, { projectId, webAppId });
@@ -69,32 +100,44 @@ async function inApps(upstream: UpstreamLike, projectId: string): Promise<Writte
 const LATEST = 20;
 
 async function inAiTasks(upstream: UpstreamLike, projectId: string): Promise<WrittenQuestion[]> {
-  const tasks = await read(upstream, {
-    path: `/v1/ai-agent-tasks${upstreamPath('project', projectId)}`,
-    absolute: true,
-    query: { limit: LATEST, sort: 'desc' },
-    reads: listOf(AiAgentTask),
-  });
+  const list = (query: object) =>
+    read(upstream, {
+      path: `/v1/ai-agent-tasks${upstreamPath('project', projectId)}`,
+      absolute: true,
+      query: { sort: 'desc', ...query },
+      reads: listOf(AiAgentTask),
+    });
+  // Who waits for a person waits however much was begun since.
+  const [latest, waiting] = await Promise.all([
+    list({ limit: LATEST }),
+    list({ status: 'waiting_human', limit: MOST_WAITING }),
+  ]);
+  const tasks = [
+    ...new Map([...latest, ...waiting.filter(isWaiting)].map((task) => [task.id, task] as const)).values(),
+  ];
   const threadOf = (task: (typeof tasks)[number]) => task.primary_task_id ?? task.id;
   const found = [...new Set(tasks.map(threadOf))].map(async (taskId) => {
     const thread = tasks.filter((task) => threadOf(task) === taskId).reverse();
-    const latest = thread.at(-1)!;
+    const last = thread.at(-1)!;
     const place = { projectId, taskId };
-    if (latest.status === 'waiting_human') {
-      const ask = { id: latest.id, type: 'input', title: taskTitle(latest), createdAt: latest.updated_at };
-      return [questionOf(latest.id, place, ask)];
+    if (isWaiting(last)) {
+      const ask = { id: last.id, type: 'input', title: taskTitle(last), createdAt: last.updated_at };
+      return [questionOf(last.id, place, ask)];
     }
-    if (latest.status === 'pending' || latest.status === 'in_progress') return [];
-    return unlessKnown(taskId, `${latest.id} ${latest.updated_at}`, async () => {
+    if (last.status === 'pending' || last.status === 'in_progress') return [];
+    return openIn(taskId, `${last.id} ${last.updated_at}`, async () => {
       const entries = thread.map(async (task) => {
         const path = `/v1/ai-agent-tasks${upstreamPath(task.id, 'steps')}`;
         return { task, steps: await read(upstream, { path, absolute: true, reads: listOf(TaskStep) }) };
       });
-      return questionsIn(messagesOfThread(await Promise.all(entries)), latest.id, place);
+      return questionsIn(messagesOfThread(await Promise.all(entries)), last.id, place);
     });
   });
   return (await Promise.all(found)).flat();
 }
+
+const MOST_WAITING = 100;
+const isWaiting = ({ status }: AiAgentTask) => status === 'waiting_human';
 
 /** They are answered together, so that they are one thing to do. */
 function questionsIn(
@@ -122,19 +165,4 @@ async function read<T>(upstream: UpstreamLike, request: UpstreamRequest<T>): Pro
   const answer = await upstream.call(request);
   if (!answer.ok) throw new CloudRefusal(answer, 'A talk can’t be read.');
   return answer.data;
-}
-
-/** What was found in a talk, until somebody says more there. */
-const known = new Map<string, { at: string; questions: WrittenQuestion[] }>();
-
-async function unlessKnown(
-  talk: string,
-  at: string,
-  find: () => Promise<WrittenQuestion[]>,
-): Promise<WrittenQuestion[]> {
-  const before = known.get(talk);
-  if (before?.at === at) return before.questions;
-  const questions = await find();
-  known.set(talk, { at, questions });
-  return questions;
 }

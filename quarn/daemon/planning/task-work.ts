@@ -6,11 +6,13 @@ import { StepAttempt } from '@/common/records/step-attempt';
 import type { TaskWork, TaskWorker } from '@/common/records/task-work';
 import { questionsIn } from '@/common/steps/talk.pure';
 import { isClosed } from '@/common/tasks/task-status.pure';
-import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { type Finding, readTalks, TalkFindings } from '@/quarn/daemon/cloud/talks';
+import { CloudRefusal, type UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { getActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { listAsks } from '@/quarn/daemon/runs/agent-asks';
 import { runsElsewhere, type WorkingRun } from '@/quarn/daemon/runs/runs-elsewhere';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
+import { announceChange } from '@/system/changes';
 import { isMovingOn, stepsOnTheWay } from './step-liveness';
 
 /**
@@ -35,6 +37,7 @@ interface Talk {
 type Row = Pick<
   ProjectTask,
   | 'id'
+  | 'projectId'
   | 'parentTaskId'
   | 'conversationId'
   | 'channelId'
@@ -46,8 +49,6 @@ type Row = Pick<
 
 const NO_RECORDS: WorkRecords = { elsewhere: [], talks: new Map() };
 
-const TALKS = 500;
-
 /** What the cloud knows about the tasks of a list. Nothing of it is worth a failure: without it, they still show. */
 export async function readWorkRecords(
   upstream: UpstreamLike,
@@ -56,13 +57,11 @@ export async function readWorkRecords(
 ): Promise<WorkRecords> {
   const open = tasks.filter(mayAsk);
   if (open.length === 0) return NO_RECORDS;
-  const query = { project: projectId ?? undefined, scope: 'task', limit: TALKS };
-  const talks = upstream.call({ path: '/conversations', query, reads: listOf(Conversation) });
-  return recordsOf(
-    upstream,
-    open,
-    talks.then(({ data = [] }) => data),
-  );
+  const lastSaid = async (): Promise<LastSaid> => {
+    const talks = await readTalks(upstream, projectId ?? undefined);
+    return (id) => talks.get(id)?.last_message_at;
+  };
+  return recordsOf(upstream, open, lastSaid());
 }
 
 /** A project's tasks, each with what goes on with it. */
@@ -79,63 +78,77 @@ export async function withWork(
 export async function readTaskRecords(upstream: UpstreamLike, task: Row): Promise<WorkRecords> {
   if (!mayAsk(task)) return NO_RECORDS;
   const path = upstreamPath('conversations', task.conversationId ?? '');
-  const talk = upstream.call({ path, reads: Conversation });
-  return recordsOf(
-    upstream,
-    [task],
-    talk.then(({ data }) => (data ? [data] : [])),
-  );
+  const lastSaid = async (): Promise<LastSaid> => {
+    const { data } = await upstream.call({ path, reads: Conversation });
+    return () => data?.last_message_at;
+  };
+  return recordsOf(upstream, [task], lastSaid());
 }
 
 /** What the owner has accepted is over, whatever was asked on the way. */
 const mayAsk = ({ status, conversationId }: Row) => conversationId !== null && !isClosed(status);
 
+/** When somebody last wrote in a talk; nothing while nobody has. */
+type LastSaid = (conversationId: string) => string | null | undefined;
+
+/** Whoever shows the tasks waits for so many talks, those that were written in last. */
+const AWAITED = 40;
+
 async function recordsOf(
   upstream: UpstreamLike,
   tasks: readonly Row[],
-  reading: Promise<Conversation[]>,
+  reading: Promise<LastSaid>,
 ): Promise<WorkRecords> {
-  const [conversations, elsewhere] = await Promise.all([
-    reading,
-    runsElsewhere.get(upstream).catch(() => []),
-  ]);
-  const lastSaid = new Map(conversations.map(({ id, last_message_at }) => [id, last_message_at]));
+  const [lastSaid, elsewhere] = await Promise.all([reading, runsElsewhere.get(upstream).catch(() => [])]);
   // The steps of a plan share their task's talk.
-  const owners = [...new Map(tasks.map((task) => [task.conversationId, task])).values()];
-  const talks = await Promise.all(
-    owners.map(async (task): Promise<[string, Talk][]> => {
-      const at = lastSaid.get(task.conversationId ?? '');
-      const talk = at ? await readTalk(upstream, task, at) : undefined;
-      return talk ? [[task.conversationId!, talk]] : [];
-    }),
-  );
-  return { elsewhere, talks: new Map(talks.flat()) };
+  const owners = new Map(tasks.map((task) => [task.conversationId ?? '', task]));
+  const said = [...owners]
+    .flatMap(([id, task]) => {
+      const at = lastSaid(id);
+      return at ? [{ id, task, at }] : [];
+    })
+    .sort((a, b) => b.at.localeCompare(a.at));
+  const unread = said.filter(({ id, at }) => !findings.peek(id, at).isNow);
+  const look = ({ id, task, at }: (typeof said)[number]) =>
+    findings.find(id, at, () => readTalk(upstream, task, at));
+  await Promise.all(unread.slice(0, AWAITED).map(look));
+  if (unread.length > AWAITED) readLater(tasks[0]?.projectId, () => unread.slice(AWAITED).map(look));
+  const talks = said.flatMap(({ id, at }) => {
+    const { value } = findings.peek(id, at);
+    return value ? [[id, value] as const] : [];
+  });
+  return { elsewhere, talks: new Map(talks) };
 }
 
-/** What was found in a talk, until somebody says more there. */
-const read = new Map<string, { at: string; talk: Talk }>();
+let isCatchingUp = false;
 
-async function readTalk(upstream: UpstreamLike, task: Row, at: string): Promise<Talk | undefined> {
+/** After a start there may be hundreds. Whoever shows the tasks hears of it once they are read. */
+function readLater(projectId: string | null | undefined, read: () => Promise<unknown>[]): void {
+  if (isCatchingUp) return;
+  isCatchingUp = true;
+  void Promise.all(read()).finally(() => {
+    isCatchingUp = false;
+    announceChange({ kind: 'tasks', of: { projectId } });
+  });
+}
+
+const findings = new TalkFindings<Talk>();
+
+async function readTalk(upstream: UpstreamLike, task: Row, at: string): Promise<Finding<Talk>> {
   const conversationId = task.conversationId ?? '';
-  const known = read.get(conversationId);
-  if (known?.at === at) return known.talk;
-  const { data: messages } = await upstream.call({
+  const answer = await upstream.call({
     path: upstreamPath('conversations', conversationId, 'messages'),
     reads: listOf(ConversationMessage),
   });
-  if (!messages) return known?.talk;
+  if (!answer.ok) throw new CloudRefusal(answer, 'A talk can’t be read.');
+  const messages = answer.data;
   const isInStep = questionsIn(messages).some(({ isOpen, stepId }) => isOpen && stepId !== null);
   const begun = isInStep ? await stepsBegun(upstream, task.parentTaskId ?? task.id) : undefined;
   const questions = questionsIn(messages, begun).flatMap(({ isOpen, stepId }) => (isOpen ? [stepId] : []));
-  if (!isUnplanned(task)) return keep({ questions });
+  if (!isUnplanned(task)) return { value: { questions }, at };
   const ended = await howItEnded(upstream, conversationId);
   // While it still runs, there is more to find out once it has ended.
-  return ended === 'running' ? { questions } : keep({ questions, ended });
-
-  function keep(talk: Talk): Talk {
-    read.set(conversationId, { at, talk });
-    return talk;
-  }
+  return ended === 'running' ? { value: { questions }, at: null } : { value: { questions, ended }, at };
 }
 
 /** When each step was last begun: what an earlier attempt asked is over. */

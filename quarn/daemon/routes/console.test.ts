@@ -4,7 +4,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ConsoleFeedEvent } from '@/common/channels/quarn';
 import type { ConsolePayload } from '@/common/daemon/console';
 import { ConsoleFeed } from '@/quarn/daemon/console/console-feed';
-import { questionsMayDiffer } from '@/quarn/daemon/console/console-payload';
 import { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { setPageChannels } from '@/system/page-channels';
 import { startComputer } from '@/test/computer';
@@ -86,7 +85,6 @@ test('what agents asked in writing waits, wherever that was, until it is answere
   const ask = (title: string) =>
     `See:\n\`\`\`brimlet-ask\n${JSON.stringify({ kind: 'choice', title, choices: ['A', 'B'] })}\n\`\`\``;
   const waiting = async () => {
-    questionsMayDiffer();
     const { asks } = (await daemon.get(path())).body.data as ConsolePayload;
     return asks.map(({ title, href }) => [title, href]);
   };
@@ -114,6 +112,17 @@ test('what agents asked in writing waits, wherever that was, until it is answere
     ['Which colour?', `/quarn/studio?project=${project}&webApp=${app.id}`],
     ['Which folder?', `/dashboard?taskId=${task.id}`],
   ]);
+
+  // Nobody wrote since, so nothing is read again. What can't be read is still as it was.
+  cloud.requests.clear();
+  expect(await waiting()).toHaveLength(before.length + 3);
+  expect(cloud.requests.list({ path: '/messages' })).toEqual([]);
+  await computer(inChannel, { ...agent, content: 'Please.' });
+  cloud.faults.add({ path: '*/messages', status: 500 });
+  cloud.requests.clear();
+  for (let turn = 0; turn < 3; turn++) expect(await waiting()).toHaveLength(before.length + 3);
+  expect(cloud.requests.list({ path: '/messages' })).toHaveLength(1);
+  cloud.faults.remove();
 
   await computer(inChannel, { content: 'A' });
   await computer(inApp, { role: 'user', content: 'B' });

@@ -6,8 +6,8 @@ import { routes } from '@/quarn/daemon/server/route';
 
 /** What goes on in one project, and the owner's way to end all of it. */
 export const consoleRoutes = routes({
-  'GET /projects/:projectId/console': async ({ response, upstream, projectId }) =>
-    relayUpstream(response, await readConsole(upstream, projectId)),
+  'GET /projects/:projectId/console': async ({ response, upstream, query, projectId }) =>
+    relayUpstream(response, await readConsole(upstream, projectId, query.get('recent') === '1')),
   async 'POST /projects/:projectId/console/pause'({ response, daemon, projectId }) {
     const runs = listActiveRuns().filter((run) => run.projectId === projectId);
     sendData(response, { stopped: await stopRuns(daemon.outbox, runs) });

@@ -3,6 +3,7 @@ import { textOf } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import { settlePlan } from '@/quarn/daemon/planning/project-task-runner';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
 import { redactTexts } from '@/quarn/daemon/server/redact.pure';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -61,6 +62,7 @@ export async function forwardChange(
     // One look at the task, and it would seem to wait for its owner, half written.
     notePlanning(run?.id, event.parentTaskId ?? event.taskId);
     emitTaskChanged(event);
+    if (event.parentTaskId) settlePlan(call.daemon, event.parentTaskId);
   }
   relayUpstream(response, answer);
   return { body, answer };

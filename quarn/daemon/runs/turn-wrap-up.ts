@@ -1,5 +1,6 @@
 import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { RestorePoint } from '@/common/apps/restore-point';
 import type { PageCheckResult, VerifyResult } from '@/common/apps/verify-result';
 import type { ChangedFile } from '@/common/steps/changed-file';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
@@ -7,7 +8,7 @@ import { noteChangedCode } from '@/quarn/daemon/apps/dev-servers';
 import { rememberChecks, rememberStepOutcome } from '@/quarn/daemon/context/project-memory';
 import { type RunJournalEntry, recordRun } from '@/quarn/daemon/context/run-journal';
 import { changedCode, filesNow, recordTurn } from '@/quarn/daemon/shipping/turn-record';
-import { managedFolder, markRestorePoint } from '@/quarn/daemon/shipping/undo';
+import { keepPresent, managedFolder, type Unkept } from '@/quarn/daemon/shipping/undo';
 import { describeIssues } from '@/quarn/daemon/workbench/page-check';
 import { summarizeVerify } from '@/quarn/daemon/workbench/verify';
 import { isHalted } from './active-runs';
@@ -29,10 +30,42 @@ export async function openFolder(turn: LiveTurn): Promise<void> {
   // A turn in the project's folder may work on any of its apps.
   const others = turn.opts.otherFolders?.flatMap(({ folder }) => managedFolder(folder) ?? []) ?? [];
   const folders = [...new Set([root, ...listProjectApps(root).map(({ path }) => path), ...others])];
-  const points = await Promise.all(
-    folders.map((folder) => markRestorePoint(folder, label).catch(() => null)),
+  const keeping = Promise.all(
+    folders.map((folder) => keepPresent(folder, label).catch((): Unkept => 'failed')),
   );
-  turn.before = folders.flatMap((folder, i) => (points[i] ? [{ folder, point: points[i] }] : []));
+  await tellWaiting(turn, keeping);
+  const points = await keeping;
+  turn.before = folders.flatMap((folder, i) => {
+    const point = points[i]!;
+    return typeof point === 'string' ? [] : [{ folder, point }];
+  });
+  // Now, while the agent has changed nothing yet.
+  if (points.includes('unfinished')) await tell(turn, TOO_MUCH);
+  else if (points.includes('failed')) await tell(turn, NO_WAY_BACK);
+}
+
+const TOO_MUCH =
+  'There is so much in this folder that saving it takes longer than your agent should wait. What the agent changes now can’t be taken back. Your next request goes on with the saving.';
+const NO_WAY_BACK =
+  'This folder couldn’t be saved as it is now, so what your agent changes can’t be taken back.';
+
+/** Below that nobody asks what is going on. */
+const SLOW_MS = 4_000;
+
+/** Says in the talk what is waited for. */
+async function tellWaiting({ sink }: LiveTurn, keeping: Promise<readonly (RestorePoint | Unkept)[]>) {
+  const isSlow = await Promise.race([keeping.then(() => false), sleep(SLOW_MS, true, { ref: false })]);
+  if (!isSlow) return;
+  const stepId = await sink.createStep({
+    type: 'tool_call',
+    title: 'Save the folder as it is, so that you can go back',
+    status: 'in_progress',
+    agent: 'brimlet',
+    refType: 'restore_point',
+  });
+  const isKept = (point: RestorePoint | Unkept) => point !== 'unfinished' && point !== 'failed';
+  const status = (await keeping).every(isKept) ? 'completed' : 'failed';
+  if (stepId) await sink.patchStep(stepId, { status });
 }
 
 /**

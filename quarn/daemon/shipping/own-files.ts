@@ -1,9 +1,10 @@
 import { accessSync, constants, existsSync } from 'node:fs';
+import { lstat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import { changeUserFile } from '@/quarn/cli/user-file';
 import { NEVER_BUNDLE, SECRETS } from '@/quarn/daemon/apps/app-source';
 import { listProjectApps } from '@/quarn/daemon/apps/app-workspace';
-import type { RunResult } from '@/system/run-process';
+import { NOT_RUN, type RunResult } from '@/system/run-process';
 import { git, namesIn } from './repository';
 import type { GitOptions } from './run-git';
 
@@ -28,14 +29,21 @@ export const ownFiles = (root: string): string[] => [
 ];
 
 /**
- * Stages all that belongs to a folder. Many tools that generate code make a repository of it; git would only note the name
+ * Stages all that belongs to a folder; past `until` it begins nothing more, and the next try goes on from there. Many tools that generate code make a repository of it; git would only note the name
  * of such a folder, and refuse everything while it has no commit. To its owner it is code like any other.
  */
-export async function stageAll(folder: string, options: GitOptions = {}): Promise<RunResult> {
+export async function stageAll(
+  folder: string,
+  options: GitOptions = {},
+  until = Number.POSITIVE_INFINITY,
+): Promise<RunResult> {
   const files = ownFiles(folder);
-  const list = async (...which: string[]) =>
-    namesIn((await git(folder, ['ls-files', '-z', ...which, ...files], options)).stdout);
-  const unknown = (await list('--others', '--exclude-standard')).filter(isRepository);
+  const list = async (...which: string[]) => {
+    const args = ['ls-files', '-z', ...which, ...files];
+    return namesIn((await git(folder, args, { ...options, maxChars: Number.POSITIVE_INFINITY })).stdout);
+  };
+  const changed = await list('--others', '--modified', '--exclude-standard');
+  const unknown = changed.filter(isRepository);
   // Where somebody works with submodules, the names are what is wanted.
   const noted = existsSync(join(folder, '.gitmodules')) ? [] : await list('--stage');
   const named = noted
@@ -47,9 +55,9 @@ export async function stageAll(folder: string, options: GitOptions = {}): Promis
     const args = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'];
     await git(folder, args, { ...options, input: input.map((path) => `${path}\0`).join('') });
   }
-  // A film would be packed for longer than anybody waits, and be no smaller.
-  const add = (...how: string[]) =>
-    git(folder, ['-c', 'pack.compression=0', 'add', '-A', ...how, ...files], options);
+  const codeFiles = changed.filter((path) => !isRepository(path));
+  if (!(await stageInPortions(folder, codeFiles, options, until))) return { ...NOT_RUN, timedOut: true };
+  const add = (...how: string[]) => git(folder, [...UNPACKED, 'add', '-A', ...how, ...files], options);
   let added = await add();
   // Programs write a file beside the one they mean and rename it. One that is gone when git reads it ends everything.
   for (let tries = 0; tries < 5 && added.code === FATAL; tries++) added = await add();
@@ -59,6 +67,72 @@ export async function stageAll(folder: string, options: GitOptions = {}): Promis
   if (partly.code !== SOME_LEFT) return partly;
   const left = await git(folder, ['diff', '--name-only', '--relative', '-z', ...files], options);
   return { ...partly, ok: left.ok && !namesIn(left.stdout).some((path) => isLocked(join(folder, path))) };
+}
+
+/** A film would be packed for longer than anybody waits, and be no smaller. */
+const UNPACKED = ['-c', 'pack.compression=0'];
+
+/** What git stages at once. It keeps nothing of what it has done when it is ended on the way. */
+const PORTION = { files: 5_000, bytes: 200_000_000 };
+
+/**
+ * Stages many files, or large ones, so that whoever breaks off has got further than before. Answers whether there was time
+ * for all of them; what git refuses is left for the caller's own try.
+ */
+async function stageInPortions(
+  folder: string,
+  paths: readonly string[],
+  options: GitOptions,
+  until: number,
+): Promise<boolean> {
+  let hasBegun = false;
+  for await (const portion of portionsOf(folder, paths)) {
+    // So few are no work.
+    if (portion.length === paths.length) return true;
+    if (hasBegun && Date.now() > until) return false;
+    hasBegun = true;
+    const args = [...UNPACKED, 'update-index', '--add', '--remove', '--replace', '-z', '--stdin'];
+    const { timedOut } = await git(folder, args, {
+      ...options,
+      input: portion.map((path) => `${path}\0`).join(''),
+    });
+    if (timedOut) return false;
+  }
+  return true;
+}
+
+/** The largest files come last, each by itself: one that can't be staged in time holds up no other. */
+async function* portionsOf(folder: string, paths: readonly string[]): AsyncGenerator<string[]> {
+  const large: string[] = [];
+  for (let start = 0; start < paths.length; start += PORTION.files) {
+    const some = paths.slice(start, start + PORTION.files);
+    const sizes = await Promise.all(
+      some.map((path) =>
+        lstat(join(folder, path)).then(
+          ({ size }) => size,
+          () => 0,
+        ),
+      ),
+    );
+    let portion: string[] = [];
+    let bytes = 0;
+    for (const [index, path] of some.entries()) {
+      const size = sizes[index]!;
+      if (size > PORTION.bytes) {
+        large.push(path);
+        continue;
+      }
+      if (bytes + size > PORTION.bytes) {
+        yield portion;
+        portion = [];
+        bytes = 0;
+      }
+      portion.push(path);
+      bytes += size;
+    }
+    if (portion.length > 0) yield portion;
+  }
+  for (const path of large) yield [path];
 }
 
 function isLocked(path: string): boolean {

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
+import { stageAll } from './own-files';
 import { filesNow, recordTurn } from './turn-record';
 import { lastRestorePoint, listRestorePoints, markRestorePoint, undoTo } from './undo';
 
@@ -161,4 +162,16 @@ test('going back names the files that people worked on since, and not what agent
   await turn('Add a menu', () => put('menu.txt', 'agent'));
   put('menu.txt', 'agent, corrected');
   expect(await undoTo(app, first)).toMatchObject({ byHand: ['menu.txt', 'notes.txt', 'page.txt'] });
+});
+
+test('saving a large folder that nobody has the time for gets further with every try', async () => {
+  const app = appFolder('photos');
+  for (let index = 0; index < 5_010; index++) writeFileSync(join(app, `${index}.txt`), String(index));
+  execFileSync('git', ['init', '-q'], { cwd: app });
+  const staged = () =>
+    execFileSync('git', ['ls-files'], { cwd: app, encoding: 'utf8' }).trim().split('\n').length;
+  expect(await stageAll(app, {}, 0)).toMatchObject({ ok: false, timedOut: true });
+  expect(staged()).toBe(5_000);
+  expect((await stageAll(app, {}, 0)).ok).toBe(true);
+  expect(staged()).toBe(5_012);
 });

@@ -29,6 +29,8 @@ import { changedByHand, recordTurn } from './turn-record';
  */
 
 const GIT_TIMEOUT_MS = 30_000;
+/** How long an agent waits until all of a large folder is kept. */
+const PATIENCE_MS = 60_000;
 const MAX_SUBJECT_LABEL = 60;
 const OWN_POINTS = 'refs/brimlet/points';
 const OTHER_VERSIONS = 'refs/brimlet/versions';
@@ -44,20 +46,33 @@ export function managedFolder(folder: string | undefined): string | undefined {
   }
 }
 
-/** Keeps the folder's present state. Null when there is nothing to keep, or nowhere to keep it. */
+/** Why there is no way back to a folder's present state. */
+export type Unkept = 'nothing' | 'unfinished' | 'failed';
+
+/**
+ * Keeps the folder's present state. There may be nothing to keep, or nowhere to keep it; or so much of it that this try only
+ * got some way, and the next one goes on from there.
+ */
+export async function keepPresent(folder: string | undefined, label: string): Promise<RestorePoint | Unkept> {
+  const root = managedFolder(folder);
+  if (!root) return 'nothing';
+  const state = await withFolderLock(root, async () => {
+    const kept = await keepAll(root, subjectFor(label));
+    // The last commit says nothing about this point.
+    if (typeof kept !== 'string' && !kept.isNew)
+      await listCommit(root, `${OWN_POINTS}/${kept.ref}`, kept.ref, label);
+    return kept;
+  });
+  return typeof state === 'string' ? state : { ref: state.ref, at: new Date().toISOString(), label };
+}
+
+/** The same for whoever needs to know no more than whether there is a way back. */
 export async function markRestorePoint(
   folder: string | undefined,
   label: string,
 ): Promise<RestorePoint | null> {
-  const root = managedFolder(folder);
-  if (!root) return null;
-  const ref = await withFolderLock(root, async () => {
-    const state = await commitAll(root, subjectFor(label));
-    // The last commit says nothing about this point.
-    if (state && !state.isNew) await listCommit(root, `${OWN_POINTS}/${state.ref}`, state.ref, label);
-    return state?.ref;
-  });
-  return ref ? { ref, at: new Date().toISOString(), label } : null;
+  const kept = await keepPresent(folder, label);
+  return typeof kept === 'string' ? null : kept;
 }
 
 const subjectFor = (label: string) => `Brimlet: before "${label.slice(0, MAX_SUBJECT_LABEL)}"`;
@@ -167,11 +182,18 @@ async function stageReplaced(root: string, target: string): Promise<boolean> {
   return (await git(root, ['update-index', '--add', '-z', '--stdin'], { input })).ok;
 }
 
+interface Kept {
+  ref: string;
+  isNew: boolean;
+}
+
 /** The commit that holds what is on disk now: a new one, or the last one when nothing has changed since. */
-export async function commitAll(
-  root: string,
-  message: string,
-): Promise<{ ref: string; isNew: boolean } | null> {
+export async function commitAll(root: string, message: string): Promise<Kept | null> {
+  const kept = await keepAll(root, message);
+  return typeof kept === 'string' ? null : kept;
+}
+
+async function keepAll(root: string, message: string): Promise<Kept | Unkept> {
   const options = { timeoutMs: GIT_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(root, args, options);
   await removeOldLocks(root);
@@ -180,37 +202,38 @@ export async function commitAll(
   let isOwn = await isGitRepo(root);
   // An app that somebody keeps inside a repository of their own stays there; ours never joins one around it.
   if (!isOwn && (isOurs || !(await git('rev-parse', '--git-dir')).ok)) {
-    if (!(await git('init', '-q')).ok) return null;
+    if (!(await git('init', '-q')).ok) return 'failed';
     isOwn = true;
   }
   if (isOwn) await ignoreLocalFiles(root);
-  if (await unfinishedWork(root)) return saveBeside(root, message).catch(() => null);
-  if (!(await stageAll(root, options)).ok) return null;
+  if (await unfinishedWork(root)) return saveBeside(root, message).catch(() => 'failed');
+  const staged = await stageAll(root, options, Date.now() + PATIENCE_MS);
+  if (!staged.ok) return staged.timedOut ? 'unfinished' : 'failed';
   const files = ownFiles(root);
   const status = await git('status', '--porcelain=v2', '--branch', ...files);
-  if (!status.ok) return null;
+  if (!status.ok) return 'failed';
   const lines = status.stdout.trim().split('\n');
   // Two versions that were brought together become one commit with both histories, also where one of them won.
   const isMerging = isOwn && existsSync(join(root, '.git/MERGE_HEAD'));
   if (!isMerging && !lines.some((line) => STAGED.test(line))) {
     const ref = /^# branch\.oid ([0-9a-f]+)$/m.exec(status.stdout)?.[1];
-    return ref ? { ref, isNew: false } : null;
+    return ref ? { ref, isNew: false } : 'nothing';
   }
   if ((await git('commit', '-q', '-m', message, ...(isMerging ? [] : files))).ok) {
     const ref = await headSha(root);
-    return ref ? { ref, isNew: true } : null;
+    return ref ? { ref, isNew: true } : 'failed';
   }
-  if (isMerging) return null;
+  if (isMerging) return 'failed';
   // Git can't commit chosen files where a folder has taken the place of one.
   const beside = await saveBeside(root, message).catch(() => null);
-  return beside && (await git('update-ref', 'HEAD', beside.ref)).ok ? beside : null;
+  return beside && (await git('update-ref', 'HEAD', beside.ref)).ok ? beside : 'failed';
 }
 
 /** What of a change isn't staged by now lies in a repository of its own. */
 const STAGED = /^[12u] [^.]/;
 
 /** A commit that git doesn't take for the end of what was begun. */
-async function saveBeside(root: string, message: string): Promise<{ ref: string; isNew: boolean }> {
+async function saveBeside(root: string, message: string): Promise<Kept> {
   const tree = await withOwnIndex(async (env) => {
     await gitDo(root, ['read-tree', 'HEAD'], { env });
     await stageAll(root, { env });

@@ -12,6 +12,7 @@ import { timeAgo } from '@/common/text/relative-time.pure';
 import { taskHref } from '@/src/components/common/page-links.pure';
 import { InlineMarkdown } from '@/src/components/conversation/cards/card-kit';
 import { cn, ErrorNote, FoldMark, IconRenderer, Spinner } from '@/src/components/kit';
+import { EarlierTasks } from '@/src/components/tasks/earlier-tasks';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { useSharedRead } from '@/src/quarn-client/shared-read';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -19,22 +20,31 @@ import { notesOnApp, tasksOnApp } from './app-notes.pure';
 
 /** What the agents wrote down about an app as they finished their parts of the work on it. */
 export function AppTaskNotes({ projectId, appId }: { projectId: string; appId: string }) {
-  const { notes, loading, error, reload } = useAppNotes(projectId, appId);
+  const { notes, loading, error, reload, earlier, readEarlier } = useAppNotes(projectId, appId);
+  const before = earlier === 0 ? null : <EarlierTasks onClick={readEarlier} />;
   if (notes.length > 0) {
     return (
-      <ul className="max-w-[46rem] divide-y">
-        {notes.map(({ row, parent }) => (
-          <AppTaskNoteRow key={row.id} row={row} parent={parent} />
-        ))}
-      </ul>
+      <div className="max-w-[46rem]">
+        <ul className="divide-y">
+          {notes.map(({ row, parent }) => (
+            <AppTaskNoteRow key={row.id} row={row} parent={parent} />
+          ))}
+        </ul>
+        {before}
+      </div>
     );
   }
   if (loading) return <Spinner label="Reading the team’s notes…" />;
   if (error) return <ErrorNote reason={error.message} onRetry={reload} />;
   return (
-    <p className="text-muted-foreground">
-      Nothing written down for this app yet — notes appear here once a subtask that touches it finishes.
-    </p>
+    <div className="max-w-[46rem]">
+      <p className="text-muted-foreground">
+        {before
+          ? 'Nothing written down for this app lately.'
+          : 'Nothing written down for this app yet — notes appear here once a subtask that touches it finishes.'}
+      </p>
+      {before}
+    </div>
   );
 }
 

@@ -24,7 +24,16 @@ import {
 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { ProjectTask } from '@/common/records/project-task';
-import { Button, cn, EmptyState, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import {
+  Button,
+  cn,
+  EmptyState,
+  PanelFailed,
+  panelFailure,
+  Skeleton,
+  useScrolledTo,
+} from '@/src/components/kit';
+import { countWithEarlier, EarlierTasks } from '@/src/components/tasks/earlier-tasks';
 import { AWAITING, COLUMNS, type ColumnId, columnLabel } from './board.pure';
 import { ANNOUNCEMENTS, columnByColumn, columnUnder, INSTRUCTIONS, KEYS } from './drag-keys';
 import { NewTaskDialog } from './new-task-dialog';
@@ -45,7 +54,7 @@ const LOOK: Record<ColumnId, [icon: LucideIcon, colour: string]> = {
 
 /** The project's tasks in the columns that work passes through. */
 export function ProjectBoard({ projectId, views }: { projectId: string; views?: ReactNode }) {
-  const { columns, isEmpty, loading, error, reload, move } = useBoard(projectId);
+  const { columns, isEmpty, loading, error, reload, move, earlier, readEarlier } = useBoard(projectId);
   const requestPlan = usePlanRequest(projectId);
   const [filing, setFiling] = useState(false);
   const [carried, setCarried] = useState<ProjectTask | null>(null);
@@ -92,7 +101,15 @@ export function ProjectBoard({ projectId, views }: { projectId: string; views?: 
         >
           <div className="flex min-h-0 flex-1 gap-2 overflow-x-auto px-6 pb-4">
             {COLUMNS.map((id) => (
-              <Column key={id} id={id} tasks={columns[id]} projectId={projectId} carried={carried} />
+              <Column
+                key={id}
+                id={id}
+                tasks={columns[id]}
+                projectId={projectId}
+                carried={carried}
+                earlier={id === 'accepted' ? earlier : 0}
+                onEarlier={readEarlier}
+              />
             ))}
           </div>
           <DragOverlay dropAnimation={null}>
@@ -114,10 +131,14 @@ interface ColumnProps {
   tasks: readonly ProjectTask[];
   projectId: string;
   carried: ProjectTask | null;
+  /** How many more there are than those that were read; null where nobody knows. */
+  earlier: number | null;
+  onEarlier: () => void;
 }
 
 /** A column without tasks is a narrow strip, so that the others have room; cards can still be put there. */
-function Column({ id, tasks, projectId, carried }: ColumnProps) {
+function Column({ id, tasks, projectId, carried, earlier, onEarlier }: ColumnProps) {
+  const [shown, end] = useScrolledTo(tasks);
   const { setNodeRef, isOver } = useDroppable({ id, disabled: id === AWAITING });
   const [Icon, colour] = LOOK[id];
   const label = columnLabel(id);
@@ -140,11 +161,15 @@ function Column({ id, tasks, projectId, carried }: ColumnProps) {
       >
         <Icon aria-hidden="true" className={cn('size-3.5 shrink-0', empty ? 'text-faint' : colour)} />
         {label}
-        {empty ? null : <span className="font-normal text-faint tabular-nums">{tasks.length}</span>}
+        {empty ? null : (
+          <span className="font-normal text-faint tabular-nums">
+            {countWithEarlier(tasks.length, earlier)}
+          </span>
+        )}
       </h2>
       {empty ? null : (
         <ul className="min-h-0 flex-1 space-y-2 overflow-y-auto px-2 pb-2 [scrollbar-width:thin]">
-          {tasks.map((task) => (
+          {shown.map((task) => (
             <li key={task.id}>
               {id === AWAITING ? (
                 <TaskCard task={task} projectId={projectId} />
@@ -153,6 +178,12 @@ function Column({ id, tasks, projectId, carried }: ColumnProps) {
               )}
             </li>
           ))}
+          {end}
+          {end || earlier === 0 ? null : (
+            <li>
+              <EarlierTasks onClick={onEarlier} />
+            </li>
+          )}
         </ul>
       )}
     </section>

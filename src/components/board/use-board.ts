@@ -8,7 +8,7 @@ import { boardOf } from './board.pure';
 
 /** The project's tasks by column. A moved card stands in its new place at once, and goes back if that is refused. */
 export function useBoard(projectId: string) {
-  const { tasks, ...state } = useBoardTasks(projectId);
+  const { tasks, earlier, ...state } = useBoardTasks(projectId);
   const { moveTask } = useTaskActions();
   const [moves, setMoves] = useState<ReadonlyMap<string, { status: string; saved: boolean }>>(new Map());
 
@@ -35,5 +35,5 @@ export function useBoard(projectId: string) {
     () => boardOf(tasks, new Map([...moves].map(([id, { status }]) => [id, status]))),
     [tasks, moves],
   );
-  return { ...state, columns, isEmpty: tasks.length === 0, move };
+  return { ...state, columns, isEmpty: tasks.length === 0 && !earlier, earlier, move };
 }

@@ -1,13 +1,13 @@
 'use client';
 
 import { FolderOpen } from 'lucide-react';
-import { useMemo } from 'react';
-import { buildFileTree } from '@/src/components/files/file-tree';
+import { useEffect } from 'react';
 import { chooseFolder } from '@/src/components/folders/choose-folder';
 import { renameEntry, useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { activeFile, useCollabStore } from '@/src/components/folders/collab-store';
+import { useOpenFolder } from '@/src/components/folders/folder-reads';
 import { FolderTree } from '@/src/components/folders/folder-tree';
-import { useFolderListing } from '@/src/components/folders/use-folder-listing';
+import { useWatchedFolder } from '@/src/components/folders/use-watched-folder';
 import { Button, EmptyState } from '@/src/components/kit';
 
 /** The files of the open folder, to be opened, made, renamed and deleted. */
@@ -33,10 +33,12 @@ export function CollabSidebar() {
 }
 
 function OpenFolder({ rootPath }: { rootPath: string }) {
-  const entries = useCollabStore(({ fileEntries }) => fileEntries);
   const selectedPath = useCollabStore((store) => activeFile(store)?.relativePath);
-  const tree = useMemo(() => buildFileTree(entries), [entries]);
-  const listing = useFolderListing();
+  const folder = useOpenFolder(rootPath);
+  useWatchedFolder(folder.isOpen ? rootPath : null);
+  useEffect(() => {
+    if (folder.entries) useCollabStore.getState().setFileEntries(folder.entries);
+  }, [folder.entries]);
   const openFile = useOpenCollabFile();
   const closeWithin = (relativePath: string) => {
     const { openFiles, closeFile } = useCollabStore.getState();
@@ -48,8 +50,7 @@ function OpenFolder({ rootPath }: { rootPath: string }) {
   return (
     <FolderTree
       rootPath={rootPath}
-      tree={tree}
-      listing={listing}
+      folder={folder}
       selectedPath={selectedPath}
       onOpen={openFile}
       onRename={(from, to) => renameEntry(rootPath, from, to)}

@@ -44,7 +44,7 @@ export function CollabWorkspace() {
       <CollabToolbar onNewFolder={() => setNewFolder(true)} />
       <NewProjectFolderDialog open={newFolder} onClose={() => setNewFolder(false)} />
       <div ref={place} className="flex min-h-0 flex-1">
-        {/* Hidden, it still keeps the listing that files are found by, and follows the open ones. */}
+        {/* Hidden, it still follows the open files. */}
         <div className="min-h-0 shrink-0" hidden={!showSidebar} style={{ width: widths.sidebar }}>
           <CollabSidebar />
         </div>
@@ -152,10 +152,10 @@ function useLeavingGuard(): void {
 }
 
 function QuickOpen({ open, onClose }: { open: boolean; onClose: () => void }) {
-  const { rootPath, fileEntries } = useCollabStore();
+  const rootPath = useCollabStore((store) => store.rootPath);
   const openFile = useOpenCollabFile();
   return rootPath && open ? (
-    <QuickOpenDialog entries={fileEntries} onPick={(path) => void openFile(path)} onClose={onClose} />
+    <QuickOpenDialog folder={rootPath} onPick={(path) => void openFile(path)} onClose={onClose} />
   ) : null;
 }
 

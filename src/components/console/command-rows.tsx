@@ -2,6 +2,7 @@
 
 import { type ReactNode, type RefObject, useEffect } from 'react';
 import type { CommandActivity, ConsoleAsk, ConsolePayload, HandoverItem } from '@/common/daemon/console';
+import { useFirstRows } from '@/src/components/kit';
 import { AskAnswerCard } from './ask-answer-card';
 import { recentHandovers, type Session, type WorkPlace } from './guidance.pure';
 import { ActiveTaskRow } from './rows/active-task-row';
@@ -13,6 +14,8 @@ import { SessionRow } from './rows/session-row';
 import { TaskAttentionRow } from './rows/task-attention-row';
 
 const MOST_ACTIVITIES = 5;
+const STEP = 30;
+const NONE: readonly never[] = [];
 
 /** What the project's team does and needs, in the order in which it matters to the owner. */
 export function CommandRows({
@@ -56,6 +59,8 @@ export function CommandRows({
 }) {
   const handedOver = recentHandovers(data?.handedOver ?? [], now);
   const waiting = (data?.asks.length ?? 0) + (data?.attention.length ?? 0);
+  const [attention, moreAttention] = useFirstRows(data?.attention ?? NONE, STEP);
+  const [activeTasks, moreTasks] = useFirstRows(data?.activeTasks ?? NONE, STEP);
   return (
     <>
       <Group title="Needs you" shown={waiting > 0 || Boolean(decisions)} variant={variant}>
@@ -81,7 +86,7 @@ export function CommandRows({
             />
           ),
         )}
-        {data?.attention.map((item) => (
+        {attention.map((item) => (
           <TaskAttentionRow
             key={item.id}
             item={item}
@@ -93,6 +98,7 @@ export function CommandRows({
             onOpen={() => onOpenWork({ ...item, taskTitle: item.title })}
           />
         ))}
+        {moreAttention}
       </Group>
       <Group title="Working now" shown={sessions.length > 0} variant={variant}>
         {sessions.map((session) => (
@@ -118,7 +124,7 @@ export function CommandRows({
         ))}
       </Group>
       <Group title="Under way" shown={Boolean(data?.activeTasks.length)} variant={variant}>
-        {data?.activeTasks.map((task) => (
+        {activeTasks.map((task) => (
           <ActiveTaskRow
             key={task.taskId}
             task={task}
@@ -131,6 +137,7 @@ export function CommandRows({
             onOpen={() => onOpenWork({ ...task, taskTitle: task.title })}
           />
         ))}
+        {moreTasks}
       </Group>
       <Group title="Handed over" shown={handedOver.length > 0} variant={variant}>
         {handedOver.map((item) => (

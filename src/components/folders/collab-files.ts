@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback } from 'react';
-import { fileNameOf, joinPath } from '@/common/files/path-text.pure';
+import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
 import { getFilePreviewType, isBinaryPreviewFile } from '@/common/files/preview-kind.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -60,11 +60,15 @@ export function useOpenCollabFile() {
   }, []);
 }
 
-/** Follows what others, agents above all, change in the open files. What is being written here stays. */
-export async function refreshOpenFiles(): Promise<void> {
+/**
+ * Follows what others, agents above all, change in the open files: in all of them, or in those of some folders. What is
+ * being written here stays.
+ */
+export async function refreshOpenFiles(folders?: readonly string[]): Promise<void> {
   const shown = useCollabStore
     .getState()
-    .openFiles.filter((file) => !file.isLoading && !['video', 'audio'].includes(file.fileType));
+    .openFiles.filter((file) => !file.isLoading && !['video', 'audio'].includes(file.fileType))
+    .filter(({ relativePath }) => !folders || folders.includes(parentPathOf(relativePath)));
   await Promise.all(
     shown.map(async ({ id, absolutePath, isDirty, isUnreadable }) => {
       if (isDirty || isUnreadable) return;

@@ -1,11 +1,11 @@
 'use client';
 
 import { FilePlus, FolderOpen, FolderPlus, Pencil, Trash2, Upload } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import { toast } from 'sonner';
+import type { FileTreeEntry } from '@/common/channels/files';
 import { joinPath } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
-import type { FileTreeNode } from '@/src/components/files/file-tree';
 import {
   ConfirmDialog,
   ContextMenu,
@@ -15,9 +15,13 @@ import {
   EmptyState,
   ErrorNote,
   Skeleton,
+  useScrolledTo,
 } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { type OpenFolder, readOpenFolders } from './folder-reads';
 import { CollabTreeNode, NewEntry, type TreeActions } from './tree-node';
+
+const NONE: readonly FileTreeEntry[] = [];
 
 /** The folder part of a path; empty at the top. */
 const folderOf = (relativePath: string) => relativePath.slice(0, Math.max(0, relativePath.lastIndexOf('/')));
@@ -25,8 +29,9 @@ const within = (folder: string, name: string) => (folder ? `${folder}/${name}` :
 
 export interface FolderTreeProps {
   rootPath: string;
-  tree: readonly FileTreeNode[];
-  listing: { loading: boolean; error?: string; retry: () => unknown; relist: () => Promise<void> };
+  folder: OpenFolder;
+  /** Leaves out what lies directly in the folder and is nobody's to open. */
+  isShown?: (entry: FileTreeEntry) => boolean;
   /** The file in front. */
   selectedPath: string | undefined;
   onOpen: (relativePath: string) => unknown;
@@ -44,8 +49,8 @@ export interface FolderTreeProps {
 /** The files of a folder, to be opened, made, renamed and deleted. */
 export function FolderTree({
   rootPath,
-  tree,
-  listing: { loading, error, retry, relist },
+  folder: { entries, loading, error, retry },
+  isShown,
   selectedPath,
   onOpen,
   onRename,
@@ -54,11 +59,15 @@ export function FolderTree({
   onReveal,
   empty,
 }: FolderTreeProps) {
-  const [pointed, setPointed] = useState<FileTreeNode | null>(null);
+  const shown = useMemo(
+    () => (isShown && entries ? entries.filter(isShown) : (entries ?? NONE)),
+    [entries, isShown],
+  );
+  const [rows, end] = useScrolledTo(shown);
+  const [pointed, setPointed] = useState<FileTreeEntry | null>(null);
   const [renamingPath, setRenamingPath] = useState<string | null>(null);
   const [creatingIn, setCreatingIn] = useState<TreeActions['creatingIn']>(null);
-  const [deleting, setDeleting] = useState<FileTreeNode | null>(null);
-  const [changes, setChanges] = useState(0);
+  const [deleting, setDeleting] = useState<FileTreeEntry | null>(null);
 
   const change = async (act: () => Promise<void>) => {
     try {
@@ -66,8 +75,7 @@ export function FolderTree({
     } catch (failure) {
       toast.error(messageOf(failure));
     }
-    await relist().catch(() => {});
-    setChanges((count) => count + 1);
+    await readOpenFolders(rootPath);
   };
 
   const create = async (name: string) => {
@@ -94,7 +102,7 @@ export function FolderTree({
     await change(() => onRename(relativePath, wanted));
   };
 
-  const remove = async ({ relativePath }: FileTreeNode) => {
+  const remove = async ({ relativePath }: FileTreeEntry) => {
     const answer = await desktopApi()?.collabDeleteEntry(joinPath(rootPath, relativePath));
     if (answer?.success === false) return answer.error;
     onDeleted(relativePath);
@@ -107,7 +115,6 @@ export function FolderTree({
     selectedPath,
     renamingPath,
     creatingIn,
-    changes,
     onSelectFile: (path) => void onOpen(path),
     onContextMenu: (_event, node) => setPointed(node),
     onRenameSubmit: (path, name) => void rename(path, name),
@@ -129,15 +136,16 @@ export function FolderTree({
           onContextMenuCapture={() => setPointed(null)}
           className="h-full overflow-y-auto py-1.5"
         >
-          {error ? <ErrorNote reason={error} onRetry={() => void retry()} className="mx-2" /> : null}
-          {loading && tree.length === 0 ? <Waiting /> : null}
+          {error ? <ErrorNote reason={error} onRetry={retry} className="mx-2" /> : null}
+          {loading ? <Waiting /> : null}
           {creatingIn?.parentPath === '' ? (
             <NewEntry depth={0} type={creatingIn.type} actions={actions} />
           ) : null}
-          {tree.map((node) => (
-            <CollabTreeNode key={node.relativePath} node={node} depth={0} actions={actions} />
+          {rows.map((entry) => (
+            <CollabTreeNode key={entry.relativePath} node={entry} depth={0} actions={actions} />
           ))}
-          {!loading && !error && tree.length === 0 && !creatingIn ? (
+          {end}
+          {!loading && !error && shown.length === 0 && !creatingIn ? (
             <EmptyState title="This folder is empty" className="px-4">
               {empty}
             </EmptyState>

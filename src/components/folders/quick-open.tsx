@@ -9,10 +9,12 @@ import { getFileIcon } from '@/src/components/files/file-icons';
 import { cn } from '@/src/components/kit';
 import { useReturnFocus } from '@/src/components/kit/use-return-focus';
 import { findFiles } from './find-files.pure';
+import { useWholeFolder } from './folder-reads';
 
 interface QuickOpenProps {
-  /** The folder's listing. */
-  entries: readonly FileTreeEntry[];
+  folder: string;
+  /** Leaves out what nobody looks for. */
+  isFound?: (entry: FileTreeEntry) => boolean;
   /** What the field asks for. */
   placeholder?: string;
   /** Said of letters that no file has. */
@@ -41,8 +43,11 @@ export function QuickOpenDialog(props: QuickOpenProps) {
   );
 }
 
+const anyFile = () => true;
+
 function Finder({
-  entries,
+  folder,
+  isFound = anyFile,
   placeholder = 'Search files...',
   noMatch = () => 'No files found.',
   onPick,
@@ -53,7 +58,11 @@ function Finder({
   const [chosen, setChosen] = useState(0);
   // The letters show at once; a long list may follow a frame later.
   const query = useDeferredValue(text);
-  const files = useMemo(() => entries.filter(({ isDirectory }) => !isDirectory), [entries]);
+  const { data: entries, error } = useWholeFolder(folder);
+  const files = useMemo(
+    () => (entries ?? []).filter((entry) => !entry.isDirectory && isFound(entry)),
+    [entries, isFound],
+  );
   const found = useMemo(() => findFiles(files, query), [files, query]);
   const current = Math.min(chosen, Math.max(0, found.length - 1));
   const list = useRef<HTMLDivElement>(null);
@@ -126,7 +135,13 @@ function Finder({
         ))}
         {found.length === 0 ? (
           <p className="px-3 py-6 text-center text-muted-foreground">
-            {files.length === 0 ? 'No files loaded' : noMatch(query)}
+            {files.length > 0
+              ? noMatch(query)
+              : entries
+                ? 'No files loaded'
+                : error
+                  ? 'This folder can’t be read.'
+                  : 'Reading the folder…'}
           </p>
         ) : null}
       </div>

@@ -1,13 +1,13 @@
 'use client';
 
-import { type MouseEvent, useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useMemo, useState } from 'react';
+import type { FileTreeEntry } from '@/common/channels/files';
 import { HEAVY_DIRS } from '@/common/files/made-folders.pure';
 import { joinPath } from '@/common/files/path-text.pure';
 import { formatFileSize } from '@/common/text/byte-size.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
-import type { FileTreeNode } from '@/src/components/files/file-tree';
-import { cn, FoldMark, Spinner, useBusy } from '@/src/components/kit';
-import { desktopApi } from '@/src/quarn-client/desktop-api';
+import { cn, FoldMark, Spinner, useFirstRows } from '@/src/components/kit';
+import { useFolder } from './folder-reads';
 import { rowIndent } from './tree-indent.pure';
 import { TreeNameInput } from './tree-name-input';
 
@@ -16,7 +16,7 @@ export interface TreeActions {
   /** The file in front. */
   selectedPath: string | undefined;
   onSelectFile: (relativePath: string) => void;
-  onContextMenu: (event: MouseEvent, node: FileTreeNode) => void;
+  onContextMenu: (event: MouseEvent, node: FileTreeEntry) => void;
   renamingPath: string | null;
   onRenameSubmit: (relativePath: string, name: string) => void;
   onRenameCancel: () => void;
@@ -24,12 +24,10 @@ export interface TreeActions {
   creatingIn: { parentPath: string; type: 'file' | 'directory' } | null;
   onCreateSubmit: (name: string) => void;
   onCreateCancel: () => void;
-  /** Counts what the user made, renamed and deleted here. */
-  changes: number;
 }
 
-/** Nothing below such a folder is part of the listing. */
-const isHeavy = ({ isDirectory, relativePath }: FileTreeNode) =>
+/** What lies below such a folder was made, not written. */
+const isHeavy = ({ isDirectory, relativePath }: FileTreeEntry) =>
   isDirectory && relativePath.split(/[\\/]/).some((name) => HEAVY_DIRS.has(name));
 
 export function CollabTreeNode({
@@ -37,44 +35,18 @@ export function CollabTreeNode({
   depth,
   actions,
 }: {
-  node: FileTreeNode;
+  node: FileTreeEntry;
   depth: number;
   actions: TreeActions;
 }) {
   const { name, relativePath, isDirectory, size } = node;
-  const { rootPath, selectedPath, renamingPath, creatingIn } = actions;
+  const { selectedPath, renamingPath, creatingIn } = actions;
   const heavy = isHeavy(node);
   const [open, setOpen] = useState(depth === 0 && !heavy);
-  const [listed, setListed] = useState<FileTreeNode[] | null>(null);
-  const [isUnread, setUnread] = useState(false);
   const creating = creatingIn?.parentPath === relativePath ? creatingIn : null;
   useEffect(() => {
     if (creating) setOpen(true);
   }, [creating]);
-
-  /** What isn't part of the listing is looked up once it is wanted. */
-  const list = async () => {
-    try {
-      const entries =
-        (await desktopApi()?.collabListDirectoryShallow(joinPath(rootPath, relativePath))) ?? [];
-      setListed(
-        entries.map((entry) => ({ ...entry, relativePath: `${relativePath}/${entry.name}`, children: [] })),
-      );
-      setUnread(false);
-    } catch (error) {
-      console.error('[CollabSidebar] Lazy load failed:', error);
-      setUnread(true);
-    }
-  };
-  const [loading, toggle] = useBusy(async () => {
-    setOpen(!open);
-    if (open || !heavy || listed) return;
-    await list();
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what was made or renamed here shows at once
-  useEffect(() => {
-    if (listed) void list();
-  }, [actions.changes]);
 
   if (renamingPath === relativePath) {
     return (
@@ -95,7 +67,7 @@ export function CollabTreeNode({
         type="button"
         aria-expanded={isDirectory ? open : undefined}
         aria-current={selected || undefined}
-        onClick={() => (isDirectory ? void toggle() : actions.onSelectFile(relativePath))}
+        onClick={() => (isDirectory ? setOpen(!open) : actions.onSelectFile(relativePath))}
         onContextMenu={(event) => actions.onContextMenu(event, node)}
         style={{ paddingLeft: rowIndent(depth, !isDirectory) }}
         className={cn(
@@ -115,21 +87,39 @@ export function CollabTreeNode({
           </span>
         ) : null}
       </button>
-      {open && loading ? (
-        <div className="py-1" style={{ paddingLeft: rowIndent(depth + 1, true) }}>
-          <Spinner label="Loading..." />
-        </div>
-      ) : null}
-      {open && !loading && isUnread && !listed ? (
-        <p className="py-1 text-danger text-xs" style={{ paddingLeft: rowIndent(depth + 1, true) }}>
-          This folder can’t be read.
-        </p>
-      ) : null}
       {open && creating ? <NewEntry depth={depth + 1} type={creating.type} actions={actions} /> : null}
-      {open &&
-        (listed ?? node.children).map((child) => (
-          <CollabTreeNode key={child.relativePath} node={child} depth={depth + 1} actions={actions} />
-        ))}
+      {open && isDirectory ? <Contents folder={relativePath} depth={depth + 1} actions={actions} /> : null}
+    </>
+  );
+}
+
+/** Other folders stand below. */
+const STEP = 200;
+
+function Contents({ folder, depth, actions }: { folder: string; depth: number; actions: TreeActions }) {
+  const { data, error } = useFolder(joinPath(actions.rootPath, folder));
+  const entries = useMemo(
+    () => (data ?? []).map((entry) => ({ ...entry, relativePath: `${folder}/${entry.name}` })),
+    [data, folder],
+  );
+  const [rows, more] = useFirstRows(entries, STEP);
+  if (!data) {
+    return (
+      <div className="py-1" style={{ paddingLeft: rowIndent(depth, true) }}>
+        {error ? (
+          <p className="text-danger text-xs">This folder can’t be read.</p>
+        ) : (
+          <Spinner label="Loading..." />
+        )}
+      </div>
+    );
+  }
+  return (
+    <>
+      {rows.map((entry) => (
+        <CollabTreeNode key={entry.relativePath} node={entry} depth={depth} actions={actions} />
+      ))}
+      {more}
     </>
   );
 }

@@ -29,5 +29,7 @@ export * from './tabs';
 export { getTaskCategoryDetails, getTaskStatusColor } from './task-colours';
 export { labelChipStyle, labelColor, POPOVER_LIST_FIT } from './theme';
 export { LEAVING, useBusy, useBusyWith } from './use-busy';
+export { useFirstRows } from './use-first-rows';
 export { useResizablePane } from './use-resizable-pane';
+export { useScrolledTo } from './use-scrolled-to';
 export { useTry } from './use-try';

@@ -76,6 +76,7 @@ export const fileLabel = (key: string): string => {
 
 export function useFilesSummary(projectId: string | null): CardSummary {
   const read = useQuarnFetch(projectId && to('/projects/:projectId/storage/hierarchy', { projectId }), {
+    query: { latest: SHOWN },
     reads: StoredObjects,
   });
   const { data: totals } = useQuarnFetch(

@@ -9,7 +9,7 @@ import { channelHref, currentProjectChannelId, projectHref } from '@/src/compone
 import { buildItem, useRecentWork } from '@/src/components/common/recent-work';
 import { useTick } from '@/src/components/common/use-tick';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
-import { cn, ErrorNote, Skeleton } from '@/src/components/kit';
+import { cn, ErrorNote, Skeleton, useFirstRows, useScrolledTo } from '@/src/components/kit';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
 import { AccountMenu } from './account-menu';
@@ -19,6 +19,10 @@ import { FADING_LIST, NavHeading, NavItem } from './nav-item';
 import { ShellIcon } from './shell-icon';
 import { NewWork, RecentRow } from './sidebar';
 import { useNumberKeys } from './use-number-keys';
+
+/** The apps stand below them. */
+const CHANNELS = 15;
+const APPS = 20;
 
 /** The left column on a project's own pages: its surfaces, channels and apps. */
 export function ProjectSidebar({ projectId, collapsed }: { projectId: string; collapsed: boolean }) {
@@ -84,6 +88,9 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
   const open = currentProjectChannelId(path, projectId);
   const runs = [...(feed?.unattached ?? []), ...(feed?.apps ?? []).map(({ agent }) => agent)];
   const close = () => setEditing(null);
+  const [first, more] = useFirstRows(channels, CHANNELS);
+  // Where somebody is stands there in any case.
+  const current = channels.filter((channel) => channel.id === open && !first.includes(channel));
 
   const section = useRef<HTMLElement>(null);
   const deleted = useRef(false);
@@ -102,7 +109,7 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
           Channels
         </NavHeading>
       )}
-      {channels.map((channel) => (
+      {[...first, ...current].map((channel) => (
         <ChannelRow
           key={channel.id}
           name={channel.name}
@@ -114,6 +121,7 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
           onDelete={() => setEditing({ kind: 'delete', channel })}
         />
       ))}
+      {collapsed ? null : more}
       {loading ? <Skeleton className="mx-2 h-3.5 w-24" /> : null}
       {error && !collapsed ? (
         <button type="button" onClick={reload} className="bm-focus rounded-sm px-2 text-left">
@@ -161,13 +169,14 @@ function Apps({ projectId, collapsed }: { projectId: string; collapsed: boolean 
   const [adding, setAdding] = useState(false);
   const items = apps.map((app) => buildItem(app, projectId));
   useNumberKeys(items);
+  const [shown, end] = useScrolledTo(items, APPS);
   if (!quarnAvailable) return null;
   return (
     <section aria-label="Open an app" className="flex flex-col gap-px">
       {collapsed ? null : (
         <NavHeading action={<AddButton label="New app" onClick={() => setAdding(true)} />}>Apps</NavHeading>
       )}
-      {items.map((item, index) => (
+      {shown.map((item, index) => (
         <RecentRow
           key={item.id}
           item={item}
@@ -176,6 +185,7 @@ function Apps({ projectId, collapsed }: { projectId: string; collapsed: boolean 
           collapsed={collapsed}
         />
       ))}
+      {end}
       {apps.length === 0 && !loading && !collapsed ? (
         <p className="px-2 text-faint text-xs">
           {incomplete ? 'Apps can’t be read at the moment.' : 'No apps yet.'}

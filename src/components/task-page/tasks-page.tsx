@@ -11,7 +11,15 @@ import { ContinueList } from '@/src/components/ai-tasks/continue-list';
 import { aiTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Section } from '@/src/components/common/section';
-import { EmptyState, InlineStatus, PanelFailed, panelFailure, Skeleton } from '@/src/components/kit';
+import {
+  EmptyState,
+  InlineStatus,
+  PanelFailed,
+  panelFailure,
+  Skeleton,
+  useScrolledTo,
+} from '@/src/components/kit';
+import { EarlierTasks } from '@/src/components/tasks/earlier-tasks';
 import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STATE_DOT } from '@/src/components/tasks/task-state-dot';
 import { useBoardTasks } from '@/src/components/tasks/use-task-records';
@@ -30,7 +38,8 @@ export function TasksPage({ projectId, taskId }: { projectId: string; taskId?: s
 }
 
 function TaskList({ projectId }: { projectId: string }) {
-  const { tasks, loading, error, reload } = useBoardTasks(projectId);
+  const { tasks, loading, error, reload, earlier, readEarlier } = useBoardTasks(projectId);
+  const [shown, end] = useScrolledTo(tasks);
   const { reloadTasks } = useRecentWork();
   const router = useRouter();
   const failure = tasks.length === 0 ? panelFailure(error) : null;
@@ -56,12 +65,14 @@ function TaskList({ projectId }: { projectId: string }) {
           </EmptyState>
         ) : null}
         <ul className="divide-y rounded-lg border bg-raised empty:hidden">
-          {tasks.map((task) => (
+          {shown.map((task) => (
             <li key={task.id}>
               <Row task={task} href={taskHref(task, projectId)} />
             </li>
           ))}
         </ul>
+        {end}
+        {end || earlier === 0 ? null : <EarlierTasks onClick={readEarlier} />}
       </Section>
     </div>
   );

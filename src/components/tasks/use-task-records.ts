@@ -1,9 +1,9 @@
 'use client';
 
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
-import { ProjectTask } from '@/common/records/project-task';
+import { TaskBoard } from '@/common/records/project-task';
 import { listOf } from '@/common/records/schema';
 import { StepAttempt } from '@/common/records/step-attempt';
 import { isResult } from '@/src/components/files/deliverables.pure';
@@ -71,12 +71,26 @@ export function useCheckSteps(conversationId: string | null | undefined, steps: 
   return { checks: data ?? NONE, loading };
 }
 
-/** The project's tasks, newest first. */
-export function useBoardTasks(projectId: string | null | undefined, enabled = true) {
-  const { data, ...state } = useQuarnFetch(projectId && '/project-tasks', {
-    reads: listOf(ProjectTask),
-    query: { project: projectId },
-    enabled,
-  });
-  return { ...state, tasks: data ?? NONE };
+const ACCEPTED = 50;
+
+/** Everything that is open in a project, newest first, and behind it what was accepted last. */
+export function useBoardTasks(projectId: string | null | undefined, refreshMs?: number) {
+  const [most, setMost] = useState(ACCEPTED);
+  const { data, ...state } = useQuarnFetch(
+    projectId && to('/projects/:projectId/task-board', { projectId }),
+    { reads: TaskBoard, query: { accepted: most }, keepsLast: true, refreshMs },
+  );
+  // While another project's are read, those of the last one are still here.
+  const isOther = data?.tasks.some((task) => task.projectId !== projectId);
+  const tasks = isOther ? NONE : (data?.tasks ?? NONE);
+  const accepted = tasks.filter(({ status }) => status === 'accepted').length;
+  const total = data?.acceptedTotal ?? null;
+  return {
+    ...state,
+    isRead: data !== null,
+    tasks,
+    /** How many were accepted and don't stand here; null where the cloud doesn't say, although there may be some. */
+    earlier: total === null && accepted >= most ? null : Math.max(0, (total ?? 0) - accepted),
+    readEarlier: () => setMost(most + ACCEPTED),
+  };
 }

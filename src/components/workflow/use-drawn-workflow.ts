@@ -76,7 +76,14 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
         connect({ source, target, sourceHandle: 'main', targetHandle: 'main' });
     setNodes((shown) => {
       const own = shown.filter(({ type }) => type === 'workflowNode');
-      return [...triggerNodes(found, own), ...own];
+      // Those on the canvas may hold what is still on its way to the cloud.
+      const known = new Map(shown.map((node) => [node.id, node]));
+      const drawn = triggerNodes(found, own).map((node) => ({
+        ...node,
+        ...known.get(node.id),
+        position: node.position,
+      }));
+      return [...drawn, ...own];
     });
   };
 

@@ -53,6 +53,7 @@ function ofProject(call: Call) {
     is_primary: flagOf('is_primary'),
     is_collab: flagOf('is_collab'),
     directory: call.asked('directory'),
+    status: call.asked('status'),
   };
   const order = call.asked('sort') === 'asc' ? 'oldest' : 'newest';
   return call.store.list('ai_task', { under: call.project, where, order, ...call.window(20) });

@@ -11,16 +11,28 @@ import { addStep, cursorWindow, settleStep, stepInList } from '@/stand-ins/cloud
 
 /** The rooms of a project, where its owner talks to the team. */
 
-const CHANNEL = fieldsOf(ChannelRecord, { name: { required: true, max: 120 }, is_default: 'ours' });
+const CHANNEL = fieldsOf(ChannelRecord, {
+  name: { required: true, max: 120 },
+  is_default: 'ours',
+  last_message_at: 'ours',
+});
 
 function current(call: Call): Channel {
   const id = call.param('channel');
   return call.params.project ? call.needBelow('channel', call.project, id) : call.need('channel', id);
 }
 
+/** One that was written in before that was noted on it. */
+function withLast({ store }: Call, channel: Channel): Channel {
+  if (channel.last_message_at !== undefined) return channel;
+  const last = store.first('channel_message', { under: channel.id, order: 'newest' });
+  return store.change('channel', channel.id, { last_message_at: last?.created_at ?? null });
+}
+
 const channelsOf = (call: Call): Channel[] =>
   call.store
     .list('channel', { under: call.project })
+    .map((channel) => withLast(call, channel))
     .sort((a, b) => Number(b.is_default) - Number(a.is_default));
 
 function refuseTaken(call: Call, project: string, name: unknown, own?: string): void {
@@ -133,6 +145,7 @@ function post(call: Call) {
     user_id: byAgent ? null : call.user.id,
     pinned_at: null,
   });
+  call.store.change('channel', id, { last_message_at: message.created_at });
   return created(view(call, message));
 }
 

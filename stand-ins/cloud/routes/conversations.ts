@@ -55,9 +55,8 @@ function all(call: Call) {
     web_app_id: call.asked('webAppId'),
     status: call.asked('status'),
   };
-  return call.store
-    .list('conversation', { under: call.project, where, order: 'updated_at desc', ...call.window(50) })
-    .map((conversation) => view(call, conversation));
+  const query = { under: call.project, where, order: 'updated_at desc' } as const;
+  return call.listed('conversation', query, 50, (talks) => talks.map((talk) => view(call, talk)));
 }
 
 function open(call: Call) {

@@ -42,7 +42,6 @@ const documents = collection({
   },
   order: 'updated_at desc',
   filters: { ...BY_SUBJECT, kind: is('doc_kind'), workItemId: is('work_item_id') },
-  totals: true,
   complete: (call, fields, old) => (old ? fields : oneDocumentPerItem(call, fields)),
 });
 
@@ -66,7 +65,6 @@ const decisions = collection({
     status: { initial: 'accepted' },
   }),
   filters: { ...BY_SUBJECT, status: is('status') },
-  totals: true,
 });
 
 /** A label comes into being where it is first used. */

@@ -18,12 +18,27 @@ const files = (call: Call): StoredFile[] =>
     .list('file', { under: call.project, order: 'path asc' })
     .filter(({ path }) => path.startsWith(root(call)));
 
+const totals = (all: readonly StoredFile[]) => ({
+  totalFiles: all.length,
+  totalSize: all.reduce((sum, { size }) => sum + size, 0),
+});
+
 const view = (call: Call, file: StoredFile) => ({
   key: keyOf(call, file),
   url: fileUrl(call, file),
   size: file.size,
   lastModified: file.updated_at,
 });
+
+/** All files by their keys, or with `latest` so many that were changed last. */
+function hierarchy(call: Call) {
+  const latest = call.askedNumber('latest', 0);
+  const where = { path: { like: root(call) } };
+  const shown = latest
+    ? call.store.list('file', { under: call.project, where, order: 'updated_at desc', limit: latest })
+    : files(call);
+  return { files: shown.map((file) => view(call, file)) };
+}
 
 async function upload(call: Call) {
   const { filename, folder, data_base64 } = readNew(
@@ -100,11 +115,8 @@ export const projectStorageRoutes: Routes = {
   [`GET ${PROJECT}/storage`]: (call) =>
     call.store.list('bucket', { under: call.project }).map(({ bucket }) => ({ bucket })),
   [`POST ${PROJECT}/storage`]: provision,
-  [`GET ${PROJECT}/storage/hierarchy`]: (call) => ({ files: files(call).map((file) => view(call, file)) }),
-  [`GET ${PROJECT}/storage/stats`]: (call) => {
-    const all = files(call);
-    return { totalFiles: all.length, totalSize: all.reduce((sum, { size }) => sum + size, 0) };
-  },
+  [`GET ${PROJECT}/storage/hierarchy`]: hierarchy,
+  [`GET ${PROJECT}/storage/stats`]: (call) => totals(files(call)),
   [`POST ${PROJECT}/storage/upload`]: { limit: 16 * 1024 * 1024, answer: upload },
   [`PATCH ${PROJECT}/storage/object`]: rename,
   [`DELETE ${PROJECT}/storage/object`]: remove,

@@ -12,6 +12,7 @@ import {
   STATUSES,
   stepsOf,
   taskView,
+  taskViews,
 } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -45,8 +46,13 @@ function all(call: Call) {
     labels: label ? { has: label } : undefined,
   };
   const under = parent ? findTask(call, parent).id : call.project;
-  const query = { under, where, order: parent ? ('oldest' as const) : ('newest' as const) };
-  return call.store.list('project_task', { ...query, ...call.window(100) }).map((task) => view(call, task));
+  const order =
+    call.asked('order') === 'accepted'
+      ? 'accepted_at desc'
+      : parent
+        ? ('oldest' as const)
+        : ('newest' as const);
+  return call.listed('project_task', { under, where, order }, 100, (tasks) => taskViews(call.store, tasks));
 }
 
 function openConversation(call: Call, task: ProjectTask): string {

@@ -27,9 +27,7 @@ it('keeps what is written until it is saved, and never over what an agent wrote 
     setUnsaved: async (is) => void unsaved.push(is),
     onLeaving: () => () => {},
   } as Partial<DesktopApi> as DesktopApi;
-  const editor = (
-    <FileEditor folder="/app" relativePath="a.ts" paths={[]} onOpen={() => {}} onClose={() => {}} />
-  );
+  const editor = <FileEditor folder="/app" relativePath="a.ts" onOpen={() => {}} onClose={() => {}} />;
   const { unmount } = render(editor);
   const field = async () => (await screen.findByRole('textbox')) as HTMLTextAreaElement;
   fireEvent.change(await field(), { target: { value: 'mine' } });

@@ -7,6 +7,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { type SaveOutcome, writeText } from '@/src/components/folders/disk-files';
+import { filePathsIn } from '@/src/components/folders/folder-reads';
 import { NotSaved, useInTurn } from '@/src/components/folders/viewers/saving';
 import { Button, ErrorNote, IconButton, Spinner } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
@@ -25,15 +26,12 @@ export function FileEditor({
   folder,
   relativePath,
   place,
-  paths,
   onOpen,
   onClose,
 }: {
   folder: string;
   relativePath: string;
   place?: Place;
-  /** The folder's files, for its imports to lead to. */
-  paths: readonly string[];
   onOpen: (relativePath: string) => void;
   onClose: () => void;
 }) {
@@ -115,7 +113,7 @@ export function FileEditor({
           onSave={() => void save()}
           onOpenFile={onOpen}
           currentFileRelativePath={relativePath}
-          allRelativePaths={paths}
+          allRelativePaths={() => filePathsIn(folder)}
         />
       ) : error ? (
         <ErrorNote className="m-3" reason={error} onRetry={() => void read().catch(() => {})} />

@@ -1,7 +1,7 @@
 'use client';
 
 import { File, Search, TextSearch } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { FileTreeEntry } from '@/common/channels/files';
 import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
@@ -11,8 +11,8 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { ArtifactDialog } from '@/src/components/files/artifact-dialog';
 import { getFileIcon } from '@/src/components/files/file-icons';
-import { buildFileTree } from '@/src/components/files/file-tree';
 import { moveEntry } from '@/src/components/folders/disk-files';
+import { readOpenFolders, useLooks, useOpenFolder } from '@/src/components/folders/folder-reads';
 import { FolderTree } from '@/src/components/folders/folder-tree';
 import { QuickOpenDialog } from '@/src/components/folders/quick-open';
 import { ToolButton } from '@/src/components/folders/tool-button';
@@ -22,8 +22,9 @@ import { moveDrafts, useCodeDrafts } from './code-drafts';
 import { FileEditor, type Place } from './file-editor';
 import { FindInFolder } from './find-in-folder';
 
-const LOOK_MS = 5_000;
 const DOCUMENTS = ['pdf', 'document', 'pptx', 'spreadsheet'];
+
+const isWritten = ({ relativePath }: FileTreeEntry) => !MADE_IN_APPS.has(relativePath.split('/', 1)[0]!);
 
 /** Whether there is more to see of it than its text. */
 const isLookedAt = (name: string) =>
@@ -31,18 +32,14 @@ const isLookedAt = (name: string) =>
 
 /** What lies in a folder: to find, to read, to change. */
 export function FolderFiles({ folder }: { folder: string }) {
-  const { entries, listing } = useListing(folder);
-  const shown = useMemo(
-    () => entries.filter(({ relativePath }) => !MADE_IN_APPS.has(relativePath.split('/', 1)[0]!)),
-    [entries],
-  );
-  const tree = useMemo(() => buildFileTree(shown), [shown]);
-  const paths = useMemo(() => shown.flatMap((one) => (one.isDirectory ? [] : one.relativePath)), [shown]);
+  const opening = useOpenFolder(folder);
+  // Agents write here meanwhile.
+  useLooks(opening.isOpen ? folder : null);
   const [opened, setOpened] = useState<{ path: string; place?: Place } | null>(null);
   const [looked, setLooked] = useState<string | null>(null);
   const [searching, setSearching] = useState(false);
   const [going, setGoing] = useState(false);
-  const upload = useUpload(folder, listing.relist);
+  const upload = useUpload(folder);
   const open = (path: string, place?: Place) =>
     isLookedAt(fileNameOf(path)) ? setLooked(path) : setOpened({ path, place });
 
@@ -93,8 +90,8 @@ export function FolderFiles({ folder }: { folder: string }) {
               <Unsaved folder={folder} front={opened?.path} onOpen={open} />
               <div className="min-h-0 flex-1">
                 <FolderTree
-                  tree={tree}
-                  listing={listing}
+                  folder={opening}
+                  isShown={isWritten}
                   rootPath={folder}
                   selectedPath={opened?.path}
                   onOpen={open}
@@ -114,7 +111,6 @@ export function FolderFiles({ folder }: { folder: string }) {
           <FileEditor
             key={opened.path}
             folder={folder}
-            paths={paths}
             relativePath={opened.path}
             place={opened.place}
             onOpen={open}
@@ -129,7 +125,8 @@ export function FolderFiles({ folder }: { folder: string }) {
       {upload.field}
       {going ? (
         <QuickOpenDialog
-          entries={shown}
+          folder={folder}
+          isFound={isWritten}
           placeholder="Go to file…"
           noMatch={(query) => `No file matches “${query}”.`}
           onPick={(path) => open(path)}
@@ -195,41 +192,8 @@ function Unsaved({
   );
 }
 
-function useListing(folder: string) {
-  const [entries, setEntries] = useState<readonly FileTreeEntry[]>([]);
-  const [state, setState] = useState<{ loading: boolean; error?: string }>({ loading: true });
-  const relist = useCallback(async () => {
-    const listed = (await desktopApi()?.collabListDirectory(folder)) ?? [];
-    // Most looks find nothing new.
-    setEntries((known) => (JSON.stringify(known) === JSON.stringify(listed) ? known : listed));
-  }, [folder]);
-  const retry = useCallback(async () => {
-    try {
-      // A folder outside of Brimlet's own has to be let in.
-      const answer = await desktopApi()?.collabApproveDirectory(folder);
-      if (answer?.success === false) throw new Error(answer.error);
-      await relist();
-      setState({ loading: false });
-    } catch (failure) {
-      setState({ loading: false, error: messageOf(failure) });
-    }
-  }, [folder, relist]);
-  const { loading, error } = state;
-  useEffect(() => void retry(), [retry]);
-  // Agents write here meanwhile.
-  useEffect(() => {
-    if (loading || error) return;
-    const timer = setInterval(
-      () => document.visibilityState === 'visible' && void relist().catch(() => {}),
-      LOOK_MS,
-    );
-    return () => clearInterval(timer);
-  }, [loading, error, relist]);
-  return { entries, listing: { loading, error, retry, relist } };
-}
-
 /** Brings files from elsewhere into the folder. What is there already stays as it is. */
-function useUpload(folder: string, relist: () => Promise<void>) {
+function useUpload(folder: string) {
   const input = useRef<HTMLInputElement>(null);
   const target = useRef('');
   const bring = async (files: readonly globalThis.File[]) => {
@@ -251,7 +215,7 @@ function useUpload(folder: string, relist: () => Promise<void>) {
     } catch (failure) {
       toast.error(messageOf(failure));
     }
-    await relist().catch(() => {});
+    await readOpenFolders(folder);
   };
   const field: ReactNode = (
     <input

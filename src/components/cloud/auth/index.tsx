@@ -10,7 +10,6 @@ import { listOf } from '@/common/records/schema';
 import { shortDate, userAge } from '@/common/text/relative-time.pure';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
-import { useScrolledTo } from '@/src/components/cloud/use-scrolled-to';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import {
   Button,
@@ -22,6 +21,7 @@ import {
   StatusPill,
   useBusy,
   useBusyWith,
+  useScrolledTo,
 } from '@/src/components/kit';
 import { toldChange } from '@/src/components/records/cloud-calls';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';

@@ -12,7 +12,6 @@ import { objectAge } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useViewMode } from '@/src/components/cloud/database/view-mode-toggle';
 import type { ViewMode } from '@/src/components/cloud/table-schema.pure';
-import { useScrolledTo } from '@/src/components/cloud/use-scrolled-to';
 import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { FolderGlyph, getFileIcon } from '@/src/components/files/file-icons';
@@ -32,6 +31,7 @@ import {
   Spinner,
   useBusy,
   useBusyWith,
+  useScrolledTo,
 } from '@/src/components/kit';
 import { toldChange } from '@/src/components/records/cloud-calls';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';

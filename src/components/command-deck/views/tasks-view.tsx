@@ -2,8 +2,7 @@
 
 import { ArrowLeft } from 'lucide-react';
 import { useState } from 'react';
-import { ProjectTask } from '@/common/records/project-task';
-import { listOf } from '@/common/records/schema';
+import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { wordsOnly } from '@/common/text/words-only.pure';
@@ -26,12 +25,13 @@ import {
   SegmentedTabs,
   Spinner,
   StatusPill,
+  useScrolledTo,
 } from '@/src/components/kit';
+import { countWithEarlier } from '@/src/components/tasks/earlier-tasks';
 import { useSharedTaskDetail } from '@/src/components/tasks/task-detail-store';
-import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
+import { useBoardTasks } from '@/src/components/tasks/use-task-records';
 import { ViewHeading } from './view-heading';
 
-const PAGE = 100;
 type OpenTask = (task: Pick<ProjectTask, 'id' | 'channelId' | 'title'>) => void;
 
 /** The project's board as a list, and one task of it closely. */
@@ -44,17 +44,20 @@ export function DeckTasksView({
 }) {
   const [filter, setFilter] = useState<TaskBucket | 'all'>('all');
   const [search, setSearch] = useState('');
-  const [limit, setLimit] = useState(PAGE);
   const [chosen, setChosen] = useState<ProjectTask | null>(null);
-  const { tasks, loading, error, reload } = useTasks(projectId, limit);
+  const { tasks, isRead, error, reload, earlier, readEarlier } = useBoardTasks(projectId, REFRESH_MS);
+  const loading = !isRead && !error;
+  const shown = shownTasks(tasks, filter, search);
+  const [rows, end] = useScrolledTo(shown);
   if (chosen) {
     return <DeckTaskDetail task={chosen} onBack={() => setChosen(null)} onOpenInApp={onOpenInApp} />;
   }
 
-  const shown = shownTasks(tasks, filter, search);
+  const isPast = (bucket: TaskBucket | 'all') => bucket === 'all' || bucket === 'done';
   const counted = (name: string, bucket: TaskBucket | 'all') => {
     const count = countTasks(tasks, bucket);
-    return { value: bucket, label: count > 0 ? `${name} ${count}` : name };
+    const label = `${name} ${countWithEarlier(count, isPast(bucket) ? earlier : 0)}`;
+    return { value: bucket, label: count > 0 ? label : name };
   };
   const empty = search.trim()
     ? 'No tasks match your search.'
@@ -76,7 +79,7 @@ export function DeckTasksView({
       {!loading && !error && shown.length === 0 ? <p className="text-muted-foreground">{empty}</p> : null}
       {shown.length > 0 ? (
         <ul className="divide-y rounded-lg border">
-          {shown.map((task) => (
+          {rows.map((task) => (
             <li key={task.id}>
               <button
                 type="button"
@@ -98,30 +101,18 @@ export function DeckTasksView({
           ))}
         </ul>
       ) : null}
-      {tasks.length >= limit ? (
-        <Button size="sm" variant="outline" disabled={loading} onClick={() => setLimit(limit + PAGE)}>
+      {end}
+      {end || earlier === 0 || !isPast(filter) ? null : (
+        <Button size="sm" variant="outline" onClick={readEarlier}>
           Load more tasks
         </Button>
-      ) : null}
+      )}
     </div>
   );
 }
 
 /** Others of the organization change tasks too, on their computers. */
 const REFRESH_MS = 10_000;
-
-const NONE: readonly ProjectTask[] = [];
-
-/** The newest tasks of the board. */
-function useTasks(projectId: string | null, limit: number) {
-  const { data, loading, error, reload } = useQuarnFetch(projectId && '/project-tasks', {
-    reads: listOf(ProjectTask),
-    query: { project: projectId, includeArchived: 'false', limit },
-    refreshMs: REFRESH_MS,
-    keepsLast: true,
-  });
-  return { tasks: data ?? NONE, loading: loading && !data?.length, error, reload };
-}
 
 function DeckTaskDetail({
   task,

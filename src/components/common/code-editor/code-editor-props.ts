@@ -14,7 +14,8 @@ export interface CodeEditorProps {
   /** Called with the file whose import was pressed with Ctrl or Cmd held; needs the next two. */
   onOpenFile?: (relativePath: string) => void;
   currentFileRelativePath?: string;
-  allRelativePaths?: readonly string[];
+  /** The files that there are. It is asked once an import was pressed. */
+  allRelativePaths?: () => Promise<readonly string[]>;
   /** Called on Ctrl or Cmd + S. */
   onSave?: (text: string) => void;
   /** Where to put the cursor; a new object goes there again. */

@@ -25,7 +25,7 @@ import { cn } from '@/src/components/kit';
 import type { CodeEditorProps } from './code-editor-props';
 import { loadLanguage } from './language-support';
 import { editorLanguage } from './languages.pure';
-import { resolveImport } from './resolve-import.pure';
+import { importedPath, resolveImport } from './resolve-import.pure';
 
 const languagePart = new Compartment();
 const readOnlyPart = new Compartment();
@@ -133,13 +133,18 @@ function stateOf(text: string, latest: { current: CodeEditorProps }, language: E
 function openImport(event: MouseEvent, view: EditorView, props: CodeEditorProps): boolean {
   const { onOpenFile, currentFileRelativePath, allRelativePaths } = props;
   if (!(event.metaKey || event.ctrlKey) || !onOpenFile) return false;
-  if (!currentFileRelativePath || !allRelativePaths?.length) return false;
+  if (!currentFileRelativePath || !allRelativePaths) return false;
   const position = view.posAtCoords({ x: event.clientX, y: event.clientY });
   if (position === null) return false;
-  const file = resolveImport(view.state.doc.lineAt(position).text, currentFileRelativePath, allRelativePaths);
-  if (!file) return false;
+  const line = view.state.doc.lineAt(position).text;
+  if (!importedPath(line, currentFileRelativePath)) return false;
   event.preventDefault();
-  onOpenFile(file);
+  const open = (all: readonly string[]) => {
+    const file = resolveImport(line, currentFileRelativePath, all);
+    if (file) onOpenFile(file);
+  };
+  // Where the folder can't be read, there is nothing to open either.
+  allRelativePaths().then(open, () => {});
   return true;
 }
 

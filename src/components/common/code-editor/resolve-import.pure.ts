@@ -8,12 +8,17 @@ export function resolveImport(
   currentFile: string,
   allFiles: readonly string[],
 ): string | undefined {
-  const found = IMPORT.exec(line);
-  const specifier = found?.[1] ?? found?.[2];
-  const path = specifier && pathOf(specifier, currentFile);
+  const path = importedPath(line, currentFile);
   if (!path) return undefined;
   const files = new Set(allFiles);
   return ['', ...SUFFIXES, ...INDEX_FILES].map((end) => path + end).find((file) => files.has(file));
+}
+
+/** Where a line of `currentFile` imports from, mostly without an ending; nothing where it names no file. */
+export function importedPath(line: string, currentFile: string): string | undefined {
+  const found = IMPORT.exec(line);
+  const specifier = found?.[1] ?? found?.[2];
+  return specifier && pathOf(specifier, currentFile);
 }
 
 function pathOf(specifier: string, currentFile: string): string | undefined {

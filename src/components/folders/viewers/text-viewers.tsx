@@ -1,7 +1,7 @@
 'use client';
 
 import { ExternalLink } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import { CodeEditor } from '@/src/components/common/code-editor';
 import { MarkdownView } from '@/src/components/common/markdown-view';
@@ -9,19 +9,16 @@ import { openArtifact } from '@/src/components/files/artifact-open';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { useOpenCollabFile } from '@/src/components/folders/collab-files';
 import { type CollabOpenFile, useCollabStore } from '@/src/components/folders/collab-store';
+import { filePathsIn } from '@/src/components/folders/folder-reads';
 import { Button } from '@/src/components/kit';
 import { SaveProblem, useSaving } from './saving';
 import { ViewerBar, type ViewMode, ViewModeToggle } from './viewer-parts';
 
 export function CodePreview({ file }: { file: CollabOpenFile }) {
   const saving = useSaving(file);
-  const entries = useCollabStore(({ fileEntries }) => fileEntries);
+  const rootPath = useCollabStore((store) => store.rootPath);
   const updateFileContent = useCollabStore((store) => store.updateFileContent);
   const openFile = useOpenCollabFile();
-  const paths = useMemo(
-    () => entries.filter(({ isDirectory }) => !isDirectory).map(({ relativePath }) => relativePath),
-    [entries],
-  );
   return (
     <div className="flex h-full flex-col">
       <SaveProblem {...saving} file={file} />
@@ -33,7 +30,7 @@ export function CodePreview({ file }: { file: CollabOpenFile }) {
         onChange={(text) => updateFileContent(file.id, text)}
         onOpenFile={(path) => void openFile(path)}
         currentFileRelativePath={file.relativePath}
-        allRelativePaths={paths}
+        allRelativePaths={() => filePathsIn(rootPath ?? '')}
       />
     </div>
   );

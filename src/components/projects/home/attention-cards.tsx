@@ -9,7 +9,7 @@ import type { ProposalState } from '@/common/tasks/task-work';
 import { wordsOnly } from '@/common/text/words-only.pure';
 import { aiTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
-import { Button, cn, ErrorNote } from '@/src/components/kit';
+import { Button, cn, ErrorNote, useScrolledTo } from '@/src/components/kit';
 import { usePlanDecision } from '@/src/components/tasks/use-plan-decision';
 
 const KIND = {
@@ -36,6 +36,7 @@ function wordsOf(item: AttentionItem): { word: string; action: string } {
 export function AttentionCards({ projectId, feed }: { projectId: string; feed: ConsolePayload }) {
   const { channels } = useProjectChannels(projectId);
   const { asks = [], attention = [] } = feed;
+  const [shown, end] = useScrolledTo(attention);
   if (asks.length + attention.length === 0) {
     return (
       <p className="flex items-center gap-2 text-muted-foreground">
@@ -45,19 +46,22 @@ export function AttentionCards({ projectId, feed }: { projectId: string; feed: C
     );
   }
   return (
-    <ul className="grid auto-rows-fr grid-cols-1 gap-2.5 min-[62rem]:grid-cols-2">
-      {asks.map((ask) => (
-        <QuestionCard key={ask.id} ask={ask} projectId={projectId} />
-      ))}
-      {attention.map((item) => (
-        <TaskCard
-          key={item.id}
-          item={item}
-          projectId={projectId}
-          channel={channels.find(({ id }) => id === item.channelId)?.name}
-        />
-      ))}
-    </ul>
+    <>
+      <ul className="grid auto-rows-fr grid-cols-1 gap-2.5 min-[62rem]:grid-cols-2">
+        {asks.map((ask) => (
+          <QuestionCard key={ask.id} ask={ask} projectId={projectId} />
+        ))}
+        {shown.map((item) => (
+          <TaskCard
+            key={item.id}
+            item={item}
+            projectId={projectId}
+            channel={channels.find(({ id }) => id === item.channelId)?.name}
+          />
+        ))}
+      </ul>
+      {end}
+    </>
   );
 }
 

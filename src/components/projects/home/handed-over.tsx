@@ -17,7 +17,7 @@ const HANDED_OVER = ['checking', 'ready', 'accepted'];
 
 /** What the team handed to the owner, by the task it was made for: the latest first. */
 export function HandedOver({ projectId }: { projectId: string }) {
-  const { tasks, loading, error, reload } = useBoardTasks(projectId);
+  const { tasks, loading, error, reload, earlier, readEarlier } = useBoardTasks(projectId);
   const { path: cwd } = useEnsureProjectFolder(projectId);
   const [shown, setShown] = useState(PAGE);
   const [found, setFound] = useState<Readonly<Record<string, number>>>({});
@@ -31,7 +31,11 @@ export function HandedOver({ projectId }: { projectId: string }) {
     .filter(({ status }) => HANDED_OVER.includes(status))
     .sort((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''));
   const visible = all.slice(0, shown);
-  const left = all.length - visible.length;
+  const left = all.length - visible.length + (earlier ?? PAGE);
+  const showMore = () => {
+    setShown(shown + PAGE);
+    if (earlier !== 0 && shown + PAGE > all.length) readEarlier();
+  };
   const reading = loading || visible.some(({ id }) => found[id] === undefined);
   const isEmpty = !error && !reading && visible.every(({ id }) => found[id] === 0);
   return (
@@ -51,7 +55,7 @@ export function HandedOver({ projectId }: { projectId: string }) {
         </div>
       ) : null}
       {left > 0 ? (
-        <Button variant="outline" size="sm" className="w-full" onClick={() => setShown(shown + PAGE)}>
+        <Button variant="outline" size="sm" className="w-full" onClick={showMore}>
           Show {Math.min(left, PAGE)} more{left > PAGE ? ` of ${left}` : ''}
         </Button>
       ) : null}

@@ -6,7 +6,7 @@ import type { ConsoleActiveTask, ConsolePayload } from '@/common/daemon/console'
 import { channelTaskHref, projectHref, taskHref } from '@/src/components/common/page-links.pure';
 import { SectionLink } from '@/src/components/common/section';
 import { needsYouCount } from '@/src/components/console/guidance.pure';
-import { ErrorNote, SegmentedTabs, Skeleton, StatusDot } from '@/src/components/kit';
+import { ErrorNote, SegmentedTabs, Skeleton, StatusDot, useScrolledTo } from '@/src/components/kit';
 import { TaskOutputs } from '@/src/components/tasks/goals/task-outputs';
 import { presentTask } from '@/src/components/tasks/task-presentation.pure';
 import { STATE_DOT } from '@/src/components/tasks/task-state-dot';
@@ -73,15 +73,19 @@ export function WorkTabs({ projectId }: { projectId: string }) {
 
 function TaskRows({ projectId, tasks }: { projectId: string; tasks: readonly ConsoleActiveTask[] }) {
   const { path: cwd } = useEnsureProjectFolder(projectId);
+  const [shown, end] = useScrolledTo(tasks);
   if (tasks.length === 0) return <p className="text-muted-foreground">Nothing is running right now.</p>;
   return (
-    <ul className="divide-y overflow-hidden rounded-lg border bg-raised">
-      {tasks.map((task) => (
-        <li key={task.taskId}>
-          <TaskRow task={task} projectId={projectId} cwd={cwd} />
-        </li>
-      ))}
-    </ul>
+    <>
+      <ul className="divide-y overflow-hidden rounded-lg border bg-raised">
+        {shown.map((task) => (
+          <li key={task.taskId}>
+            <TaskRow task={task} projectId={projectId} cwd={cwd} />
+          </li>
+        ))}
+      </ul>
+      {end}
+    </>
   );
 }
 

@@ -16,10 +16,10 @@ export function useGoalEvidence(projectId: string, goal: Pick<Goal, 'id'>) {
   const { data } = useQuarnFetch(to('/project-goals/:goalId/evidence', { goalId: goal.id }), {
     reads: EvidenceByPart,
   });
-  const { tasks } = useBoardTasks(projectId);
+  const { tasks, isRead } = useBoardTasks(projectId);
   return useMemo(() => {
     // Without the tasks nobody knows who is at work.
-    if (!data || tasks.length === 0) return null;
+    if (!data || !isRead) return null;
     const work = new Map(tasks.map((task) => [task.id, task.work]));
     const parts = Object.entries(data).map(([name, { tasks: own, artifacts }]) => {
       const delivered: DeliveredEvidence = {
@@ -29,5 +29,5 @@ export function useGoalEvidence(projectId: string, goal: Pick<Goal, 'id'>) {
       return [name, delivered] as const;
     });
     return Object.fromEntries(parts);
-  }, [data, tasks]);
+  }, [data, tasks, isRead]);
 }
