@@ -22,7 +22,13 @@ const hook = globalThis as { __quarnForwardExternalHttp?: Forward };
 export function installExternalHttpForwarder(session: Session, desktopOrigin: string): () => void {
   const forward: Forward = (request) => forwardExternalHttp(request, session, desktopOrigin);
   hook.__quarnForwardExternalHttp = forward;
+  const { webRequest } = session;
+  webRequest.onBeforeRequest({ urls: ['http://*/*'] }, (details, proceed) => {
+    noteAsker(details);
+    proceed({});
+  });
   return () => {
+    webRequest.onBeforeRequest(null);
     if (hook.__quarnForwardExternalHttp === forward) hook.__quarnForwardExternalHttp = undefined;
   };
 }
