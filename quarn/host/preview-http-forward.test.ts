@@ -5,7 +5,7 @@ import type { Session } from '@/desktop/runtime';
 import { cookieMutationsFor } from './cookies.pure';
 
 vi.mock('@/desktop/runtime', () => ({ net: {} }));
-const { forwardExternalHttp, installExternalHttpForwarder } = await import('./preview-http-forward');
+const { forwardExternalHttp } = await import('./preview-http-forward');
 const { clearQuarnPreviewUrls, registerQuarnPreviewUrl } = await import('./preview-headers');
 
 const desktop = 'http://localhost:51733';
@@ -85,21 +85,18 @@ test('an app in a preview hears who asks, and may be framed once its page has be
 });
 
 test('an app that keeps its address back is still told from another one that posts to it', async () => {
-  let asked: (details: object, proceed: () => void) => void = () => {};
   const session = {
     cookies: { get: async () => [], set: async () => {}, remove: async () => {} },
-    webRequest: { onBeforeRequest: (_: object, listener: typeof asked) => (asked = listener) },
   } as unknown as Session;
-  const stop = installExternalHttpForwarder(session, desktop);
   const url = `${serverUrl()}/asker`;
   const originSeen = async (initiatorOrigin: string) => {
-    asked({ method: 'POST', url, initiatorOrigin }, () => {});
-    const answer = await forwardExternalHttp(new Request(url, { method: 'POST' }), session, desktop);
+    const request = Object.assign(new Request(url, { method: 'POST' }), { initiatorOrigin });
+    const answer = await forwardExternalHttp(request, session, desktop);
     return (await answer.json()).origin;
   };
   expect(await originSeen(serverUrl())).toBe(serverUrl());
-  expect(await originSeen('http://other.localhost:4000')).toBe('null');
-  stop();
+  expect(await originSeen('http://other.localhost:4000')).toBe('http://other.localhost:4000');
+  expect(await originSeen('null')).toBe('null');
 });
 
 test("an app in a preview signs its user in, and never touches the user's session with Brimlet", async () => {

@@ -22,13 +22,7 @@ const hook = globalThis as { __quarnForwardExternalHttp?: Forward };
 export function installExternalHttpForwarder(session: Session, desktopOrigin: string): () => void {
   const forward: Forward = (request) => forwardExternalHttp(request, session, desktopOrigin);
   hook.__quarnForwardExternalHttp = forward;
-  const { webRequest } = session;
-  webRequest.onBeforeRequest({ urls: ['http://*/*'] }, (details, proceed) => {
-    noteAsker(details);
-    proceed({});
-  });
   return () => {
-    webRequest.onBeforeRequest(null);
     if (hook.__quarnForwardExternalHttp === forward) hook.__quarnForwardExternalHttp = undefined;
   };
 }
@@ -118,14 +112,21 @@ function noteAsker(details: OnBeforeRequestListenerDetails): void {
   setTimeout(() => askers.get(key) === noted && askers.delete(key), 1000);
 }
 
+/** The runtime adds the page that asks, which also tells those apart that keep their address back. */
+type Asked = Request & { initiatorOrigin?: string };
+
 /** Apps refuse what is sent to them without saying from where: it could be another site's forgery. */
-function askerOf({ method, url, referrer }: Request, headers: Headers): string | undefined {
+function askerOf({ method, url, referrer, initiatorOrigin }: Asked, headers: Headers): string | undefined {
   const page = /^https?:/.test(referrer) ? originOf(referrer) : undefined;
   if (page) headers.set('referer', referrer);
   const named = headers.get('origin');
   if (named) return named;
   const noted = askers.get(`${method} ${url}`);
-  if (!noted) return isRead(method) ? undefined : page;
+  if (!noted) {
+    const asker = initiatorOrigin ?? page;
+    const names = headers.get('sec-fetch-mode') === 'cors' && asker !== originOf(url);
+    return isRead(method) && !names ? undefined : asker;
+  }
   // Where two ask the same at once, neither passes for the other.
   if (noted.size > 1) return page && noted.has(page) ? page : 'null';
   return [...noted][0];

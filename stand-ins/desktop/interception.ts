@@ -102,7 +102,9 @@ export function interceptRequests({ cdp }: Browser): void {
       await cdp.send('Fetch.continueRequest', { requestId, url: redirectURL, headers });
       return;
     }
-    const response = await handler(toRequest(paused, changed.requestHeaders));
+    const response = await handler(
+      Object.assign(toRequest(paused, changed.requestHeaders), { initiatorOrigin: details.initiatorOrigin }),
+    );
     const headers = toldHeaders(response);
     const isSameOrigin = URL.parse(request.url)?.origin === details.initiatorOrigin;
     const body = STREAMED.has(resourceType)

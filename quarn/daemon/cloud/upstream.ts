@@ -1,10 +1,11 @@
-import { Agent, type Dispatcher, errors } from 'undici';
+import { type Dispatcher, errors } from 'undici';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
-import { jsonOrText } from '@/common/daemon/json.pure';
+import { jsonOrText, recordOf } from '@/common/daemon/json.pure';
 import type { Change } from '@/common/daemon/kinds';
 import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
-import { messageOf } from '@/common/text/error-message.pure';
+import { messageOf, wordsOfRefusal } from '@/common/text/error-message.pure';
 import { announceChange } from '@/system/changes';
+import { connectionsOut } from '@/system/way-out';
 
 /** Where the cloud is, and as whom it is called. */
 export interface CloudAccess {
@@ -104,7 +105,7 @@ const PASSED_THROUGH: ReadonlySet<unknown> = new Set(['insufficient_credits', 'i
 const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?=\/|$)/i;
 
 /** No limit on how long the cloud may think: some calls wait for a workflow or an approval. */
-const connections = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+const connections = connectionsOut({ headersTimeout: 0, bodyTimeout: 0 });
 /** But a mere question without an answer is lost: the computer has slept, or changed its network. */
 const READ_TIMEOUT_MS = 60_000;
 
@@ -259,23 +260,14 @@ function pauseIn(retryAfter: string | string[] | undefined): number | undefined 
 
 /** Reads either form of failure the cloud answers: its own envelope or its framework's exception. */
 function refusal(status: number, payload: unknown) {
-  const body = (typeof payload === 'object' && payload !== null ? payload : {}) as {
-    error?: { code?: unknown; message?: unknown };
-    message?: unknown;
-  };
-  const declared = body.error?.code;
+  const declared = recordOf(recordOf(payload).error).code;
   const code =
     declared === 'unauthorized' || status === 401
       ? 'unauthorized'
       : PASSED_THROUGH.has(declared)
         ? (declared as QuarnErrorCode)
         : 'upstream_error';
-  const source = body.error?.message ?? body.message;
-  const message = Array.isArray(source)
-    ? source.filter((item) => typeof item === 'string').join('; ')
-    : typeof source === 'string'
-      ? source
-      : '';
+  const message = wordsOfRefusal(payload);
   const said = message || (typeof payload === 'string' ? payload : '');
   const isPage = !message && /^\s*</.test(said);
   return {

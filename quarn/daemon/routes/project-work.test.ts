@@ -8,7 +8,7 @@ import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, hang, run, say, write } from '@/test/fake-agents';
 
 /** A computer on which a project is planned and worked on, from the first message to the accepted task. */
-const { home, account, daemon } = await startComputer();
+const { home, cloud, account, daemon } = await startComputer();
 let agents: FakeAgents;
 const changes: TaskChangedEvent[] = [];
 
@@ -237,4 +237,13 @@ test('a task stands where its plan stands, whoever changes that, and a look at i
   expect((await dispatch({})).held).toMatchObject([{ kind: 'stopped' }]);
   expect((await dispatch({ byOwner: true })).started).toEqual([last.id]);
   await daemon.post(`/v1/project-tasks/${last.id}/stop`);
+});
+
+test('a new task whose answer got lost is there, and not to be made again', async () => {
+  const title = 'Sell cakes';
+  cloud.faults.add({ method: 'POST', path: '*/project-tasks', drop: true, carriesOut: true, times: 1 });
+  const made = await daemon.page.post('/v1/project-tasks', { title });
+  const { data: tasks } = (await daemon.get('/v1/project-tasks')).body;
+  const own = tasks.filter((one: { title: string }) => one.title === title);
+  expect([made.status, own.map(({ id }: { id: string }) => id)]).toEqual([201, [made.body.data.id]]);
 });

@@ -94,8 +94,10 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
   return { daemon, services, key, opts, run, control, sink: run.sink, ...own };
 }
 
-/** Somebody begins or has ended: whoever shows the tasks says otherwise from now on. */
-function tellWork({ projectId, projectTaskId, parentTaskId, plans = [] }: ActiveRun): void {
+/** Somebody begins or has ended: whoever shows that, or their task, says otherwise from now on. */
+function tellWork({ projectId, projectTaskId, parentTaskId, plans = [], ...run }: ActiveRun): void {
+  const { conversationId, projectChannelId: channelId, taskId } = run;
+  announceChange({ kind: 'runs', of: { projectId, conversationId, channelId, taskId } });
   refreshConsoleFeed();
   if (projectTaskId) emitTaskChanged({ taskId: projectTaskId, parentTaskId, projectId });
   for (const taskId of plans) emitTaskChanged({ taskId, projectId });

@@ -75,7 +75,8 @@ export async function markRestorePoint(
   return typeof kept === 'string' ? null : kept;
 }
 
-const subjectFor = (label: string) => `Brimlet: before "${label.slice(0, MAX_SUBJECT_LABEL)}"`;
+const subjectFor = (label: string) =>
+  `Brimlet: before "${label.replace(/\p{Cc}+/gu, ' ').slice(0, MAX_SUBJECT_LABEL)}"`;
 
 const MARKED = /^Brimlet: before "(.*)"$/;
 

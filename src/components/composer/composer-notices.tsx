@@ -45,7 +45,7 @@ export function NeedsYou({
       <span className="shrink-0 font-medium text-warning">
         {count > 1 ? `Needs you · ${count}` : 'Needs you'}
       </span>
-      <span className="min-w-0 flex-1 truncate text-muted-foreground">
+      <span className="min-w-0 flex-1 basis-56 truncate text-muted-foreground">
         {first.title || first.why || askTitle(first)}
       </span>
       {byEnter ? <span className="shrink-0 text-faint">Enter answers it</span> : null}
@@ -205,9 +205,9 @@ function Unanswered({ messages }: { messages: readonly WaitingMessage[] }) {
   return (
     <ul aria-label="Without an answer" className="px-2 py-1">
       {messages.map((waiting) => (
-        <li key={waiting.id} className="flex min-h-6.5 items-center gap-2 text-xs">
+        <li key={waiting.id} className="flex min-h-6.5 flex-wrap items-center gap-x-2 text-xs">
           <MessageCircleQuestion aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
-          <span className="min-w-0 flex-1 truncate text-muted-foreground">
+          <span className="min-w-0 flex-1 basis-56 truncate text-muted-foreground">
             No answer yet: {textOf(waiting)}
           </span>
           {waiting.error ? (
@@ -242,7 +242,7 @@ function Unsent({
   return (
     <ul aria-label="Waiting to be sent" className="px-2 py-1">
       {messages.map((waiting) => (
-        <li key={waiting.id} className="flex min-h-6.5 items-center gap-2 text-xs">
+        <li key={waiting.id} className="flex min-h-6.5 flex-wrap items-center gap-x-2 text-xs">
           <Clock aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
           <span className="min-w-0 flex-1 truncate text-muted-foreground">
             {textOf(waiting)}
