@@ -16,6 +16,16 @@ const FILES = 100_000;
 
 const DAY_MS = 24 * 3_600_000;
 
+/** Signs a person up who has just begun. */
+export async function firstDay(app: App): Promise<string> {
+  const { project, computer } = await app.signUp();
+  await app.page.getByRole('button', { name: 'Skip for now' }).click();
+  await app.page.getByRole('dialog').waitFor({ state: 'detached' });
+  await computer('POST /quarn/apps', { projectId: project, type: 'web', name: 'App 0' });
+  await computer('POST /quarn/project-tasks', { title: 'Improve the shop, part 1' });
+  return project;
+}
+
 /** Signs a person up whose project is that large. One of each thing is made by a request; the others are copies of its row. */
 export async function heavyProject(app: App) {
   const account = await app.signUp();

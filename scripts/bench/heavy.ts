@@ -3,9 +3,8 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CDPSession, Page } from 'playwright-core';
 import { type App, startApp } from '@/test/app-driver';
-import { cpuTime } from '@/test/cpu-time';
 import type { Figure } from './daemon';
-import { heavyFolder, heavyProject } from './heavy-project';
+import { firstDay, heavyFolder, heavyProject } from './heavy-project';
 
 const REST_MS = 30_000;
 const WRITING_MS = 10_000;
@@ -14,12 +13,13 @@ const ROUNDS = 3;
 /** What the app costs whoever has worked with it for two years. */
 export async function measureHeavy(): Promise<Figure[]> {
   const app = await startApp();
+  const young = await startApp();
   try {
     const { page } = app;
     const { project } = await heavyProject(app);
-    const open = (path: string) => page.goto(new URL(path, page.url()).href);
+    const first = await firstDay(young);
     const at = (name: string) => `/projects/${project}/${name}`;
-    await open(at('home'));
+    await open(page, at('home'));
     // After a start the talks are read once.
     while ((await requestsIn(app, 5_000)) > 20);
 
@@ -32,32 +32,22 @@ export async function measureHeavy(): Promise<Figure[]> {
       unit: 'a minute',
     });
 
-    const pages = {
-      home: page.getByText(/Waiting on you \d/),
-      boards: page.getByRole('region', { name: 'Accepted' }).getByRole('link'),
-      tasks: page.getByText(/shop, part \d/),
-      console: page.getByText('Nobody is on it.'),
-    };
-    for (const [name, sign] of Object.entries(pages)) {
-      const times: number[] = [];
+    for (const [name, sign] of Object.entries(PAGES)) {
+      const times: Record<'old' | 'new', number[]> = { old: [], new: [] };
+      // In turns, so that other work on this computer slows both alike.
       for (let round = 0; round < ROUNDS; round++) {
-        const time = await quietTime(async () => {
-          await open(at(name));
-          await sign.first().waitFor();
-        });
-        times.push(time);
+        times.new.push(await timeOf(young.page, `/projects/${first}/${name}`, sign));
+        times.old.push(await timeOf(page, at(name), sign));
       }
-      const median = times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
       figures.push({
-        name: `The page "${name}", until it shows its work`,
-        value: median,
-        limit: 1_500,
-        unit: 'ms',
+        name: `The page "${name}", against that of a new project (${Math.round(median(times.new))} ms)`,
+        value: median(times.old) / median(times.new),
+        limit: 1.5,
+        unit: 'times',
       });
     }
 
-    await open(at('home'));
-    await pages.home.waitFor();
+    await timeOf(page, at('home'), PAGES.home);
     const session = await page.context().newCDPSession(page);
     await session.send('Performance.enable', { timeDomain: 'threadTicks' });
     const clicks = await costOf(session, async () => {
@@ -84,10 +74,10 @@ export async function measureHeavy(): Promise<Figure[]> {
     figures.push({ name: 'A key press in the palette', value: keys / text.length, limit: 50, unit: 'ms' });
 
     figures.push(await whileAnAgentWrites(app));
-    await app.quit();
+    await Promise.all([app.quit(), young.quit()]);
     return figures;
   } finally {
-    await app.stop();
+    await Promise.all([app.stop(), young.stop()]);
   }
 }
 
@@ -122,21 +112,22 @@ async function requestsIn(app: App, ms: number): Promise<number> {
   return app.cloud.requests.list({ after: n }).length;
 }
 
-/** How long it would have taken if nothing else ran on this computer: what is computed meanwhile takes longer, too. */
-async function quietTime(work: () => Promise<void>): Promise<number> {
-  const before = slowness();
-  const start = performance.now();
-  await work();
-  const time = performance.now() - start;
-  return (time * 2) / (before + slowness());
-}
+const open = (page: Page, path: string) => page.goto(new URL(path, page.url()).href);
+const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
-function slowness(): number {
+/** By what somebody sees that a page shows its work. */
+const PAGES = {
+  home: /Waiting on you \d/,
+  boards: /shop, part \d/,
+  tasks: /shop, part \d/,
+  console: 'Nobody is on it.',
+};
+
+async function timeOf(page: Page, path: string, sign: string | RegExp): Promise<number> {
   const start = performance.now();
-  const computed = cpuTime(() => {
-    while (performance.now() - start < 100);
-  });
-  return Math.max(1, (performance.now() - start) / computed);
+  await open(page, path);
+  await page.locator('main').getByText(sign).first().waitFor();
+  return performance.now() - start;
 }
 
 async function costOf(session: CDPSession, work: () => Promise<unknown>): Promise<number> {

@@ -2,7 +2,7 @@
 
 import { type ReactNode, useState } from 'react';
 
-const STEP = 60;
+const STEP = 30;
 
 /** As much of a long list as somebody has scrolled to, and what stands at its end to notice that. */
 export function useScrolledTo<T>(rows: readonly T[], step = STEP): [shown: readonly T[], end: ReactNode] {
