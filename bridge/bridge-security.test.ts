@@ -68,7 +68,10 @@ test('what is allowed ends with its name, what is protected only begins with it'
 });
 
 test('names are told where the files behind them may be read', () => {
-  const security = new BridgeSecurity({ ...policy(), allowedPaths: ['~/Documents/**', '~/Work/*', '~/Notes/a*'] });
+  const security = new BridgeSecurity({
+    ...policy(),
+    allowedPaths: ['~/Documents/**', '~/Work/*', '~/Notes/a*'],
+  });
   const open = (names: 'folder' | 'tree') =>
     ['~/Documents', '~/Documents/', '~/Work', '~/Notes', '~/.ssh', '~', '~/Doc'].filter(
       (path) => security.validateFilePath(path, names).valid,

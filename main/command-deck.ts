@@ -74,12 +74,18 @@ export class CommandDeck {
   /** A card that is drawn anew under it isn't entered, so the page tells of it once. */
   private underPointer = false;
   private stopAnswering = () => {};
-  private whenSeenOrHidden = () => {};
+  private readonly watchers = new Set<() => void>();
 
   constructor(private readonly desktop: DeckSurroundings) {}
 
-  onCommandDeckSeenOrHidden(callback: () => void): void {
-    this.whenSeenOrHidden = callback;
+  /** Returns what ends it. */
+  onCommandDeckSeenOrHidden(callback: () => void): () => void {
+    this.watchers.add(callback);
+    return () => this.watchers.delete(callback);
+  }
+
+  private seenOrHidden(): void {
+    for (const tell of this.watchers) tell();
   }
 
   setupCommandDeckIPC(): void {
@@ -268,8 +274,8 @@ export class CommandDeck {
       this.closeCommandDeck();
     });
     window.on('blur', () => this.mode !== 'notification' && this.hideCommandDeck());
-    window.on('show', () => this.whenSeenOrHidden());
-    window.on('hide', () => this.whenSeenOrHidden());
+    window.on('show', () => this.seenOrHidden());
+    window.on('hide', () => this.seenOrHidden());
     window.once('closed', () => {
       if (this.window !== window) return;
       clearTimeout(this.autoHide);
@@ -277,7 +283,7 @@ export class CommandDeck {
       this.underPointer = false;
       this.rendererReady = false;
       this.window = undefined;
-      this.whenSeenOrHidden();
+      this.seenOrHidden();
     });
     windows.loadPage(window, '/command-deck').catch(() => {}); // Told by the event above.
     return window;

@@ -11,8 +11,10 @@ import type { App } from './app-driver';
  */
 
 const PRESSED =
-  /^(button|checkbox|link|menuitem|menuitemcheckbox|menuitemradio|option|radio|switch|tab|treeitem)$/;
-const WRITTEN = /^(combobox|searchbox|spinbutton|textbox)$/;
+  /^(button|checkbox|combobox|link|menuitem|menuitemcheckbox|menuitemradio|option|radio|switch|tab|treeitem)$/;
+const WRITTEN = /^(searchbox|spinbutton|textbox)$/;
+/** One step for all fields in sight: many a button wants them first. */
+const FILL = 'Fill in the fields';
 const ID = /[0-9a-f]{8}-[0-9a-f-]{27}/gi;
 /** Numbers and times are other ones at the next look. */
 const PASSING = /\d+|\bjust now\b|\bago\b/g;
@@ -55,7 +57,9 @@ interface Told {
 
 interface Sight {
   /** References of what can be pressed, by the names that lead there. */
-  controls: Map<string, { ref: string; role: string }>;
+  controls: Map<string, string>;
+  /** The same of what can be written into. */
+  fields: Map<string, string>;
   texts: string[];
 }
 
@@ -93,8 +97,12 @@ function membersThatDiffer(children: readonly (Told | string)[]) {
   });
 }
 
+/** A part with a name is the same wherever it stands, and so is all that stands around the page. */
+const SHARED = /^(?!main|Fill)| › (article|form|log|region) “/;
+const idOf = (page: string, key: string) => (SHARED.test(key) ? key : `${page} ${key}`);
+
 function sightOf(tree: Told[]): Sight {
-  const sight: Sight = { controls: new Map(), texts: [] };
+  const sight: Sight = { controls: new Map(), fields: new Map(), texts: [] };
   const visit = (node: Told | string, within: string[]) => {
     if (typeof node === 'string') return void sight.texts.push(node);
     const { role, name = '', text, ref, url } = node;
@@ -106,8 +114,8 @@ function sightOf(tree: Told[]): Sight {
     const isChosen = node.selected || (node.checked && /radio/.test(role)) || url === '';
     const isControl = PRESSED.test(role) || WRITTEN.test(role);
     const key = [...within, own].join(' › ');
-    if (isControl && ref && !node.disabled && !isChosen && !sight.controls.has(key))
-      sight.controls.set(key, { ref, role });
+    const places = WRITTEN.test(role) ? sight.fields : sight.controls;
+    if (isControl && ref && !node.disabled && !isChosen && !places.has(key)) places.set(key, ref);
     const isPlace = role === 'main' || (name && !isControl && role !== 'generic');
     const inside = isPlace ? [...within, own] : within;
     for (const child of membersThatDiffer(node.children ?? [])) visit(child, inside);
@@ -126,11 +134,14 @@ export class Plan {
   }
   /** How many are at work, and may still find something. */
   busy = 0;
+  readonly #end: number;
   readonly #known = new Set<string>();
   readonly #tried = new Set<string>();
   #left: Left[] = [];
 
-  constructor(only = plainPages()) {
+  /** What isn't pressed by the `end` stays, so that there is still time to tell what was found. */
+  constructor(end: number, only = plainPages()) {
+    this.#end = end;
     for (const address of only.reverse()) this.addPage(address);
   }
 
@@ -140,18 +151,18 @@ export class Plan {
     this.#left.push({ address, way: [], id: pageOf(address), key: null });
   }
 
-  /** Remembers what is seen for the first time. What stands outside of the page is the same on all of them. */
+  /** Whether this is seen for the first time. */
+  #isNew(id: string): boolean {
+    return !this.#known.has(id) && Boolean(this.#known.add(id));
+  }
+
   add(place: Place, page: string, sight: Sight): void {
-    const found: Left[] = [];
-    for (const [key, { role }] of sight.controls) {
-      const id = key.startsWith('main') ? `${page} ${key}` : key;
-      if (this.#known.has(id) || place.way.length >= DEEPEST) continue;
-      this.#known.add(id);
-      // Many a button wants the fields to be filled in first.
-      if (WRITTEN.test(role)) found.unshift({ ...place, id, key });
-      else found.push({ ...place, id, key });
-    }
+    if (place.way.length >= DEEPEST) return;
+    const left = (key: string): Left => ({ ...place, id: idOf(page, key), key });
+    const found = [...sight.controls.keys()].map(left).filter(({ id }) => this.#isNew(id));
     this.#left.push(...found.reverse());
+    const fields = [...sight.fields.keys()].filter((key) => this.#isNew(idOf(page, key)));
+    if (fields.length > 0) this.#left.push({ ...left(FILL), id: idOf(page, FILL) });
   }
 
   /** For once: it went as it was to be pressed. */
@@ -162,18 +173,25 @@ export class Plan {
   }
 
   /** Something of what is in sight, if there is any left of it. */
-  next(page?: string, sight?: Sight) {
+  next(page = '', sight?: Sight) {
+    if (Date.now() > this.#end) return undefined;
     const found = this.#left.findLast(
-      ({ id, key }) => !sight || (key && sight.controls.has(key) && (id === key || id === `${page} ${key}`)),
+      ({ id, key }) => !sight || (key && (key === FILL || sight.controls.has(key)) && id === idOf(page, key)),
     );
     this.#left = this.#left.filter((each) => each !== found);
     return found;
   }
 }
 
-/** Where a pointer meets the element, or what lies over it. Runs in the page. */
+const GONE = 'gone';
+const BEHIND = 'behind a dialog';
+
+/** Where a pointer meets the element, or what keeps it from that. Runs in the page. */
 function spotOf(element: Element): { x: number; y: number } | string | null {
   element.scrollIntoView({ block: 'center', inline: 'nearest' });
+  const open = document.querySelector('[role$=dialog][data-state=open]');
+  if (open && !element.closest('[data-radix-popper-content-wrapper], [role$=dialog]'))
+    return 'behind a dialog';
   let over = 'nothing of it shows';
   for (const { left, top, width, height } of element.getClientRects()) {
     // It shows once it has the focus.
@@ -182,19 +200,25 @@ function spotOf(element: Element): { x: number; y: number } | string | null {
       const spot = { x: left + width * part, y: top + height * 0.5 };
       const hit = document.elementFromPoint(spot.x, spot.y);
       if (!hit) continue;
-      if (element.contains(hit) || hit.contains(element) || hit.closest('label')?.control === element)
-        return spot;
+      if (element.contains(hit) || hit.closest('label')?.control === element) return spot;
       over = `under ${(hit.cloneNode() as Element).outerHTML.slice(0, 200)}`;
     }
   }
   return over;
 }
 
-/** Some fields only offer a list to choose from. */
-const isWritten = (element: Element) =>
-  element.matches(
-    'textarea, [contenteditable], input:not([type=date], [type=time], [type=color], [readonly])',
-  );
+/** What one could write into a field. Runs in the page. */
+function exampleFor(element: Element): string | null {
+  if (element.matches('[readonly], [aria-readonly=true]')) return null;
+  const examples: Record<string, string> = {
+    email: 'ada@example.com',
+    url: 'http://localhost/',
+    date: '2030-01-31',
+    time: '10:00',
+    'datetime-local': '2030-01-31T10:00',
+  };
+  return examples[element.getAttribute('type') ?? ''] ?? '7';
+}
 
 /** Notes in the page when it last changed. Runs before its own scripts. */
 function noteChanges(): void {
@@ -216,7 +240,11 @@ function noteChanges(): void {
   addEventListener('pointerdown', onPress, true);
   const hasChanged = () => {
     const { activeElement } = document;
-    return latest > since || (activeElement !== focus && !activeElement?.contains(pressed as Element));
+    // Whatever is pressed gets the focus; only a field does something with it.
+    const isField = activeElement?.matches('input, textarea, [contenteditable]');
+    return (
+      latest > since || (activeElement !== focus && (isField || !activeElement?.contains(pressed as Element)))
+    );
   };
   globalThis.changes = {
     start() {
@@ -265,7 +293,8 @@ export class Presser {
     const page = this.#page;
     page.on('console', (message) => {
       const { url } = message.location();
-      const isOwn = !url || /^http:..localhost[:/]/.test(url);
+      // An app that is looked at there is somebody else's.
+      const isOwn = !url || url.startsWith(new URL(page.url()).origin);
       if (message.type() === 'error' && isOwn) this.#report(`console: ${message.text()} (${url})`);
     });
     page.on('pageerror', (error) => this.#report(`uncaught ${error.stack ?? error.message}`));
@@ -331,7 +360,7 @@ export class Presser {
     }
     if (!next) return undefined;
     plan.busy++;
-    await this.#goTo(next);
+    await this.#goTo(next).catch((error) => this.#report(`can’t be opened: ${error}`));
     return next;
   }
 
@@ -348,8 +377,11 @@ export class Presser {
   async #goTo({ address, way }: Place): Promise<void> {
     await this.#putBack();
     this.#trail = [`On ${address}`];
+    const url = new URL(address, this.#page.url()).href;
     // What it frames may take long, or never come.
-    await this.#page.goto(new URL(address, this.#page.url()).href, { waitUntil: 'commit' });
+    const open = () => this.#page.goto(url, { waitUntil: 'commit' });
+    // A page that is just leading elsewhere by itself breaks it off.
+    await open().catch(open);
     await this.#rest();
     for (const key of way) if (!(await this.#press(key))) return;
   }
@@ -378,50 +410,61 @@ export class Presser {
 
   /** Presses what has that name now. Answers whether there was anything. */
   async #press(key: string, seen?: Sight): Promise<boolean> {
+    if (key === FILL) return this.#fill(seen ?? (await this.#look()));
     const until = Date.now() + PATIENCE_MS;
-    let problem: string | undefined;
-    for (let sight = seen; ; sight = undefined) {
-      const control = (sight ?? (await this.#look())).controls.get(key);
-      const target = control && this.#page.getByRef(control.ref);
+    let [sight, isGone, isClosed] = [seen, Boolean(seen), false];
+    for (;;) {
+      const ref = (sight ?? (await this.#look())).controls.get(key);
+      sight = undefined;
+      const target = ref && this.#page.getByRef(ref);
       // It may be drawn anew just now.
-      const spot = await target?.evaluate(spotOf, null, { timeout: 2_000 }).catch(() => undefined);
-      if (control && target && typeof spot === 'object') {
-        this.#trail.push(key);
-        this.#plan.presses++;
-        if (process.env.TELL)
-          console.log(
-            new Date().toISOString().slice(17, 23),
-            this.#app.home.slice(-3),
-            this.#plan.left,
-            pageOf(this.#page.url()),
-            key,
-          );
-        await this.#act(control.role, target, spot).catch((error) =>
-          this.#report(`can’t be pressed: ${error}`),
-        );
+      const spot = target ? await target.evaluate(spotOf, null, { timeout: 2_000 }).catch(String) : GONE;
+      if (target && typeof spot !== 'string') {
+        this.#note(key);
+        await this.#act(target, spot).catch((error) => this.#report(`can’t be pressed: ${error}`));
         await this.#answerBoxes();
         return true;
       }
-      if (!control && !sight && (seen || problem !== undefined)) {
-        if (process.env.TELL) console.log('GONE', this.#trail.join(' + '), '=', key);
+      if ((spot === GONE && isGone) || (spot === BEHIND && isClosed)) return false;
+      isGone ||= spot === GONE;
+      isClosed ||= spot === BEHIND;
+      if (Date.now() > until) {
+        this.#note(key);
+        this.#report(`can’t be pressed: ${spot}`);
         return false;
       }
-      problem = typeof spot === 'string' ? spot : '';
-      if (Date.now() > until) break;
-      await this.#rest();
+      await (spot === BEHIND ? this.#close() : this.#rest());
     }
-    this.#trail.push(key);
-    this.#report(`can’t be pressed, ${problem}`);
-    return false;
   }
 
-  async #act(role: string, target: ReturnType<Page['getByRef']>, spot: { x: number; y: number } | null) {
-    const { mouse } = this.#page;
-    if (WRITTEN.test(role) && (await target.evaluate(isWritten))) {
-      await target.fill('7', { timeout: PATIENCE_MS });
-      await this.#changes(0);
-      return;
+  #note(key: string): void {
+    this.#trail.push(key);
+    this.#plan.presses++;
+    if (process.env.TELL)
+      console.log(
+        new Date().toISOString().slice(17, 23),
+        this.#app.home.slice(-3),
+        this.#plan.left,
+        pageOf(this.#page.url()),
+        key,
+      );
+  }
+
+  async #fill({ fields }: Sight): Promise<boolean> {
+    this.#note(FILL);
+    for (const ref of fields.values()) {
+      const field = this.#page.getByRef(ref);
+      const patience = { timeout: 2_000 };
+      // One can make way for the next.
+      const example = await field.evaluate(exampleFor, null, patience).catch(() => null);
+      if (example) await field.fill(example, patience).catch(() => {});
     }
+    await this.#rest(QUIET_MS);
+    return true;
+  }
+
+  async #act(target: ReturnType<Page['getByRef']>, spot: { x: number; y: number } | null) {
+    const { mouse } = this.#page;
     const before = await this.#outside();
     if (spot) await mouse.move(spot.x, spot.y);
     await this.#page.evaluate(() => changes.start());

@@ -125,7 +125,11 @@ const OPERATIONS = recordsOf({
     words: 'Take control of a running browser',
     localAgents: false,
   },
-  'browser.attachToExistingBrowser': { asks: 'browser.evalJs', words: null, localAgents: false },
+  'browser.attachToExistingBrowser': {
+    asks: 'browser.evalJs',
+    words: 'Work in your own browser, with its tabs and all that it is signed in to',
+    localAgents: false,
+  },
   'browser.listTabs': { asks: false, words: null, localAgents: true },
   'browser.switchTab': { asks: false, words: null, localAgents: true },
   'browser.closeTab': { asks: false, words: null, localAgents: true },

@@ -116,8 +116,8 @@ export interface EditReport {
   applied: number;
   refused: EditRefusal[];
   changed: boolean;
-  /** The file as it is now; missing when it also holds what the board doesn't show yet. */
-  left?: { modifiedAt: number; outline: PageOutline };
+  /** What the board shows by now. With the file's time where that is all of it: others may have written it, too. */
+  left?: { modifiedAt?: number; outline: PageOutline };
 }
 
 /** A picture that was put beside a page. */

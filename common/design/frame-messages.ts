@@ -106,7 +106,8 @@ export type FromFrame = { nonce: string } & (
   /** `again` is what the board had selected before the page was loaded anew. */
   | { type: 'bm-inspect:select'; node: InspectedNode; again?: true }
   | { type: 'bm-inspect:patched'; before: InspectedNode; node: InspectedNode }
-  | { type: 'bm-inspect:edits'; edits: DesignEdit[] }
+  /** `asked` is the question's own number. */
+  | { type: 'bm-inspect:edits'; edits: DesignEdit[]; asked?: number }
   | { type: 'bm-inspect:reset-done' }
   /** Sent along with every selection. */
   | ({ type: 'bm-canvas:select' } & PointedElement)
@@ -120,7 +121,7 @@ export type ToFrame = { nonce: string } /** Elements are selected while the mode
   | { type: 'bm-inspect:pick'; nodeId: ElementAddress; again?: true }
   | ({ type: 'bm-inspect:patch'; nodeId: ElementAddress } & ElementPatch)
   /** Asks for all changes since the last save. */
-  | { type: 'bm-inspect:collect' }
+  | { type: 'bm-inspect:collect'; asked?: number }
   | { type: 'bm-inspect:saved'; nodeIds: ElementAddress[] }
   /** Takes all changes since the last save back. */
   | { type: 'bm-inspect:reset' }

@@ -51,6 +51,19 @@ function itemsOf(outline: PageOutline, wholes: Map<string, number>): Item[] {
   return items;
 }
 
+/** The outline with what its elements say by now, for those that `places` names. Where they stand there changes nothing. */
+export function withNews(
+  shown: PageOutline,
+  now: PageOutline,
+  places: ReadonlyMap<string, string>,
+): PageOutline {
+  const said = new Map(itemsOf(now, new Map()).map(({ id, own }) => [id, own]));
+  return itemsOf(shown, new Map()).map(({ id, own }, i) => {
+    const [depth] = shown[i]!.split(' ', 1);
+    return `${depth} ${said.get(places.get(id) ?? 'none') ?? own}`;
+  });
+}
+
 function countBy<K>(items: readonly Item[], keyOf: (item: Item) => K): (key: K) => number {
   const counts = new Map<K, number>();
   for (const item of items) counts.set(keyOf(item), (counts.get(keyOf(item)) ?? 0) + 1);

@@ -151,13 +151,12 @@ export function record<const F extends Fields>(
       .flatMap((word) => [word, otherSpelling(word)])
       .flatMap((other) => (other === name ? [] : [[name, other] as const])),
   );
+  const others = new Set(['__proto__', ...names.map(([, other]) => other)]);
+  // Thousands are read at a time, and an object from which something is deleted is slow from then on.
   const underOwnNames = (row: Record<string, unknown>) => {
-    const one = { ...row };
-    for (const [name, other] of names) {
-      if (!(other in one)) continue;
-      one[name] ??= one[other];
-      delete one[other];
-    }
+    const one: Record<string, unknown> = {};
+    for (const name of Object.keys(row)) if (!others.has(name)) one[name] = row[name];
+    for (const [name, other] of names) if (Object.hasOwn(row, other)) one[name] ??= row[other];
     return one;
   };
   return v.pipe(AnyRow, v.transform(underOwnNames), v.looseObject(fields));

@@ -75,9 +75,9 @@ export class Call {
   }
 
   /** The rows of a list that a request asks for; with `withTotal=1` they come with how many there are in all. */
-  listed<K extends string, V>(kind: K, query: Query, limit: number, view: (row: RowOf<K>) => V) {
+  listed<K extends string, V>(kind: K, query: Query, limit: number, views: (rows: RowOf<K>[]) => V[]) {
     const window = this.window(limit);
-    const items = this.store.list(kind, { ...query, ...window }).map(view);
+    const items = views(this.store.list(kind, { ...query, ...window }));
     return this.asked('withTotal') === '1'
       ? { items, total: this.store.count(kind, query), ...window }
       : items;

@@ -50,7 +50,7 @@ export function collection<K extends string>(rules: Collection<K>): Routes {
       return value === undefined ? {} : filter(value);
     });
     const query: Query = { under: parentOf(call), where: Object.assign({}, ...where), order };
-    return call.listed(kind, query, limit, (row) => view(row, call));
+    return call.listed(kind, query, limit, (rows) => rows.map((row) => view(row, call)));
   }
 
   function create(call: Call) {

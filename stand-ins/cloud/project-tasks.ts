@@ -61,8 +61,19 @@ function targetsOf(store: Store, task: ProjectTask, steps: ProjectTask[]): Store
   return [...own, ...inherited.map((target) => shown(store, target, true))];
 }
 
-export function taskView(store: Store, task: ProjectTask) {
-  const steps = task.parent_task_id ? [] : stepsOf(store, task.id);
+/** Many at once: their steps are looked up together. */
+export function taskViews(store: Store, tasks: readonly ProjectTask[]) {
+  const steps = new Map<string | null, ProjectTask[]>(tasks.map(({ id }) => [id, []]));
+  for (const step of store.list('project_task', { under: [...steps.keys()].map(String) }))
+    steps.get(step.parent_task_id)?.push(step);
+  return tasks.map((task) => taskView(store, task, steps.get(task.id)));
+}
+
+export function taskView(
+  store: Store,
+  task: ProjectTask,
+  steps = task.parent_task_id ? [] : stepsOf(store, task.id),
+) {
   return {
     ...task,
     targets: targetsOf(store, task, steps),

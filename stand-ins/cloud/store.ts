@@ -25,7 +25,9 @@ const TABLES = `
     ON records (kind, json_extract(body, '$.conversation_id'), json_extract(body, '$.created_at'));
   CREATE INDEX IF NOT EXISTS records_by_seq ON records (parent, kind, json_extract(body, '$.seq'));
   CREATE INDEX IF NOT EXISTS records_by_end ON records (parent, kind, json_extract(body, '$.ended_at'));
-  CREATE INDEX IF NOT EXISTS records_by_status ON records (parent, kind, json_extract(body, '$.status'));
+  CREATE INDEX IF NOT EXISTS records_by_status
+    ON records (parent, kind, json_extract(body, '$.status'), json_extract(body, '$.accepted_at'));
+  CREATE INDEX IF NOT EXISTS records_by_change ON records (parent, kind, json_extract(body, '$.updated_at'));
   CREATE INDEX IF NOT EXISTS records_by_path ON records (kind, json_extract(body, '$.path'));
   CREATE TABLE IF NOT EXISTS secrets (
     hash TEXT PRIMARY KEY,

@@ -1,10 +1,11 @@
-import { Agent, type Dispatcher, errors } from 'undici';
+import { type Dispatcher, errors } from 'undici';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
 import { jsonOrText, recordOf } from '@/common/daemon/json.pure';
 import type { Change } from '@/common/daemon/kinds';
 import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
 import { messageOf, wordsOfRefusal } from '@/common/text/error-message.pure';
 import { announceChange } from '@/system/changes';
+import { connectionsOut } from '@/system/way-out';
 
 /** Where the cloud is, and as whom it is called. */
 export interface CloudAccess {
@@ -104,7 +105,7 @@ const PASSED_THROUGH: ReadonlySet<unknown> = new Set(['insufficient_credits', 'i
 const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?=\/|$)/i;
 
 /** No limit on how long the cloud may think: some calls wait for a workflow or an approval. */
-const connections = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+const connections = connectionsOut({ headersTimeout: 0, bodyTimeout: 0 });
 /** But a mere question without an answer is lost: the computer has slept, or changed its network. */
 const READ_TIMEOUT_MS = 60_000;
 

@@ -65,7 +65,8 @@ export class ConsoleFeed {
     const { projectId } = this.openProject.getActiveScope();
     const data = projectId && consoleNow(projectId);
     if (data) this.send({ projectId, data, error: this.shown.problem }, [pageId]);
-    void this.readOnce(true);
+    // Every page that is opened subscribes. What it was just sent may have been read a moment ago.
+    void this.readOnce(true, Boolean(data));
   }
 
   unsubscribeConsoleFeed(pageId: number): void {
@@ -127,7 +128,7 @@ export class ConsoleFeed {
    * One read at a time. Those that are asked for meanwhile become one more after it, however many they are; a tick of the
    * timer is dropped, because the next one reads the same.
    */
-  private async readOnce(forced: boolean): Promise<void> {
+  private async readOnce(forced: boolean, mayBeRecent = !forced): Promise<void> {
     if (this.inFlight || this.rest) {
       this.forceQueued ||= forced;
       return;
@@ -142,7 +143,7 @@ export class ConsoleFeed {
     this.inFlight = true;
     const begun = Date.now();
     try {
-      await this.read(projectId, forced);
+      await this.read(projectId, forced, mayBeRecent);
     } finally {
       this.inFlight = false;
       this.restFor(Math.min(LONGEST_REST_MS, (Date.now() - begun) * REST_TIMES));
@@ -162,13 +163,13 @@ export class ConsoleFeed {
     else goOn();
   }
 
-  private async read(projectId: string, forced: boolean): Promise<void> {
+  private async read(projectId: string, forced: boolean, mayBeRecent: boolean): Promise<void> {
     // What one project's agents do is never shown under another one's name.
     const isStale = () => this.openProject.getActiveScope().projectId !== projectId;
     const told = this.tellings;
     try {
       const { ok, status, text } = await this.ask(
-        `/v1/projects/${encodeURIComponent(projectId)}/console${forced ? '' : '?recent=1'}`,
+        `/v1/projects/${encodeURIComponent(projectId)}/console${mayBeRecent ? '?recent=1' : ''}`,
       );
       if (isStale()) return;
       // Something here changed and was shown while this was on its way: the read that follows is newer.

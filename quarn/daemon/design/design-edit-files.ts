@@ -9,7 +9,7 @@ import { toSlashes } from '@/common/files/path-text.pure';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import { writeWholeFileSync } from '@/system/whole-file';
 import { placeInside } from './board-files';
-import { applyEdits, outlineOf } from './design-edits.pure';
+import { applyEdits } from './design-edits.pure';
 
 // Changes
 
@@ -22,10 +22,14 @@ export function writeEdits(path: string, edits: readonly DesignEdit[], shown?: P
     const refused = edits.map(({ nodeId }) => ({ nodeId, reason }));
     return { file: path, applied: 0, refused, changed: false };
   }
-  const { html, isAsShown, ...report } = applyEdits(source, edits, shown);
-  if (report.changed) writeWholeFileSync(path, html);
-  const left = { modifiedAt: statSync(path).mtimeMs, outline: outlineOf(html) };
-  return { file: path, ...report, ...(isAsShown && { left }) };
+  const { html, isAsShown, shown: outline, ...report } = applyEdits(source, edits, shown);
+  if (report.changed) {
+    // An agent may have written it in this very moment: then the edits are made on what it wrote.
+    if (!readFileSync(path).equals(bytes)) return writeEdits(path, edits, shown);
+    writeWholeFileSync(path, html);
+  }
+  const left = outline && { outline, ...(isAsShown && { modifiedAt: statSync(path).mtimeMs }) };
+  return { file: path, ...report, ...(left && { left }) };
 }
 
 // Pictures

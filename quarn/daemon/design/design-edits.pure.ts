@@ -1,7 +1,7 @@
 import { type DefaultTreeAdapterTypes, parse } from 'parse5';
 import type { EditRefusal } from '@/common/design/design-records';
 import { type DesignEdit, type ElementAddress, fingerprintOf } from '@/common/design/frame-messages';
-import { type PageOutline, sameElements } from '@/common/design/page-outline.pure';
+import { type PageOutline, sameElements, withNews } from '@/common/design/page-outline.pure';
 import { extensionOf } from '@/common/files/extensions.pure';
 import { djb2, fnv1a } from '@/common/text/hash.pure';
 
@@ -42,6 +42,8 @@ export interface EditResult {
   changed: boolean;
   /** Nobody has written the page since it was shown, if it is known how. */
   isAsShown?: boolean;
+  /** What it was shown as, with these edits. */
+  shown?: PageOutline;
 }
 
 interface Splice {
@@ -141,6 +143,12 @@ export function applyEdits(source: string, edits: readonly DesignEdit[], shown?:
   let html = source;
   for (const { start, end, text, change } of order)
     if (!change.clashes) html = html.slice(0, start) + text + html.slice(end);
+  const shownNow = (): PageOutline => {
+    if (!places) return outlineOf(html);
+    const landed = changes.filter(({ splices, clashes }) => splices.length > 0 && !clashes);
+    const written = landed.map(({ edit: { nodeId } }) => [nodeId, places.get(nodeId)!] as const);
+    return withNews(shown!, outlineOf(html), new Map(written));
+  };
   return {
     html,
     applied: changes.filter(({ splices, clashes }) => splices.length > 0 && !clashes).length,
@@ -148,7 +156,7 @@ export function applyEdits(source: string, edits: readonly DesignEdit[], shown?:
       [...reasons, ...(clashes ? [CLASH] : [])].map((reason) => ({ nodeId, reason })),
     ),
     changed: html !== source,
-    ...(shown && { isAsShown }),
+    ...(shown && { isAsShown, shown: shownNow() }),
   };
 }
 

@@ -87,7 +87,7 @@ test.each(Array.from({ length: 20 }, (_, i) => i + 1))(
       const now = pageOf(body);
       const style = `order: ${round}`;
       const edit: DesignEdit = { nodeId, tag: chosen.part.tag, originalText: null, style };
-      const { html, applied, refused } = applyEdits(now, [edit], outlineOf(loaded));
+      const { html, applied, refused, shown: left } = applyEdits(now, [edit], outlineOf(loaded));
       expect(applied + refused.length).toBe(1);
       if (refused.length > 0) {
         expect(html).toBe(now);
@@ -96,6 +96,8 @@ test.each(Array.from({ length: 20 }, (_, i) => i + 1))(
       landed++;
       chosen.part.style = style;
       expect(html).toBe(pageOf(body));
+      // It is still known on the board, whose page doesn't show yet what else was written.
+      expect(sameElements(left!, outlineOf(html)).get(nodeId)).toBeDefined();
     }
     expect(landed).toBeGreaterThan(25);
   },

@@ -347,7 +347,7 @@ export function inspectPage(nonce: string, reported: readonly string[], shown: P
         return select(element, message.again);
       }
       case 'bm-inspect:collect':
-        return post({ type: 'bm-inspect:edits', edits: [...changed].flatMap(editOf) });
+        return post({ type: 'bm-inspect:edits', edits: [...changed].flatMap(editOf), asked: message.asked });
       case 'bm-inspect:saved':
         for (const element of message.nodeIds.map(byId)) if (element) changed.delete(element);
         return;

@@ -1,7 +1,7 @@
 'use client';
 
 import { useCallback, useRef } from 'react';
-import type { DesignPage } from '@/common/design/design-records';
+import type { DesignPage, EditReport } from '@/common/design/design-records';
 import type { DesignEdit } from '@/common/design/frame-messages';
 import type { PageOutline } from '@/common/design/page-outline.pure';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -14,6 +14,7 @@ const COLLECT_MS = 1500;
 interface Told {
   edits: DesignEdit[];
   left: number;
+  asked: number;
 }
 
 export interface SaveOutcome {
@@ -22,18 +23,33 @@ export interface SaveOutcome {
   saved: Record<string, string[] | 'all'>;
   /** The pages whose files are different now. */
   changed: readonly DesignPage[];
-  /** By page: the file as it was left, where its frame shows all of it. */
-  left: Record<string, { modifiedAt: number; outline: PageOutline }>;
+  /** By page: what its frame shows now, and the file's time where that is all of the file. */
+  left: Record<string, NonNullable<EditReport['left']>>;
 }
 
 /** Asks pages for their changes and has them written into their files. The pages themselves hold the changes. */
 export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'post'>) {
   const call = useQuarnAction();
-  const waiting = useRef<{ pages: Set<string>; told: Map<string, Told>; finish: () => void }>(undefined);
+  const waiting = useRef<{ pages: Map<string, number>; told: Map<string, Told>; finish: () => void }>(
+    undefined,
+  );
+  const questions = useRef(0);
+
+  /** A page that loads just now is asked again once it has its changes back: before that it knows of none. */
+  const ask = useCallback(
+    (pageId: string) => {
+      if (!waiting.current?.pages.has(pageId)) return;
+      const asked = ++questions.current;
+      waiting.current.pages.set(pageId, asked);
+      post(pageId, { type: 'bm-inspect:collect', asked });
+    },
+    [post],
+  );
 
   const onEdits = useCallback((pageId: string, told: Told) => {
     const { current: round } = waiting;
-    if (!round?.pages.delete(pageId)) return;
+    if (!round || round.pages.get(pageId) !== told.asked) return;
+    round.pages.delete(pageId);
     round.told.set(pageId, told);
     if (round.pages.size === 0) round.finish();
   }, []);
@@ -41,15 +57,16 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
   const save = useCallback(
     async (
       pages: readonly DesignPage[],
-      outlines: Readonly<Record<string, PageOutline>>,
+      outlinesNow: () => Readonly<Record<string, PageOutline>>,
     ): Promise<SaveOutcome> => {
       const told = new Map<string, Told>();
       await new Promise<void>((finish) => {
-        waiting.current = { pages: new Set(pages.map(({ id }) => id)), told, finish };
+        waiting.current = { pages: new Map(pages.map(({ id }) => [id, 0])), told, finish };
         setTimeout(finish, COLLECT_MS);
-        for (const { id } of pages) post(id, { type: 'bm-inspect:collect' });
+        for (const { id } of pages) ask(id);
       });
       waiting.current = undefined;
+      const outlines = outlinesNow();
 
       const saved: SaveOutcome['saved'] = {};
       const files = pages.flatMap(({ id, file }) => {
@@ -101,8 +118,8 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
       const changed = pages.filter(({ file }) => reports.some((one) => one.file === file && one.changed));
       return { saved, changed, left, status: withRemarks(saveStatus(reports)) };
     },
-    [call, post, projectId],
+    [call, ask, projectId],
   );
 
-  return { save, onEdits };
+  return { save, onEdits, ask };
 }

@@ -21,7 +21,7 @@ export type FrameNews = { nonce: string } & (
   | { type: 'select'; node: InspectedNode; again: boolean }
   | { type: 'patched'; before: InspectedNode; node: InspectedNode }
   /** `left` are changes in a form that can't be saved. */
-  | { type: 'edits'; edits: DesignEdit[]; left: number }
+  | { type: 'edits'; edits: DesignEdit[]; left: number; asked: number }
   | { type: 'reset-done' }
   | { type: 'navigate'; path: string; search: string; hash: string }
 );
@@ -59,7 +59,13 @@ export function readFrameNews(data: unknown): FrameNews | undefined {
     case 'bm-inspect:edits': {
       if (!Array.isArray(data.edits)) return undefined;
       const edits = readEdits(data.edits);
-      return { type: 'edits', nonce, edits, left: data.edits.length - edits.length };
+      return {
+        type: 'edits',
+        nonce,
+        edits,
+        left: data.edits.length - edits.length,
+        asked: number(data.asked),
+      };
     }
     case 'bm-inspect:reset-done':
       return { type: 'reset-done', nonce };

@@ -59,7 +59,7 @@ export function usePageEdits({
   const saved = useRef<Promise<void>>(undefined);
   const stopTyping = useRef<() => void>(undefined);
   const frames = usePageFrames(frame, artboards, hear);
-  const { save: write, onEdits } = useCanvasSave(projectId, frames);
+  const { save: write, onEdits, ask } = useCanvasSave(projectId, frames);
   /** Pages in use neither show changes nor answer. */
   const isInUse = mode === 'use';
 
@@ -120,6 +120,7 @@ export function usePageEdits({
       if (nodeId === undefined) lose(sent);
       else send({ ...sent, nodeId, ...(sent.change && { change: { ...sent.change, nodeId } }) });
     }
+    ask(pageId);
     const { selection } = next;
     if (selection?.pageId === pageId) {
       frames.post(pageId, { type: 'bm-inspect:pick', nodeId: selection.node.id, again: true });
@@ -151,19 +152,21 @@ export function usePageEdits({
 
   async function saveAll(dirty: readonly DesignPage[]): Promise<void> {
     const release = artboards.hold(dirty.map(({ id }) => id));
-    const { saved: done, changed, left, status } = await write(dirty, now().outlines);
+    const { saved: done, changed, left, status } = await write(dirty, () => now().outlines);
     const landed = Object.entries(done).map(([pageId, nodeIds]) => ({
       pageId,
       nodeIds: nodeIds === 'all' ? Object.keys(now().unsaved[pageId] ?? {}) : nodeIds,
     }));
     for (const { pageId, nodeIds } of landed) frames.post(pageId, { type: 'bm-inspect:saved', nodeIds });
     const read = await readNow();
-    const of = <K extends 'modifiedAt' | 'outline'>(key: K) =>
-      Object.fromEntries(Object.entries(left).map(([pageId, file]) => [pageId, file[key]]));
+    const shown = Object.entries(left);
+    const outlines = Object.fromEntries(shown.map(([pageId, { outline }]) => [pageId, outline]));
     const apps = read ? appsOf(read, changed) : undefined;
-    change((before) => withSaved(before, landed, of('outline'), { ...status, apps }));
+    change((before) => withSaved(before, landed, outlines, { ...status, apps }));
     // A file that somebody else has written meanwhile is shown anew.
-    release(of('modifiedAt'));
+    release(
+      Object.fromEntries(shown.flatMap(([id, { modifiedAt }]) => (modifiedAt ? [[id, modifiedAt]] : []))),
+    );
   }
 
   return {

@@ -13,8 +13,9 @@ import { useSharedRead } from '@/src/quarn-client/shared-read';
  * nothing, however much that is.
  */
 
-/** While an agent goes on filling a folder, reading it takes no more than this part of the time. */
-const READING_SHARE = 1 / 8;
+/** While an agent goes on filling a large folder, it rests so many times as long as reading it takes. */
+const REST_TIMES = 8;
+const LONGEST_REST_MS = 8_000;
 /** Where nobody tells of changes. */
 const LOOK_MS = 5_000;
 
@@ -26,7 +27,7 @@ const rest = new Map<string, number>();
 async function readFolder(folder: string): Promise<FileTreeEntry[]> {
   const start = performance.now();
   const entries = (await desktopApi()?.collabListDirectoryShallow(folder)) ?? [];
-  rest.set(folder, (performance.now() - start) / READING_SHARE);
+  rest.set(folder, Math.min(LONGEST_REST_MS, (performance.now() - start) * REST_TIMES));
   return entries;
 }
 

@@ -22,6 +22,7 @@ import { useNumberKeys } from './use-number-keys';
 
 /** The apps stand below them. */
 const CHANNELS = 15;
+const APPS = 20;
 
 /** The left column on a project's own pages: its surfaces, channels and apps. */
 export function ProjectSidebar({ projectId, collapsed }: { projectId: string; collapsed: boolean }) {
@@ -168,7 +169,7 @@ function Apps({ projectId, collapsed }: { projectId: string; collapsed: boolean 
   const [adding, setAdding] = useState(false);
   const items = apps.map((app) => buildItem(app, projectId));
   useNumberKeys(items);
-  const [shown, end] = useScrolledTo(items);
+  const [shown, end] = useScrolledTo(items, APPS);
   if (!quarnAvailable) return null;
   return (
     <section aria-label="Open an app" className="flex flex-col gap-px">

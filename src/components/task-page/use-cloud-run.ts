@@ -22,7 +22,7 @@ interface Asked {
 }
 
 /** An answer that won't come by itself. */
-export interface MissedAnswer {
+interface MissedAnswer {
   reason: string;
   retry: () => Promise<void>;
 }

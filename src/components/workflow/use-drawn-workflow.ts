@@ -5,8 +5,7 @@ import { useMemo } from 'react';
 import { toast } from 'sonner';
 import type { NodeType, Workflow } from '@/common/records/workflow';
 import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
-import type { CanvasEdge, CanvasNode } from './canvas-records';
-import type { NodeChanges } from './node-panel-host';
+import type { CanvasEdge, CanvasNode, NodeChanges } from './canvas-records';
 import { ownTimeZone } from './trigger-schedule.pure';
 import { useWorkflowSave } from './use-workflow-save';
 import { renameReferences } from './variable-fields.pure';
@@ -54,6 +53,11 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
     saving.createConnection(id, source, target, link.sourceHandle, link.targetHandle);
     const edge = canvasEdge({ id, ...link }, triggers.current.has(source));
     setEdges((shown) => addEdge<CanvasEdge>(edge, shown));
+  };
+
+  const disconnect = ({ id }: CanvasEdge) => {
+    saving.deleteConnection(id);
+    setEdges((shown) => shown.filter((edge) => edge.id !== id));
   };
 
   const onNodesChange: typeof showNodeChanges = (changes) => {
@@ -162,6 +166,7 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
     onEdgesChange,
     saving,
     connect,
+    disconnect,
     change,
     forget,
     readTriggers,

@@ -56,7 +56,7 @@ function all(call: Call) {
     status: call.asked('status'),
   };
   const query = { under: call.project, where, order: 'updated_at desc' } as const;
-  return call.listed('conversation', query, 50, (conversation) => view(call, conversation));
+  return call.listed('conversation', query, 50, (talks) => talks.map((talk) => view(call, talk)));
 }
 
 function open(call: Call) {

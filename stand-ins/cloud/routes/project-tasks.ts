@@ -12,6 +12,7 @@ import {
   STATUSES,
   stepsOf,
   taskView,
+  taskViews,
 } from '@/stand-ins/cloud/project-tasks';
 import { created } from '@/stand-ins/cloud/reply';
 import type { Routes } from '@/stand-ins/cloud/router';
@@ -51,7 +52,7 @@ function all(call: Call) {
       : parent
         ? ('oldest' as const)
         : ('newest' as const);
-  return call.listed('project_task', { under, where, order }, 100, (task) => view(call, task));
+  return call.listed('project_task', { under, where, order }, 100, (tasks) => taskViews(call.store, tasks));
 }
 
 function openConversation(call: Call, task: ProjectTask): string {
