@@ -25,6 +25,7 @@ export function TaskFoot({ page }: { page: TaskPageState }) {
       <TryAgain
         conversationId={task?.conversationId ?? null}
         messages={talk.messages}
+        isBrokenOff={task?.work.brokenOff}
         running={talk.running}
         begin={talk.begin}
       />

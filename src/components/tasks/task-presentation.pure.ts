@@ -135,11 +135,9 @@ export function presentTask(task: Presented, more: TaskPresentationInput = {}): 
     ...more,
   });
   const isWaiting = presented.state === 'stopped' || presented.state === 'queued';
-  if (!isWaiting || !lacksPlan(task)) return presented;
-  return {
-    ...presented,
-    ...(isUntouched(task) ? OPEN_PROBLEM : proposal === 'stopped' ? PLANNING_STOPPED : NO_PLAN),
-  };
+  // A request for a plan that broke off is tried again where it stands, in the talk.
+  if (!isWaiting || !lacksPlan(task) || proposal === 'stopped') return presented;
+  return { ...presented, ...(isUntouched(task) ? OPEN_PROBLEM : NO_PLAN) };
 }
 
 /** While somebody works, only what they work on is named. */
@@ -154,11 +152,9 @@ export const lacksPlan = ({ subtaskTotal, status, work }: Presented) =>
 export const isUntouched = ({ subtaskTotal, status, category = null, createdByKind = null }: Presented) =>
   subtaskTotal === 0 && isOpenAutomaticIncident({ status, category, createdByKind });
 
-const CONTINUE = { kind: 'resume', label: 'Continue' };
 const OPEN_PROBLEM = {
   state: 'needs_attention',
   statusText: 'Open problem · nobody is on it',
-  primaryAction: CONTINUE,
+  primaryAction: { kind: 'resume', label: 'Continue' },
 } satisfies Partial<TaskPresentation>;
-const PLANNING_STOPPED = { primaryAction: CONTINUE };
 const NO_PLAN = { statusText: 'It has no plan yet', primaryAction: { kind: 'resume', label: 'Plan it' } };

@@ -12,23 +12,27 @@ import type { useTurnWatch } from './use-turn-watch';
 export function TryAgain({
   conversationId,
   messages,
+  isBrokenOff = false,
   running,
   begin,
 }: Pick<ReturnType<typeof useTurnWatch>, 'running' | 'begin'> & {
   conversationId: string | null;
   messages: readonly ConversationMessage[];
+  /** The last request left nothing behind, whoever ended it. */
+  isBrokenOff?: boolean;
 }) {
   const call = useQuarnAction();
   const last = messages.at(-1);
   // How a run ended is the last that is said of it.
-  const mayHaveFailed = !running && last !== undefined && last.role === 'system' && isNews(last);
+  const mayHaveFailed =
+    !running && last !== undefined && (isBrokenOff || (last.role === 'system' && isNews(last)));
   const { data } = useQuarnFetch(mayHaveFailed && '/jobs');
   const job = data?.jobs.find(({ runKey }) => runKey === conversationId);
   if (!mayHaveFailed || !job) return null;
   // What its owner stopped says so; whatever else was interrupted ended with the app, which tells that at its next start.
   const wasCut = job.status === 'interrupted' && !job.error;
   const hasFailed = job.status === 'failed' && Date.parse(job.endedAt ?? '') >= Date.parse(last.created_at);
-  if (!wasCut && !hasFailed) return null;
+  if (!isBrokenOff && !wasCut && !hasFailed) return null;
   const retry = async () => {
     const reply = await begin(() =>
       call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST' }),
