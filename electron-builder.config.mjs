@@ -1,8 +1,17 @@
 import { execSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+} from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join, relative } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { Arch } from 'electron-builder';
 import { build } from 'esbuild';
 import { buildPages } from './scripts/tools/page-build.mjs';
@@ -16,7 +25,7 @@ import { buildProcess } from './scripts/tools/process-build.mjs';
  * the pages with their own server, the few packages that load files of their own, the `brimlet` tool, and
  * the program that Brimlet's own models run on, and a git, which most people don't have.
  */
-const OPENCODE = 'opencode-ai@1.19.5';
+const OPENCODE = '1.19.5';
 /** Names a portable git for each system, with the checksum that it has to have. */
 const PORTABLE_GIT = 'dugite@3.2.3';
 const PACKAGES = ['@lydell/node-pty', 'playwright-core', '@jitsi/robotjs', 'x11'];
@@ -47,6 +56,8 @@ export default {
   ],
   // The process takes such an archive for the file that it is.
   asar: false,
+  // `runAsNode` stays: agents' tools run on it. So do the variables of Node, where companies name their certificates.
+  electronFuses: { enableNodeCliInspectArguments: false },
   npmRebuild: false,
   publish: { provider: 'generic', url: process.env.BRIMLET_RELEASES_URL },
   // The older kind needs a library that systems no longer bring.
@@ -97,8 +108,13 @@ export default {
     for (const path of packagesWithAllTheyNeed(PACKAGES)) {
       cpSync(path, join(resources, relative(process.cwd(), path)), { recursive: true, filter });
     }
+    // Terminals on macOS start with it. Some releases came without the right to run it.
+    const terminals = join(resources, 'node_modules/@lydell');
+    for (const path of readdirSync(terminals, { recursive: true })) {
+      if (basename(path) === 'spawn-helper') chmodSync(join(terminals, path), 0o755);
+    }
     await copyTool(join(resources, 'brimlet-cli'));
-    copyOpencode(join(resources, 'opencode'));
+    copyOpencode(join(resources, 'opencode'), electronPlatformName, Arch[arch]);
     copyGit(join(resources, 'git'), Arch[arch]);
   },
 };
@@ -122,10 +138,15 @@ async function copyTool(to) {
 }
 
 /** Fetched here and not with the other packages: 200 MB are much for a checkout that may never make an installer. */
-function copyOpencode(to) {
+function copyOpencode(to, platform, arch) {
   const folder = mkdtempSync(join(tmpdir(), 'brimlet-opencode-'));
-  execSync(`npm install --no-audit --no-fund ${OPENCODE}`, { cwd: folder, stdio: 'inherit' });
-  cpSync(join(folder, 'node_modules/opencode-ai/bin/opencode.exe'), join(to, 'opencode.exe'));
+  // By name, or it would be the one for the processor that makes the installer. Older ones lack what that may use.
+  const kind = arch === 'x64' ? 'x64-baseline' : arch;
+  const name = `opencode-${platform === 'win32' ? 'windows' : platform}-${kind}`;
+  const options = { cwd: folder, stdio: 'inherit' };
+  execSync(`npm install --ignore-scripts --no-audit --no-fund ${name}@${OPENCODE}`, options);
+  const program = platform === 'win32' ? 'opencode.exe' : 'opencode';
+  cpSync(join(folder, 'node_modules', name, 'bin', program), join(to, 'opencode.exe'));
   rmSync(folder, { recursive: true, force: true });
 }
 

@@ -48,6 +48,8 @@ const config: NextConfig = {
     ...(ownFolder ? { tsconfigPath: ownTsconfig() } : {}),
   },
   experimental: {
+    // An installed app must not change: macOS would call it damaged.
+    isrFlushToDisk: false,
     agentUpgrade: false,
     // All of them at once would keep the app busy while its first window waits.
     preloadEntriesOnStart: false,

@@ -13,6 +13,7 @@ import type {
 import type { BridgeActivityEntry } from '@/common/records/bridge-activity';
 import type { OpenProject } from '@/quarn/daemon/server/project-scope';
 import { redact, redactValue } from '@/quarn/daemon/server/redact.pure';
+import { socketOut } from '@/system/way-out';
 import { BridgeAuth } from './bridge-auth';
 import { BridgeLogger } from './bridge-logger';
 import { BridgeSecurity } from './bridge-security';
@@ -128,7 +129,10 @@ export class BridgeClient extends EventEmitter<BridgeEvents> {
     const url = bridgeUrl(this.config.serverUrl);
     console.log(`[BridgeClient] Connecting to ${url}`);
     try {
-      this.socket = new WebSocket(url, { headers: { Authorization: `Bearer ${token}` } });
+      this.socket = new WebSocket(url, {
+        headers: { Authorization: `Bearer ${token}` },
+        createConnection: socketOut(url),
+      });
     } catch (error) {
       console.error('[BridgeClient] Failed to create WebSocket:', error);
       this.setState('error');

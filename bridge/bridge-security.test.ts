@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { defaultSecurityPolicy, mergeSecurityPolicy } from '@/common/bridge/security-defaults.pure';
-import { BridgeSecurity } from './bridge-security';
+import { BridgeSecurity, resolvePath } from './bridge-security';
 
 let home: string;
 const policy = () => defaultSecurityPolicy(home, sep);
@@ -65,6 +65,36 @@ test('what is allowed ends with its name, what is protected only begins with it'
   const allowed = ['git', 'git log', 'git;git log', 'git>log', 'npm run build'];
   expect(allowed.filter(runs)).toEqual(allowed);
   expect(['gitk', 'git-shell x', 'git"k"', 'git/../sh', 'git log; gitk'].filter(runs)).toEqual([]);
+});
+
+test('names are told where the files behind them may be read', () => {
+  const security = new BridgeSecurity({
+    ...policy(),
+    allowedPaths: ['~/Documents/**', '~/Work/*', '~/Notes/a*'],
+  });
+  const open = (names: 'folder' | 'tree') =>
+    ['~/Documents', '~/Documents/', '~/Work', '~/Notes', '~/.ssh', '~', '~/Doc'].filter(
+      (path) => security.validateFilePath(path, names).valid,
+    );
+  expect(open('folder')).toEqual(['~/Documents', '~/Documents/', '~/Work']);
+  expect(open('tree')).toEqual(['~/Documents', '~/Documents/']);
+});
+
+test('a path of Windows below the home folder is the same file on every system, for files and for rules', () => {
+  const cases = {
+    '~\\notes\\a.txt': 'notes/a.txt',
+    '%USERPROFILE%\\notes\\a.txt': 'notes/a.txt',
+    '%UserProfile%/notes/a.txt': 'notes/a.txt',
+    '~/notes/a.txt': 'notes/a.txt',
+    '%USERPROFILE%': '',
+    '~\\notes\\..\\.ssh\\id_rsa': '.ssh/id_rsa',
+  };
+  for (const [path, file] of Object.entries(cases)) expect(resolvePath(path)).toBe(join(home, file));
+  if (sep === '/') expect(resolvePath('~/a\\b')).toBe(`${home}/a\\b`);
+  const blockedPaths = ['~\\Keys\\**', '%USERPROFILE%\\Safe\\**'];
+  const security = new BridgeSecurity({ ...policy(), allowedPaths: [], blockedPaths });
+  const paths = ['~/Keys/a', '~\\Keys\\a', '~/Safe/a'];
+  expect(paths.filter((path) => security.validateFilePath(path).valid)).toEqual([]);
 });
 
 test('a link inside an allowed folder opens nothing beyond it', () => {

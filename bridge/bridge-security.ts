@@ -1,7 +1,8 @@
 import { existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, dirname, join, normalize, resolve, sep } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { SecurityPolicy } from '@/common/bridge/bridge-types';
+import type { OperationRecord } from '@/common/bridge/operations.pure';
 import { atHome } from '@/system/home-paths';
 import { isPlain } from './trusted-tool.pure';
 
@@ -28,7 +29,8 @@ export class BridgeSecurity {
     this.policy = policy;
   }
 
-  validateFilePath(filePath: string): Verdict {
+  /** Who wants only `names` gets those of a folder whose files may be read, and so no name of what is closed. */
+  validateFilePath(filePath: string, names?: OperationRecord['names']): Verdict {
     const path = resolvePath(filePath);
     const blocked = this.blockingPattern(path);
     if (blocked !== undefined) return refused(`Path is blocked: ${blocked}`);
@@ -37,10 +39,13 @@ export class BridgeSecurity {
     const patterns = allowedPaths.map(readPattern);
     const real = realForm(path);
     // The allowed folder must hold the path as written and also where its links lead.
+    const ends = ['', ...(names ? [names === 'tree' ? sep + sep : sep] : [])];
+    const isOpen = (place: string, prefixOf: (pattern: Pattern) => string | undefined) =>
+      patterns.some((pattern) => ends.some((end) => opensPath(place + end, prefixOf(pattern), pattern)));
     const allowed =
       real !== undefined &&
-      patterns.some((pattern) => opensPath(path, pattern.prefix, pattern)) &&
-      patterns.some((pattern) => opensPath(real, pattern.realPrefix, pattern));
+      isOpen(path, ({ prefix }) => prefix) &&
+      isOpen(real, ({ realPrefix }) => realPrefix);
     return allowed ? { valid: true } : refused(`Path not in allowed list: ${filePath}`);
   }
 
@@ -153,15 +158,10 @@ const furtherCommands = (rest: string): string[] =>
 /** The path that a person or agent means, without `~` and `..`: in this form it is judged and then opened. */
 export const resolvePath = (path: string): string => resolve(expandHome(path));
 
-function expandHome(path: string): string {
-  if (path === '~') return homedir();
-  if (path.startsWith('~/') || path.startsWith('~\\')) return join(homedir(), path.slice(2));
-  const windowsHome = '%USERPROFILE%';
-  if (path.startsWith(windowsHome)) return join(homedir(), path.slice(windowsHome.length + 1));
-  return path;
-}
+/** `~notes` is a file of that name. */
+const expandHome = (path: string): string => (/^~[^\\/]/.test(path) ? path : atHome(path));
 
-const expandInShell = (text: string) => atHome(text.replace(/^(?:\$HOME|\$\{HOME\}|%USERPROFILE%)/i, '~'));
+const expandInShell = (text: string) => atHome(text.replace(/^(?:\$HOME|\$\{HOME\})/i, '~'));
 
 interface Pattern {
   /** As the owner wrote it. */
@@ -179,7 +179,7 @@ interface Pattern {
  * begins like it, but opens only that very file or folder.
  */
 function readPattern(text: string): Pattern {
-  const path = text.startsWith('~') ? normalize(atHome(text)) : text;
+  const path = atHome(text);
   const prefix = path.replace(/\*{1,2}$/, '');
   const real = prefix && realForm(prefix);
   const realPrefix = real && prefix.endsWith(sep) && !real.endsWith(sep) ? real + sep : real;

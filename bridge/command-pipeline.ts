@@ -260,13 +260,13 @@ function refusalOf(
 ): string | undefined {
   const { capability, method, params } = request;
   const security = securityIn(policy, settings);
-  const { files = [], takesAway = '' } = operationRecord(capability, method) ?? {};
+  const { files = [], names, takesAway = '' } = operationRecord(capability, method) ?? {};
   const paths = files.flatMap((name) => params[name]).filter((path) => typeof path === 'string');
   const application = applicationIn(request);
   const command = application !== undefined && namesCommand(application) ? application : undefined;
   const text = capability === 'shell' ? extractCommandText(method, params) : command;
   for (const path of paths) {
-    const verdict = security.validateFilePath(path);
+    const verdict = security.validateFilePath(path, names);
     if (!verdict.valid) return verdict.reason;
   }
   // What takes a whole folder elsewhere would take protected files out of their protection, or destroy them.

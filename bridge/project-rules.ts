@@ -1,6 +1,6 @@
 import { join, sep } from 'node:path';
 import type { CapabilityCall } from '@/common/bridge/bridge-types';
-import { operationRecord } from '@/common/bridge/operations.pure';
+import { type OperationRecord, operationRecord } from '@/common/bridge/operations.pure';
 import type { AllowedDirectory, DesktopConfiguration } from '@/common/records/desktop-configuration';
 import { isInside, resolveInsideSync } from '@/system/safe-path';
 import { BridgeSecurity, realForm, resolvePath } from './bridge-security';
@@ -90,7 +90,8 @@ function folderRefusal(
   security: BridgeSecurity,
 ): string | undefined {
   const path = resolvePath(named);
-  const holding = folders.filter((folder) => holds(folder.path, path, security));
+  const { names } = operationRecord(capability, method) ?? {};
+  const holding = folders.filter((folder) => holds(folder.path, path, security, names));
   if (holding.length === 0) {
     const allowed = folders.map((folder) => folder.path).join(', ') || 'none';
     return `The owner of this computer doesn't let agents into this folder: ${named}. Allowed in this project: ${allowed}.`;
@@ -115,10 +116,15 @@ function placeOf({ path }: AllowedDirectory): string {
 }
 
 /** The folder and all below it, by where links lead. A `*` at the end is a pattern, as in the policy. */
-function holds(folder: string, path: string, security: BridgeSecurity): boolean {
+function holds(
+  folder: string,
+  path: string,
+  security: BridgeSecurity,
+  names: OperationRecord['names'],
+): boolean {
   if (!folder.endsWith('*')) return resolveInsideSync(resolvePath(folder), path) !== undefined;
   const pattern = new BridgeSecurity({ ...security.getPolicy(), allowedPaths: [folder] });
-  return pattern.validateFilePath(path).valid;
+  return pattern.validateFilePath(path, names).valid;
 }
 
 /** The policy's folders, as the page first shows them. */

@@ -14,6 +14,11 @@ function ownFolder({ env, execPath }: Start): string | undefined {
   return program && folder && isInside(folder, execPath) ? folder : undefined;
 }
 
+/** What starts the app again. The folder that it runs from is gone once it has ended. */
+export function appImage(start: Start = process): string | undefined {
+  return ownFolder(start) && start.env.APPIMAGE;
+}
+
 /**
  * Takes back what is meant for Brimlet alone. Programs of agents would load its libraries, find the app where they call
  * the command of that name, and in some shells take a wrong name for their own.

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { BrowserWindowConstructorOptions, Session } from '@/desktop/runtime';
 import { app, BrowserWindow, shell } from '@/desktop/runtime';
 import { closeWhateverItHolds } from '@/desktop/windows';
+import { loadAgainWhenLost } from './lost-page';
 import type { PageServer } from './page-server';
 import { areDeveloperToolsEnabled, isWebAddress } from './window-open.pure';
 
@@ -55,6 +56,8 @@ export class AppWindows {
     contents.on('will-navigate', (event) => stay(event, event.url));
     contents.on('will-redirect', (event) => event.isMainFrame && stay(event, event.url));
     contents.setWindowOpenHandler(() => ({ action: 'deny' }));
+
+    loadAgainWhenLost(window);
 
     const release = this.holdPages(contents.session);
     window.once('closed', release);

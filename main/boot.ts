@@ -18,6 +18,8 @@ startAnewOnX11();
 
 if (app.isPackaged) {
   for (const name of DEV_ONLY_ENV) delete process.env[name];
+  // Developers have one of their own in their terminal. It is meant for what they build.
+  (process.env as NodeJS.Dict<string>).NODE_ENV = 'production';
   // Windows puts the window under the icon of the shortcut that has the same ID.
   app.setAppUserModelId(appId);
 } else takeOwnFolder();

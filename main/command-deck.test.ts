@@ -107,6 +107,10 @@ test('a card shows once its page has measured it, stays under the pointer, and g
   await ask('deck:engaged', true);
   vi.advanceTimersByTime(60_000);
   expect(window!.visible).toBe(true);
+  await deck.revealCommandDeck({ reason: 'attention', title: 'Newer news' });
+  await ask('deck:resize', { mode: 'notification', height: 200 });
+  vi.advanceTimersByTime(60_000);
+  expect(window!.visible).toBe(true);
   await ask('deck:engaged', false);
   vi.advanceTimersByTime(11_999);
   expect(window!.visible).toBe(true);

@@ -71,13 +71,21 @@ export class CommandDeck {
   private tickOnShow = false;
   private notificationMs = NOTIFICATION_MS;
   private autoHide: NodeJS.Timeout | undefined;
+  /** A card that is drawn anew under it isn't entered, so the page tells of it once. */
+  private underPointer = false;
   private stopAnswering = () => {};
-  private whenSeenOrHidden = () => {};
+  private readonly watchers = new Set<() => void>();
 
   constructor(private readonly desktop: DeckSurroundings) {}
 
-  onCommandDeckSeenOrHidden(callback: () => void): void {
-    this.whenSeenOrHidden = callback;
+  /** Returns what ends it. */
+  onCommandDeckSeenOrHidden(callback: () => void): () => void {
+    this.watchers.add(callback);
+    return () => this.watchers.delete(callback);
+  }
+
+  private seenOrHidden(): void {
+    for (const tell of this.watchers) tell();
   }
 
   setupCommandDeckIPC(): void {
@@ -109,8 +117,8 @@ export class CommandDeck {
       },
       'deck:engaged': (page, hovering = true) => {
         if (!this.isDeckPage(page)) return refused;
-        if (hovering) clearTimeout(this.autoHide);
-        else this.armAutoHide();
+        this.underPointer = hovering;
+        this.armAutoHide();
         return accepted;
       },
       'deck:toggle': async () => {
@@ -188,6 +196,7 @@ export class CommandDeck {
   hideCommandDeck(): void {
     clearTimeout(this.autoHide);
     this.requested = false;
+    this.underPointer = false;
     if (this.isCommandDeckVisible()) this.window?.hide();
     this.publishState();
   }
@@ -256,6 +265,7 @@ export class CommandDeck {
 
     window.webContents.on('did-start-loading', () => {
       this.rendererReady = false;
+      this.underPointer = false;
     });
     window.webContents.on('render-process-gone', () => this.hideCommandDeck());
     window.webContents.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
@@ -264,15 +274,16 @@ export class CommandDeck {
       this.closeCommandDeck();
     });
     window.on('blur', () => this.mode !== 'notification' && this.hideCommandDeck());
-    window.on('show', () => this.whenSeenOrHidden());
-    window.on('hide', () => this.whenSeenOrHidden());
+    window.on('show', () => this.seenOrHidden());
+    window.on('hide', () => this.seenOrHidden());
     window.once('closed', () => {
       if (this.window !== window) return;
       clearTimeout(this.autoHide);
       this.requested = false;
+      this.underPointer = false;
       this.rendererReady = false;
       this.window = undefined;
-      this.whenSeenOrHidden();
+      this.seenOrHidden();
     });
     windows.loadPage(window, '/command-deck').catch(() => {}); // Told by the event above.
     return window;
@@ -280,6 +291,7 @@ export class CommandDeck {
 
   private armAutoHide(): void {
     clearTimeout(this.autoHide);
+    if (this.underPointer) return;
     this.autoHide = setTimeout(() => {
       if (this.requested && this.mode === 'notification') this.hideCommandDeck();
     }, this.notificationMs);

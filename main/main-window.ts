@@ -49,8 +49,12 @@ export class MainWindow {
   registerMainWindowChannels(): void {
     answerPages<MainWindowRequests>({
       'window:is-full-screen': () => this.window?.isFullScreen() ?? false,
+      'window:is-read-aloud': () => app.accessibilitySupportEnabled,
       'window:page-key': () => pageKey,
     });
+    app.on('accessibility-support-changed', (_event, on) =>
+      push(this.window, 'window:read-aloud-changed', on),
+    );
     this.unsaved.registerUnsavedChannels(() => this.window);
   }
 
@@ -103,14 +107,13 @@ export class MainWindow {
       if (this.window === window) this.window = undefined;
     });
 
-    const goTo = (route: string) => push(this.window, 'shell:navigate', route);
     Menu.setApplicationMenu(
       Menu.buildFromTemplate(
         applicationMenu({
           platform: process.platform,
           developerTools: areDeveloperToolsEnabled(app.isPackaged),
-          openDaemonMonitor: () => goTo('/settings/daemon-monitor'),
-          openContact: () => goTo('/contact'),
+          openDaemonMonitor: () => this.openInMainWindow('/settings/daemon-monitor'),
+          openContact: () => this.openInMainWindow('/contact'),
           ...(DOCUMENTATION && { openDocumentation: () => void shell.openExternal(DOCUMENTATION) }),
         }),
       ),

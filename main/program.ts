@@ -1,12 +1,13 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { StartRequests } from '@/common/channels/shell';
 import { coreApiBaseUrl } from '@/common/service-urls.pure';
-import { app, BrowserWindow } from '@/desktop/runtime';
+import { app, BrowserWindow, session } from '@/desktop/runtime';
 import { answerPages, setPageChannels } from '@/system/page-channels';
 import { AppWindows } from './app-window';
 import { createPageChannels } from './channels/register';
 import { enforceExternalPageServer } from './external-page-server';
 import { MainWindow } from './main-window';
+import { limitPages } from './page-permissions';
 import { createPageServer } from './page-server';
 import { PORT_CONFIG } from './ports';
 import { pagesFolder } from './public-files';
@@ -33,6 +34,11 @@ function isOnlyInstance(): boolean {
   return true;
 }
 
+async function takeWayOut(): Promise<void> {
+  const { takeSystemsWayOut } = await import('@/system/way-out');
+  takeSystemsWayOut((url) => session.defaultSession.resolveProxy(url));
+}
+
 function quitElsewhere(): void {
   if (process.platform !== 'darwin') app.quit();
 }
@@ -56,7 +62,10 @@ function start(): void {
     development,
     external,
     // The first window is asked for in between, and needs no page server yet.
-    after: app.whenReady().then(() => nextTurn()),
+    after: app
+      .whenReady()
+      .then(() => nextTurn())
+      .then(takeWayOut),
     port: PORT_CONFIG.nextServer,
   });
   if (development) {
@@ -70,7 +79,12 @@ function start(): void {
   const windows = new AppWindows(pages);
   const main = new MainWindow(windows, quit);
   main.registerMainWindowChannels();
-  app.on('second-instance', () => main.showMainWindow());
+  app.on('second-instance', () => {
+    // Whoever starts the app wants to see it, also when it is about to end or has only small windows left.
+    if (quit.isQuitting()) quit.startAgain();
+    else if (main.getMainWindow()) main.showMainWindow();
+    else if (app.isReady()) void main.createMainWindow();
+  });
 
   let services: Services | undefined;
   quit.quitInOrder(
@@ -88,6 +102,7 @@ function start(): void {
     if (!main.getMainWindow()) void main.createMainWindow();
   });
   const up = app.whenReady().then(async () => {
+    limitPages(session.defaultSession, pages.localhostUrl);
     // Its scripts come through this process, which does nothing else until they are there.
     await Promise.race([main.createMainWindow(), sleep(PAGE_MS)]);
     const startup = await import('./startup');

@@ -7,6 +7,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 const happened: string[] = [];
 /** Quits as the runtime does: whoever prevents it decides when it goes on. */
 const app = Object.assign(new EventEmitter(), {
+  relaunch: () => happened.push('relaunch'),
   quit() {
     let prevented = false;
     app.emit('before-quit', {
@@ -42,6 +43,22 @@ test('an update is installed once everything has ended, and not when its owner s
   may = true;
   quit.quitAndLeaveTo(install);
   await vi.waitFor(() => expect(happened).toEqual(['agents end', 'install', 'quit']));
+});
+
+test('started again while it quits, the app comes up once, unless an installer does that', async () => {
+  quit.quitInOrder(steps);
+  app.quit();
+  quit.startAgain();
+  quit.startAgain();
+  await vi.waitFor(() => expect(happened).toEqual(['agents end', 'relaunch', 'quit']));
+
+  happened.length = 0;
+  app.removeAllListeners();
+  quit = new Quit();
+  quit.quitInOrder(steps);
+  quit.quitAndLeaveTo(() => happened.push('install'));
+  quit.startAgain();
+  await vi.waitFor(() => expect(happened).toEqual(['agents end', 'install']));
 });
 
 test('the app quits in order when whoever started it has gone', async () => {

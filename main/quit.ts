@@ -2,11 +2,14 @@ import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { app } from '@/desktop/runtime';
 import { stopAllChildren } from '@/system/child-registry';
+import { appImage } from './app-image';
 
 /** Longer than a step should need; the app must not hang on a server that doesn't answer. */
 const STEP_LIMIT_MS = 3_000;
 /** Whoever started the app waits no longer than 20 s for it. */
 const ANSWER_MS = 8_000;
+
+const quitNow = () => app.quit();
 
 export interface QuitStep {
   name: string;
@@ -20,7 +23,8 @@ export class Quit {
   private steps: () => readonly QuitStep[] = () => [];
   private mayQuit: () => true | Promise<boolean> = () => true;
   /** The last thing that happens here. It has to quit the app. */
-  private finish = () => app.quit();
+  private finish = quitNow;
+  private isWantedAgain = false;
 
   isQuitting(): boolean {
     return this.state !== 'running';
@@ -48,6 +52,14 @@ export class Quit {
   quitAndLeaveTo(last: () => void): void {
     this.finish = last;
     this.askToQuit();
+  }
+
+  /** Brings the app up once more after its end. One that ends for somebody else, such as an installer, leaves that to them. */
+  startAgain(): void {
+    if (this.isWantedAgain || this.finish !== quitNow) return;
+    this.isWantedAgain = true;
+    const execPath = appImage();
+    app.relaunch({ args: process.argv.slice(1), ...(execPath && { execPath }) });
   }
 
   /**
@@ -82,7 +94,7 @@ export class Quit {
       .then((may) => {
         this.asking = false;
         if (may) this.quit();
-        else this.finish = () => app.quit();
+        else this.finish = quitNow;
       });
   }
 

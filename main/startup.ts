@@ -26,10 +26,12 @@ import { ExtensionBridge } from './channels/extension-bridge';
 import { registerScreenContextChannels } from './channels/screen-context';
 import { registerPermissionChannels } from './channels/system-permissions';
 import { registerVoiceDesktopChannels } from './channels/voice-desktop';
+import { type CommandDeck, QUICK_PANEL_ENABLED } from './command-deck';
 import { DesktopAuth } from './desktop-auth';
 import { type DesktopParts, desktopParts, type FirstParts } from './desktop-parts';
 import { registerDialogChannels } from './native-dialogs';
 import { registerNativeServiceChannels } from './native-services';
+import { offerToMove } from './offer-to-move';
 import { pageWindows } from './page-windows';
 import type { QuitStep } from './quit';
 import { HeldTalks } from './voice-talks';
@@ -119,8 +121,9 @@ export class Services {
       void step('Capabilities', initializeCapabilities);
     });
     void step('Updater', () => updater.initAutoUpdater());
+    void step('Place of the app', () => offerToMove(inUserData('offered-to-move')));
     await step('Shortcuts', () => {
-      shortcut(DECK_SHORTCUT, () => void deck.toggleCommandDeck());
+      takeDeckShortcut(deck, () => shortcut(DECK_SHORTCUT, () => void deck.toggleCommandDeck()));
       // Without a voice service, other applications keep these keys.
       if (!process.env.ELEVENLABS_API_KEY) return;
       shortcut(VOICE_SHORTCUT, () => pageChannels().broadcast('voice:toggle', undefined));
@@ -205,6 +208,22 @@ function shortcut(keys: string, press: () => void): void {
   if (!globalShortcut.register(keys, press)) {
     console.warn(`[Brimlet] ${keys} belongs to another application and does nothing here.`);
   }
+}
+
+/** Without the panel the keys only put a card away, so other applications keep them until one shows. */
+function takeDeckShortcut(deck: CommandDeck, take: () => void): void {
+  if (QUICK_PANEL_ENABLED) {
+    take();
+    return;
+  }
+  let taken = false;
+  deck.onCommandDeckSeenOrHidden(() => {
+    const visible = deck.isCommandDeckVisible();
+    if (visible === taken) return;
+    taken = visible;
+    if (visible) take();
+    else globalShortcut.unregister(DECK_SHORTCUT);
+  });
 }
 
 function activityLogName(): string {

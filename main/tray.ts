@@ -48,6 +48,7 @@ export class TrayIcon {
     bridge?.on('stateChange', onState);
     this.release = [
       () => bridge?.off('stateChange', onState),
+      deck.onCommandDeckSeenOrHidden(rebuild),
       answerPages<ChatWindowRequests>({
         'minimize-chat-window': ({ pageId }) => chats.changeChatWindow(pageId, { hidden: true }),
         'set-chat-title': ({ pageId }, title) => chats.changeChatWindow(pageId, { title: String(title) }),
@@ -56,7 +57,6 @@ export class TrayIcon {
     // On Linux no click is told before the menu opens, so it has to be right at any time.
     chats.onChatWindowsChanged(rebuild);
     updater.onUpdateStateChange(rebuild);
-    deck.onCommandDeckSeenOrHidden(rebuild);
 
     const popUp = () => {
       rebuild();

@@ -1,4 +1,5 @@
 import type { TalkRequests } from '@/common/channels/shell';
+import { to } from '@/common/daemon/routes';
 import { windowOf } from '@/desktop/windows';
 import type { AppDaemon } from '@/quarn/host/app-daemon';
 import { answerPages } from '@/system/page-channels';
@@ -24,7 +25,7 @@ export class HeldTalks {
     await Promise.all(
       over.map(([talk]) => {
         this.held.delete(talk);
-        const path = `/voice-talks/${encodeURIComponent(talk)}`;
+        const path = to('/voice-talks/:talkId', { talkId: talk });
         return this.ask({ path, method: 'PATCH', body: { status: 'ended' } });
       }),
     );

@@ -23,7 +23,7 @@ await main(async () => {
   const { ensureBrowser } = await import('./tools/browser.mjs');
   const { ensureLocalCloud, localCloudAddress } = await import('./tools/cloud.mjs');
   const { openLifeline } = await import('./tools/lifeline.mjs');
-  const { claimFolder } = await import('./tools/one-at-a-time.mjs');
+  const { claimFolder, lockForApp } = await import('./tools/one-at-a-time.mjs');
 
   const env = { ...process.env, NODE_ENV: development ? 'development' : 'production' };
   // Whatever cloud the terminal names: the one on this computer.
@@ -49,7 +49,8 @@ await main(async () => {
     if (workflows) env.BRIMLET_WORKFLOW_SERVICE_BASE_URL ||= `http://localhost:${workflows}`;
     await ensureLocalCloud(address, env);
   }
-  claimFolder();
+  // Electron gets none: its own helpers would inherit it.
+  const lock = claimFolder() && !electron && (await lockForApp());
   const lifeline = await openLifeline();
   env.BRIMLET_LIFELINE = lifeline.address;
   // Under Wayland no app can place its small windows or keep them on top.
@@ -60,7 +61,8 @@ await main(async () => {
   // Out of reach of the terminal, which sends Ctrl+C to whatever runs in it and can say goodbye twice: a second signal
   // ends the app in the middle.
   const detached = process.platform !== 'win32';
-  const app = spawn(program, args, { cwd: root, env, stdio: 'inherit', detached });
+  const stdio = ['inherit', 'inherit', 'inherit', ...(lock ? [lock.fd] : [])];
+  const app = spawn(program, args, { cwd: root, env, stdio, detached });
 
   leave = () => {
     lifeline.cut();

@@ -4,6 +4,7 @@ export const DEV_ONLY_ENV = [
   'BRIMLET_MAX_BUNDLE_BYTES',
   'BRIMLET_OPENCODE',
   'BRIMLET_QUARN_SOCKET',
+  'BRIMLET_TEMPORARY',
 ] as const;
 
 export const devOnlyEnv = (name: (typeof DEV_ONLY_ENV)[number]): string | undefined => process.env[name];

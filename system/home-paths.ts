@@ -4,8 +4,18 @@ import { join } from 'node:path';
 /** The name under which the app and its background work appear to the system. */
 export const APP_PROCESS_NAME = 'Brimlet AI Agent';
 
-/** A path that may begin with `~`, as people and agents write it. */
-export const atHome = (path: string) => (path.startsWith('~') ? join(homedir(), path.slice(1)) : path);
+const WINDOWS_HOME = /^%USERPROFILE%(?=[\\/]|$)/i;
+
+/**
+ * A path that may begin with the home folder, as people and agents write it. Who begins with `~\` or `%USERPROFILE%\` writes
+ * as on Windows: there a backslash parts names, on every system. Elsewhere it can be a letter of a name.
+ */
+export function atHome(path: string): string {
+  const written = path.replace(WINDOWS_HOME, '~');
+  if (!written.startsWith('~')) return path;
+  const rest = written.slice(1);
+  return join(homedir(), rest.startsWith('\\') ? rest.replaceAll('\\', '/') : rest);
+}
 
 /** The daemon's own small files. */
 export const brimletDir = () => join(homedir(), '.brimlet');

@@ -1,12 +1,23 @@
-import { lookup } from 'node:dns';
-import { connect, createServer } from 'node:net';
+import { type LookupAddress, type LookupOptions, lookup } from 'node:dns';
+import { connect, createServer, isIP } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 const FAMILIES = ['127.0.0.1', '::1'];
 
-/** Browsers find every name under "localhost" on this computer; the system may ask the network for it. */
-export const lookupHere: typeof lookup = ((host: string, options: object, done: never) =>
-  lookup(host.endsWith('.localhost') ? 'localhost' : host, options, done)) as never;
+type Found = (error: null, address: string | LookupAddress[], family?: number) => void;
+
+/**
+ * Browsers find "localhost" and every name under it on this computer, on whichever family the server took. The system may
+ * ask the network for them, and often knows one family alone.
+ */
+export const lookupHere: typeof lookup = ((host: string, options: LookupOptions, done: Found) => {
+  if (!/(^|\.)localhost$/i.test(host)) return lookup(host, options, done as never);
+  const found = FAMILIES.map((address) => ({ address, family: isIP(address) })).filter(
+    ({ family }) => !options.family || options.family === family,
+  );
+  if (options.all) done(null, found);
+  else done(null, found[0]!.address, found[0]!.family);
+}) as never;
 
 function accepts(host: string, port: number, timeoutMs: number): Promise<boolean> {
   return new Promise((done) => {

@@ -11,11 +11,10 @@ import type { App } from './app-driver';
  */
 
 const PRESSED =
-  /^(button|checkbox|link|menuitem|menuitemcheckbox|menuitemradio|option|radio|switch|tab|treeitem)$/;
-/** What one chooses from. The members of one set are alike: some of them stand for all. */
-const CHOSEN = /^(checkbox|menuitemcheckbox|menuitemradio|option|radio|treeitem)$/;
-const ALIKE = 4;
-const WRITTEN = /^(combobox|searchbox|spinbutton|textbox)$/;
+  /^(button|checkbox|combobox|link|menuitem|menuitemcheckbox|menuitemradio|option|radio|switch|tab|treeitem)$/;
+const WRITTEN = /^(searchbox|spinbutton|textbox)$/;
+/** One step for all fields in sight: many a button wants them first. */
+const FILL = 'Fill in the fields';
 const ID = /[0-9a-f]{8}-[0-9a-f-]{27}/gi;
 /** Numbers and times are other ones at the next look. */
 const PASSING = /\d+|\bjust now\b|\bago\b/g;
@@ -36,6 +35,12 @@ interface Place {
   way: string[];
 }
 
+/** What is left to press there, or a page to look at. */
+interface Left extends Place {
+  id: string;
+  key: string | null;
+}
+
 /** What a screen reader has to tell of an element. */
 interface Told {
   role: string;
@@ -43,6 +48,7 @@ interface Told {
   text?: string;
   ref?: string;
   url?: string;
+  ariaHidden?: boolean;
   disabled?: boolean;
   selected?: boolean;
   checked?: boolean | 'mixed';
@@ -51,10 +57,10 @@ interface Told {
 
 interface Sight {
   /** References of what can be pressed, by the names that lead there. */
-  controls: Map<string, { ref: string; role: string }>;
+  controls: Map<string, string>;
+  /** The same of what can be written into. */
+  fields: Map<string, string>;
   texts: string[];
-  /** How many choices each set has. */
-  choices: Map<string, number>;
 }
 
 const pathOf = (url: string) => url.replace(/^\w+:\/\/[^/]+/, '');
@@ -74,27 +80,45 @@ function plainPages(): string[] {
     .map((file) => `/${file.replace(/\/?page\.tsx$/, '')}`);
 }
 
+/** The members of a list: those that are built alike do alike, so that two stand for all. */
+const MEMBER = /^(article|checkbox|listitem|menuitemcheckbox|menuitemradio|option|radio|row|treeitem)$/;
+const ALIKE = 2;
+
+const shapeOf = (node: Told | string): string =>
+  typeof node === 'string' ? '' : `${node.role}(${(node.children ?? []).map(shapeOf)})`;
+
+function membersThatDiffer(children: readonly (Told | string)[]) {
+  const count = new Map<string, number>();
+  return children.filter((child) => {
+    if (typeof child === 'string' || !MEMBER.test(child.role)) return true;
+    const shape = shapeOf(child);
+    count.set(shape, (count.get(shape) ?? 0) + 1);
+    return count.get(shape)! <= ALIKE;
+  });
+}
+
+/** A part with a name is the same wherever it stands, and so is all that stands around the page. */
+const SHARED = /^(?!main|Fill)| › (article|form|log|region) “/;
+const idOf = (page: string, key: string) => (SHARED.test(key) ? key : `${page} ${key}`);
+
 function sightOf(tree: Told[]): Sight {
-  const sight: Sight = { controls: new Map(), texts: [], choices: new Map() };
+  const sight: Sight = { controls: new Map(), fields: new Map(), texts: [] };
   const visit = (node: Told | string, within: string[]) => {
     if (typeof node === 'string') return void sight.texts.push(node);
     const { role, name = '', text, ref, url } = node;
     // An app that is looked at there is somebody else's.
-    if (role === 'iframe') return;
+    if (role === 'iframe' || node.ariaHidden) return;
     if (text) sight.texts.push(text);
     const words = (url ? pageOf(url) : name).replace(PASSING, '#');
     const own = words ? `${role} “${words}”` : role;
     const isChosen = node.selected || (node.checked && /radio/.test(role)) || url === '';
     const isControl = PRESSED.test(role) || WRITTEN.test(role);
     const key = [...within, own].join(' › ');
-    const set = `${within} ${role}`;
-    const before = sight.choices.get(set) ?? 0;
-    if (isControl && ref && !node.disabled && !isChosen && !sight.controls.has(key) && before < ALIKE) {
-      sight.controls.set(key, { ref, role });
-      if (CHOSEN.test(role)) sight.choices.set(set, before + 1);
-    }
+    const places = WRITTEN.test(role) ? sight.fields : sight.controls;
+    if (isControl && ref && !node.disabled && !isChosen && !places.has(key)) places.set(key, ref);
     const isPlace = role === 'main' || (name && !isControl && role !== 'generic');
-    for (const child of node.children ?? []) visit(child, isPlace ? [...within, own] : within);
+    const inside = isPlace ? [...within, own] : within;
+    for (const child of membersThatDiffer(node.children ?? [])) visit(child, inside);
   };
   for (const node of tree) visit(node, []);
   return sight;
@@ -105,12 +129,19 @@ export class Plan {
   readonly faults = new Set<string>();
   readonly pages = new Set<string>();
   presses = 0;
+  get left() {
+    return this.#left.length;
+  }
   /** How many are at work, and may still find something. */
   busy = 0;
+  readonly #end: number;
   readonly #known = new Set<string>();
-  #left: (Place & { id: string; key: string | null })[] = [];
+  readonly #tried = new Set<string>();
+  #left: Left[] = [];
 
-  constructor(only = plainPages()) {
+  /** What isn't pressed by the `end` stays, so that there is still time to tell what was found. */
+  constructor(end: number, only = plainPages()) {
+    this.#end = end;
     for (const address of only.reverse()) this.addPage(address);
   }
 
@@ -120,29 +151,47 @@ export class Plan {
     this.#left.push({ address, way: [], id: pageOf(address), key: null });
   }
 
-  /** Remembers what is seen for the first time. What stands outside of the page is the same on all of them. */
+  /** Whether this is seen for the first time. */
+  #isNew(id: string): boolean {
+    return !this.#known.has(id) && Boolean(this.#known.add(id));
+  }
+
   add(place: Place, page: string, sight: Sight): void {
-    for (const key of sight.controls.keys()) {
-      const id = key.startsWith('main') ? `${page} ${key}` : key;
-      if (this.#known.has(id) || place.way.length >= DEEPEST) continue;
-      this.#known.add(id);
-      this.#left.push({ ...place, id, key });
-    }
+    if (place.way.length >= DEEPEST) return;
+    const left = (key: string): Left => ({ ...place, id: idOf(page, key), key });
+    const found = [...sight.controls.keys()].map(left).filter(({ id }) => this.#isNew(id));
+    this.#left.push(...found.reverse());
+    const fields = [...sight.fields.keys()].filter((key) => this.#isNew(idOf(page, key)));
+    if (fields.length > 0) this.#left.push({ ...left(FILL), id: idOf(page, FILL) });
+  }
+
+  /** For once: it went as it was to be pressed. */
+  putBack(one: Left): void {
+    if (this.#tried.has(one.id)) return;
+    this.#tried.add(one.id);
+    this.#left.unshift(one);
   }
 
   /** Something of what is in sight, if there is any left of it. */
-  next(page?: string, sight?: Sight) {
+  next(page = '', sight?: Sight) {
+    if (Date.now() > this.#end) return undefined;
     const found = this.#left.findLast(
-      ({ id, key }) => !sight || (key && sight.controls.has(key) && (id === key || id === `${page} ${key}`)),
+      ({ id, key }) => !sight || (key && (key === FILL || sight.controls.has(key)) && id === idOf(page, key)),
     );
     this.#left = this.#left.filter((each) => each !== found);
     return found;
   }
 }
 
-/** Where a pointer meets the element, or what lies over it. Runs in the page. */
+const GONE = 'gone';
+const BEHIND = 'behind a dialog';
+
+/** Where a pointer meets the element, or what keeps it from that. Runs in the page. */
 function spotOf(element: Element): { x: number; y: number } | string | null {
   element.scrollIntoView({ block: 'center', inline: 'nearest' });
+  const open = document.querySelector('[role$=dialog][data-state=open]');
+  if (open && !element.closest('[data-radix-popper-content-wrapper], [role$=dialog]'))
+    return 'behind a dialog';
   let over = 'nothing of it shows';
   for (const { left, top, width, height } of element.getClientRects()) {
     // It shows once it has the focus.
@@ -151,16 +200,32 @@ function spotOf(element: Element): { x: number; y: number } | string | null {
       const spot = { x: left + width * part, y: top + height * 0.5 };
       const hit = document.elementFromPoint(spot.x, spot.y);
       if (!hit) continue;
-      if (element.contains(hit) || hit.contains(element) || hit.closest('label')?.control === element)
-        return spot;
+      if (element.contains(hit) || hit.closest('label')?.control === element) return spot;
       over = `under ${(hit.cloneNode() as Element).outerHTML.slice(0, 200)}`;
     }
   }
   return over;
 }
 
+/** What one could write into a field. Runs in the page. */
+function exampleFor(element: Element): string | null {
+  if (element.matches('[readonly], [aria-readonly=true]')) return null;
+  const examples: Record<string, string> = {
+    email: 'ada@example.com',
+    url: 'http://localhost/',
+    date: '2030-01-31',
+    time: '10:00',
+    'datetime-local': '2030-01-31T10:00',
+  };
+  return examples[element.getAttribute('type') ?? ''] ?? '7';
+}
+
 /** Notes in the page when it last changed. Runs before its own scripts. */
 function noteChanges(): void {
+  // Nobody looks, and drawing what moves is most of the work.
+  const still = new CSSStyleSheet();
+  still.replaceSync('*, ::before, ::after { animation: none !important; transition: none !important }');
+  document.adoptedStyleSheets = [still];
   let latest = performance.now();
   let since = 0;
   let focus: Element | null = null;
@@ -175,7 +240,11 @@ function noteChanges(): void {
   addEventListener('pointerdown', onPress, true);
   const hasChanged = () => {
     const { activeElement } = document;
-    return latest > since || (activeElement !== focus && !activeElement?.contains(pressed as Element));
+    // Whatever is pressed gets the focus; only a field does something with it.
+    const isField = activeElement?.matches('input, textarea, [contenteditable]');
+    return (
+      latest > since || (activeElement !== focus && (isField || !activeElement?.contains(pressed as Element)))
+    );
   };
   globalThis.changes = {
     start() {
@@ -209,6 +278,7 @@ export class Presser {
   readonly #loading = new Set<Request>();
   /** What was pressed since the page was opened, for whoever does it again by hand. */
   #trail: string[] = [];
+  #failure: string | undefined;
   #boxes = 0;
   #logged: number;
   #fileChoosers = 0;
@@ -223,7 +293,8 @@ export class Presser {
     const page = this.#page;
     page.on('console', (message) => {
       const { url } = message.location();
-      const isOwn = !url || /^http:..localhost[:/]/.test(url);
+      // An app that is looked at there is somebody else's.
+      const isOwn = !url || url.startsWith(new URL(page.url()).origin);
       if (message.type() === 'error' && isOwn) this.#report(`console: ${message.text()} (${url})`);
     });
     page.on('pageerror', (error) => this.#report(`uncaught ${error.stack ?? error.message}`));
@@ -244,30 +315,53 @@ export class Presser {
 
   async run(): Promise<void> {
     await this.#page.addInitScript(noteChanges);
-    await this.#page.emulateMedia({ reducedMotion: 'reduce' });
     const plan = this.#plan;
-    let here: Place = { address: '', way: [] };
     plan.busy++;
+    let here: Place | undefined;
     for (;;) {
+      const seen = here && (await this.#lookAround(here));
+      const next = seen?.next ?? (await this.#elsewhere());
+      if (!next) return;
+      here = next;
+      const page = pageOf(this.#page.url());
+      if (!next.key) continue;
+      if (await this.#press(next.key, seen?.sight)) here = this.#placeAfter(next, next.key, page);
+      else if (seen) plan.putBack(next);
+    }
+  }
+
+  /** What is left to press here. Something may still be on its way, or wait behind what is open. */
+  async #lookAround(here: Place) {
+    for (const first of [() => {}, () => this.#rest(), () => this.#close()]) {
+      await first();
       const sight = await this.#look();
       const page = pageOf(this.#page.url());
-      if (here.address) plan.add(here, page, sight);
-      let next = here.address ? plan.next(page, sight) : undefined;
-      const found = next && sight;
-      if (!next) {
-        next = plan.next();
-        if (next) await this.#goTo(next);
-      }
-      if (!next) {
-        plan.busy--;
-        while (plan.busy > 0 && !(next = plan.next())) await sleep(50);
-        if (!next) return;
-        plan.busy++;
-        await this.#goTo(next);
-      }
-      here = next;
-      if (next.key && (await this.#press(next.key, found))) here = this.#placeAfter(next, next.key, page);
+      this.#plan.add(here, page, sight);
+      const next = this.#plan.next(page, sight);
+      if (next) return { next, sight };
     }
+    return undefined;
+  }
+
+  async #close(): Promise<void> {
+    this.#trail.push('Escape');
+    await this.#page.keyboard.press('Escape');
+    await this.#changes(0);
+  }
+
+  /** Goes to what is left in another place, once there is something. */
+  async #elsewhere() {
+    const plan = this.#plan;
+    plan.busy--;
+    let next = plan.next();
+    while (!next && plan.busy > 0) {
+      await sleep(50);
+      next = plan.next();
+    }
+    if (!next) return undefined;
+    plan.busy++;
+    await this.#goTo(next).catch((error) => this.#report(`can’t be opened: ${error}`));
+    return next;
   }
 
   /** A new page with an address that stays is a place of its own. */
@@ -283,8 +377,11 @@ export class Presser {
   async #goTo({ address, way }: Place): Promise<void> {
     await this.#putBack();
     this.#trail = [`On ${address}`];
+    const url = new URL(address, this.#page.url()).href;
     // What it frames may take long, or never come.
-    await this.#page.goto(new URL(address, this.#page.url()).href, { waitUntil: 'commit' });
+    const open = () => this.#page.goto(url, { waitUntil: 'commit' });
+    // A page that is just leading elsewhere by itself breaks it off.
+    await open().catch(open);
     await this.#rest();
     for (const key of way) if (!(await this.#press(key))) return;
   }
@@ -297,67 +394,88 @@ export class Presser {
   }
 
   /** Waits until everything that the page asked for is there and shown. */
-  async #rest(): Promise<void> {
+  async #rest(quiet = 200): Promise<void> {
     const until = Date.now() + PATIENCE_MS;
-    do await this.#changes(0, 200);
-    while (this.#loading.size > 0 && Date.now() < until);
+    if (quiet) await this.#changes(0, quiet);
+    while (this.#loading.size > 0 && Date.now() < until) await this.#changes(0, 50);
   }
 
   async #look(): Promise<Sight> {
     const sight = sightOf((await this.#page.ariaSnapshotJSON({ mode: 'ai' })) as unknown as Told[]);
     const failure = sight.texts.find((text) => FAILED.test(text));
-    if (failure) this.#report(`the page says “${failure}”`);
+    if (failure && failure !== this.#failure) this.#report(`the page says “${failure}”`);
+    this.#failure = failure;
     return sight;
   }
 
   /** Presses what has that name now. Answers whether there was anything. */
   async #press(key: string, seen?: Sight): Promise<boolean> {
-    let sight = seen;
-    const until = Date.now() + PATIENCE_MS / 2;
-    let covered = '';
-    while (Date.now() < until) {
-      sight ??= await this.#look();
-      const control = sight.controls.get(key);
+    if (key === FILL) return this.#fill(seen ?? (await this.#look()));
+    const until = Date.now() + PATIENCE_MS;
+    let [sight, isGone, isClosed] = [seen, Boolean(seen), false];
+    for (;;) {
+      const ref = (sight ?? (await this.#look())).controls.get(key);
       sight = undefined;
-      const target = control && this.#page.getByRef(control.ref);
+      const target = ref && this.#page.getByRef(ref);
       // It may be drawn anew just now.
-      const spot = await target?.evaluate(spotOf, null, { timeout: 500 }).catch(() => undefined);
-      if (control && target && typeof spot === 'object') {
-        this.#trail.push(key);
-        this.#plan.presses++;
-        if (process.env.TELL)
-          console.log(new Date().toISOString().slice(17, 23), pageOf(this.#page.url()), key);
-        await this.#act(control.role, target, spot).catch((error) =>
-          this.#report(`can’t be pressed: ${error}`),
-        );
+      const spot = target ? await target.evaluate(spotOf, null, { timeout: 2_000 }).catch(String) : GONE;
+      if (target && typeof spot !== 'string') {
+        this.#note(key);
+        await this.#act(target, spot).catch((error) => this.#report(`can’t be pressed: ${error}`));
         await this.#answerBoxes();
         return true;
       }
-      covered = control && typeof spot === 'string' ? spot : '';
-      await this.#changes(100);
+      if ((spot === GONE && isGone) || (spot === BEHIND && isClosed)) return false;
+      isGone ||= spot === GONE;
+      isClosed ||= spot === BEHIND;
+      if (Date.now() > until) {
+        this.#note(key);
+        this.#report(`can’t be pressed: ${spot}`);
+        return false;
+      }
+      await (spot === BEHIND ? this.#close() : this.#rest());
     }
-    if (covered) {
-      this.#trail.push(key);
-      this.#report(`can’t be pressed, ${covered}`);
-    } else if (process.env.TELL) console.log('GONE', this.#trail, key);
-    return false;
   }
 
-  async #act(role: string, target: ReturnType<Page['getByRef']>, spot: { x: number; y: number } | null) {
-    const { mouse } = this.#page;
-    if (WRITTEN.test(role)) {
-      await target.fill('7', { timeout: PATIENCE_MS });
-      await this.#changes(0);
-      return;
+  #note(key: string): void {
+    this.#trail.push(key);
+    this.#plan.presses++;
+    if (process.env.TELL)
+      console.log(
+        new Date().toISOString().slice(17, 23),
+        this.#app.home.slice(-3),
+        this.#plan.left,
+        pageOf(this.#page.url()),
+        key,
+      );
+  }
+
+  async #fill({ fields }: Sight): Promise<boolean> {
+    this.#note(FILL);
+    for (const ref of fields.values()) {
+      const field = this.#page.getByRef(ref);
+      const patience = { timeout: 2_000 };
+      // One can make way for the next.
+      const example = await field.evaluate(exampleFor, null, patience).catch(() => null);
+      if (example) await field.fill(example, patience).catch(() => {});
     }
+    await this.#rest(QUIET_MS);
+    return true;
+  }
+
+  async #act(target: ReturnType<Page['getByRef']>, spot: { x: number; y: number } | null) {
+    const { mouse } = this.#page;
     const before = await this.#outside();
     if (spot) await mouse.move(spot.x, spot.y);
     await this.#page.evaluate(() => changes.start());
     if (spot) await mouse.down();
     if (spot) await mouse.up();
     else await target.press('Enter');
-    if (await this.#changes(1_000)) return;
-    if ((await this.#outside()) === before) this.#report('nothing happened');
+    const until = Date.now() + PATIENCE_MS;
+    while (Date.now() < until) {
+      if ((await this.#changes(300)) || (await this.#outside()) !== before) return this.#rest(0);
+    }
+    this.#report('nothing happened');
   }
 
   async #answerBoxes(): Promise<void> {

@@ -27,7 +27,11 @@ const handOver = lasting<ScheduledStart>('scheduled workflow', async (start, clo
     body: {},
     changes: [{ kind: 'executions', of: { workflowId } }],
   };
-  const result = await cloud.create(request, `${workflow}/executions`, { trigger_type: 'schedule' });
+  const result = await cloud.create(request, {
+    list: `${workflow}/executions`,
+    shown: { trigger_type: 'schedule' },
+    isOnce: true,
+  });
   const problem = result.ok ? isRecord(result.data) && textOf(result.data.error) : result.errorMessage;
   if (!problem) return result;
   const errorMessage = `“${workflowName}” wasn’t started on its schedule: ${problem}`;

@@ -18,10 +18,11 @@ const clock = () => new Date().toTimeString().slice(0, 5);
 /** What the cloud was asked to begin, and when. */
 let tasks: Record<string, unknown>[];
 let status: number;
+let refusal = '';
 let authToken: string | undefined;
 const cloud = vi.fn(async (url: string, { body, headers }: { body: string; headers: object }) => {
   tasks.push({ at: clock(), url, headers, ...JSON.parse(body) });
-  return new Response(JSON.stringify({ id: `task-${tasks.length}` }), { status });
+  return new Response(status === 200 ? JSON.stringify({ id: `task-${tasks.length}` }) : refusal, { status });
 });
 const times = () => tasks.map(({ at }) => at);
 
@@ -121,7 +122,7 @@ test('a run is kept with what came of it, and a job that was switched off or del
     category: 'computer',
     device_id: 'mac',
   });
-  status = 500;
+  [status, refusal] = [500, '{"message": "No credit left."}'];
   await pass(60);
   await recorded(2);
   authToken = undefined;
@@ -135,7 +136,7 @@ test('a run is kept with what came of it, and a job that was switched off or del
   const failed = (why: RegExp) => ({ status: 'failed', taskId: null, error: expect.stringMatching(why) });
   expect(kept?.runHistory).toMatchObject([
     failed(/^Failed to create agent task\. .* signed out/),
-    failed(/^Failed to create agent task\. ./),
+    failed(/^Failed to create agent task\. No credit left\.$/),
     { status: 'success', taskId: 'task-1' },
   ]);
 
@@ -146,6 +147,18 @@ test('a run is kept with what came of it, and a job that was switched off or del
   await deleteCronJob('p', 'news');
   await scheduler.executeJob(news);
   expect([tasks.length, await getCronJob('p', 'news')]).toEqual([3, null]);
+});
+
+test.each([
+  ['', 'Failed to create agent task'],
+  ['null', 'Failed to create agent task'],
+  ['{"error": {"message": "Token expired"}}', 'Failed to create agent task. Token expired'],
+])('a run that the cloud refuses with %j says so in words', async (body, error) => {
+  const news = job(1, 'hours');
+  await saveCronJob('p', news);
+  [status, refusal] = [502, body];
+  await scheduler.executeJob(news);
+  expect((await getCronJob('p', 'news'))?.runHistory).toMatchObject([{ status: 'failed', error }]);
 });
 
 test('a goal is followed up at once, then at its interval, and a restart changes nothing about that', async () => {

@@ -3,8 +3,8 @@ import { Cron } from 'croner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { CronStatus, WorkspacePushes } from '@/common/channels/workspace';
 import type { ApiFetchRequest, ApiFetchResult } from '@/common/daemon/envelope';
-import { parseRecord, recordOf, textOf } from '@/common/daemon/json.pure';
-import { to } from '@/common/daemon/routes';
+import { jsonOrText, recordOf, textOf } from '@/common/daemon/json.pure';
+import { type DaemonPath, to } from '@/common/daemon/routes';
 import type {
   CronJobRun,
   GoalHeartbeat,
@@ -12,7 +12,7 @@ import type {
   WorkspaceGoal,
 } from '@/common/records/workspace-agent';
 import { type AiTaskRequest, aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
-import { failureInWords, messageOf } from '@/common/text/error-message.pure';
+import { failureInWords, messageOf, wordsOfRefusal } from '@/common/text/error-message.pure';
 import { dividesEvenly, intervalMs, intervalToCron } from '@/common/text/interval-cron.pure';
 import { announceChange } from '@/system/changes';
 import * as store from './schedule-store';
@@ -36,6 +36,9 @@ export interface SchedulePorts {
   daemon(request: ApiFetchRequest): Promise<ApiFetchResult>;
   emitToRenderers<C extends keyof WorkspacePushes>(channel: C, payload: WorkspacePushes[C]): void;
 }
+
+/** The cloud may refuse without a word. */
+const because = (what: string, reason?: string) => (reason ? `${what}. ${reason}` : what);
 
 interface Clock {
   stop(): void;
@@ -161,7 +164,7 @@ export class CronScheduler {
       completedAt: new Date().toISOString(),
       status: task ? 'success' : 'failed',
       taskId: textOf(task?.id) ?? null,
-      error: refusal ? `Failed to create agent task. ${refusal}` : null,
+      error: task ? null : because('Failed to create agent task', refusal),
     };
     await store.recordRun(job, run);
     this.ports.emitToRenderers('workspace:cronJobRun', { jobId: job.id, run });
@@ -195,7 +198,7 @@ export class CronScheduler {
       timestamp,
       taskId: textOf(task?.id) ?? null,
       status: task ? 'success' : 'failed',
-      summary: refusal ? `Failed to create follow-up task. ${refusal}` : null,
+      summary: task ? null : because('Failed to create follow-up task', refusal),
     };
     await store.recordHeartbeat({ ...goal, projectId }, heartbeat);
     this.ports.emitToRenderers('workspace:goalHeartbeat', { goalId: id, heartbeat });
@@ -226,7 +229,10 @@ export class CronScheduler {
       if (!answer.ok) {
         const said = await answer.text();
         console.error(`${TAG} API error:`, answer.status, said.slice(0, 500));
-        return { refusal: failureInWords(textOf(parseRecord(said)?.message) ?? said) };
+        const payload = jsonOrText(said);
+        return {
+          refusal: failureInWords(wordsOfRefusal(payload) || (typeof payload === 'string' ? payload : '')),
+        };
       }
       announceChange({ kind: 'ai-tasks', of: { projectId: request.projectId } });
       const task = recordOf(await answer.json());
@@ -245,7 +251,8 @@ export class CronScheduler {
   /** Has an agent of this computer begin. Answers why it didn't. */
   private async runHere(taskId: string, request: AiTaskRequest): Promise<string | undefined> {
     const { projectId } = request;
-    const folder = await this.ports.daemon({ path: '/app-folders/project', query: { projectId } });
+    const ofProject = '/app-folders/project' satisfies DaemonPath;
+    const folder = await this.ports.daemon({ path: ofProject, query: { projectId } });
     const cwd = textOf(recordOf(folder.data).path);
     if (!cwd) return folder.error?.message ?? 'This project has no folder on this computer yet.';
     const path = to('/tasks/:taskId/run', { taskId });

@@ -1,14 +1,15 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { findBrowser } from '@/scripts/tools/browser.mjs';
 import { killTree } from '@/system/child-registry';
 import { takeHandsOff } from '@/system/hands-off';
 import { desktopMissing, startVirtualDesktop } from '@/test/virtual-desktop';
+import { closeBrowser, joinBrowser } from './browser/session';
 import { CapabilityRouter } from './capability-router';
 import { inputControl } from './input-control';
 import { pngSize } from './platform/image-tools';
@@ -64,9 +65,10 @@ test('types nothing into a dialog but the path of what is there', async () => {
 /** Its title tells what has happened to it, as a person would see it. */
 const PAGE = `<title>Order</title><style>body { margin: 0 } * { box-sizing: border-box; width: 100%; height: 50vh; border: 0 }</style>
   <button style="background: #e02010; display: block" onclick="document.title = 'Pressed'"></button>
-  <input oninput="document.title = 'Has ' + value" onkeydown="if (event.key === 'F8') file.click(); if (event.key === 'F9') document.title = 'F9 is down'"
+  <input oninput="document.title = 'Has ' + value" onkeydown="if (event.key === 'F8') file.click(); if (event.key === 'F4') folder.click(); if (event.key === 'F9') document.title = 'F9 is down'"
     onkeyup="if (event.key === 'F9') document.title = 'F9 is up'">
-  <input id="file" type="file" hidden onchange="document.title = 'Chose ' + files[0].name">`;
+  <input id="file" type="file" hidden onchange="document.title = 'Chose ' + files[0].name">
+  <input id="folder" type="file" webkitdirectory hidden onchange="document.title = files[0] ? 'Chose ' + files[0].webkitRelativePath : 'Got nothing'">`;
 
 const noBrowser = findBrowser() ? undefined : 'skipped: needs a browser';
 const missing = desktopMissing ?? noBrowser;
@@ -81,6 +83,7 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
       `--app=http://127.0.0.1:${(server.address() as AddressInfo).port}/${name}`,
       `--user-data-dir=${join(folder, name)}`,
       `--window-position=${place}`,
+      '--remote-debugging-port=0',
       ...'--window-size=400,300 --no-first-run --disable-gpu --disable-background-networking --disable-sync --test-type'.split(
         ' ',
       ),
@@ -94,7 +97,9 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
 
   beforeAll(async () => {
     desktop = await startVirtualDesktop(SCREEN.width, SCREEN.height);
-    for (const [name, value] of Object.entries(desktop.env)) vi.stubEnv(name, value);
+    // Buttons have other letters there than in English.
+    const env = { ...desktop.env, LANGUAGE: 'de', LC_ALL: 'C.UTF-8' };
+    for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
     await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
     openWindow('first', '0,0');
     await seen('Order');
@@ -158,6 +163,26 @@ describe.skipIf(missing)(`on a desktop of its own ${missing ?? ''}`, () => {
     await call('input-control.keyboardPress', { keys: ['f8'] });
     expect(await choose()).toMatchObject({ success: true });
     await seen('Chose my cakes.txt');
+  });
+
+  test('gives a page a whole folder, and says so only when the page has it', async () => {
+    const folderPath = join(folder, 'cakes');
+    mkdirSync(folderPath);
+    writeFileSync(join(folderPath, 'plum.txt'), '');
+    const choose = async () => {
+      await call('input-control.mouseClick', FIELD);
+      await call('input-control.keyboardPress', { keys: ['f4'] });
+      return call('input-control.handleNativeFolderDialog', { folderPath });
+    };
+    await expect(choose()).rejects.toThrow('the browser may still ask');
+    await call('input-control.keyboardPress', { keys: ['escape'] });
+    await seen('Got nothing');
+
+    const [port] = readFileSync(join(folder, 'first', 'DevToolsActivePort'), 'utf8').split('\n');
+    await joinBrowser(`http://127.0.0.1:${port}`, 'Gone');
+    onTestFinished(closeBrowser);
+    expect(await choose()).toMatchObject({ success: true });
+    await seen('Chose cakes/plum.txt');
   });
 
   test('lets go of held keys as soon as the owner is asked something', async () => {

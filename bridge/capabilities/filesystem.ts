@@ -22,7 +22,7 @@ export const filesystem = {
     }
     // A device or pipe may never end.
     if (!file.isFile()) throw new Error(`"${path}" is not a file that can be read whole.`);
-    const encoding = textOr(params.encoding, 'utf-8') as BufferEncoding;
+    const encoding = textOr(params.encoding, 'utf-8').replace(/^latin-1$/i, 'latin1') as BufferEncoding;
     return { content: await readFile(path, encoding), path };
   },
 

@@ -3,12 +3,14 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { CapabilityParams } from '@/common/bridge/bridge-types';
 import { messageOf } from '@/common/text/error-message.pure';
 import { agentsTurn } from '@/system/hands-off';
+import { askPageInUse } from './browser/extension-road';
+import { heardOfFiles, listenForFiles } from './browser/page-scripts.pure';
 import { resolveKeys } from './key-names.pure';
 import { requiredText } from './params.pure';
 import { cliOutput } from './platform/cli-runner';
 import { act } from './platform/desktop-automation';
 import { withCopied } from './platform/desktop-services';
-import { isFileDialogInFront } from './platform/file-dialog';
+import { acceptButton, isFileDialogInFront, isOfBrowser } from './platform/file-dialog';
 import { isPeekabooAvailable, peekabooPress } from './platform/macos-desktop';
 import { powershell } from './platform/powershell';
 import { x11Windows } from './platform/x11-windows';
@@ -81,7 +83,7 @@ async function fill(kind: 'file' | 'folder', path: string): Promise<string> {
     await play(WINDOWS_STEPS[kind](path));
     return 'automation-windows';
   }
-  await fillOnLinux(path);
+  await fillOnLinux(kind, path);
   return 'automation-linux';
 }
 
@@ -91,21 +93,54 @@ const LINUX_STEPS = (path: string): Step[] => [
   [['control', 'a'], 100],
   [path, 300],
 ];
-/** In some dialogs Enter presses "Cancel", so "Open" comes first. A folder can take two. */
-const LINUX_CONFIRMATIONS = [['alt', 'o'], ENTER, ENTER];
 
-async function fillOnLinux(path: string): Promise<void> {
+async function fillOnLinux(kind: 'file' | 'folder', path: string): Promise<void> {
   const turn = agentsTurn();
-  const focused = async () => (await x11Windows.list()).find(({ active }) => active)?.id;
-  const dialog = await focused();
+  const dialog = (await x11Windows.list()).find(({ active }) => active)?.id;
+  if (dialog === undefined) throw new Error('The dialog is gone, so nothing was typed.');
+  const asksAgain = kind === 'folder' && (await isOfBrowser(dialog));
+  const takesFolder = await askPageInUse(listenForFiles).catch(() => undefined);
   await play(LINUX_STEPS(path));
-  for (const keys of LINUX_CONFIRMATIONS) {
+  // A folder can take two.
+  for (let presses = 0; (await x11Windows.list()).some(({ id }) => id === dialog); presses++) {
     turn.throwIfAborted();
-    await play([[keys, 1000]]);
-    if ((await focused()) !== dialog) return;
+    if (presses === 2) throw new Error(`The dialog didn't take the path. ${LOOK}`);
+    await accept(dialog);
   }
-  throw new Error('No dialog took the path. Take a screenshot to see what has the focus.');
+  const outcome = takesFolder === undefined ? '' : await outcomeInPage(asksAgain && takesFolder);
+  if (outcome === 'cancel') throw new Error(`The dialog was closed without a choice. ${LOOK}`);
+  if (asksAgain && outcome !== 'change')
+    throw new Error(`The folder is chosen, but the browser may still ask whether the page gets it. ${LOOK}`);
 }
+const LOOK = 'Take a screenshot, and click the button that is meant with mouseClick.';
+
+async function accept(dialog: number): Promise<void> {
+  const button = await acceptButton(dialog);
+  if (!button) return play([[ENTER, 1000]]);
+  await act(async (action) => {
+    action.move(button);
+    action.click('left', 1);
+    await action.wait(1000);
+  });
+}
+
+/** What the page has heard. A browser first asks whether it may have a whole folder; "Cancel" has the focus there. */
+async function outcomeInPage(asksAgain: boolean): Promise<string> {
+  const heard = async () => (await askPageInUse(heardOfFiles).catch(() => undefined)) ?? '';
+  const first = await heard();
+  if (first || !asksAgain) return first;
+  await play([
+    [['tab'], 200],
+    [['space'], 0],
+  ]);
+  for (const until = Date.now() + FOLDER_PATIENCE_MS; Date.now() < until; await sleep(100)) {
+    const outcome = await heard();
+    if (outcome) return outcome;
+  }
+  return '';
+}
+/** A large folder is read first. */
+const FOLDER_PATIENCE_MS = 5_000;
 
 const play = (steps: readonly Step[]) =>
   act(async (action) => {

@@ -8,6 +8,8 @@ export interface EnvPair {
   value: string;
   /** Written with `export` in front. */
   exported: boolean;
+  /** Its quote is never closed: the value is only the beginning of what was meant. */
+  isOpen?: boolean;
 }
 
 interface EnvLine extends EnvPair {
@@ -22,7 +24,9 @@ export const isEnvKey = (key: string) => /^[A-Za-z_][\w.]*$/.test(key);
 /** Every definition, in order: the last one of a key holds. */
 export const parseEnvText = (text: string): EnvPair[] =>
   partsOf(text).flatMap(({ pair }) =>
-    pair ? [{ key: pair.key, value: pair.value, exported: pair.exported }] : [],
+    pair
+      ? [{ key: pair.key, value: pair.value, exported: pair.exported, ...(pair.isOpen && { isOpen: true }) }]
+      : [],
   );
 
 /** Gives the key its value, where it is defined already or at the end. */
@@ -106,7 +110,7 @@ function readPair(text: string): EnvLine | undefined {
 /** A quoted value with a comment behind it. */
 const WITH_NOTE = /^(["'])((?:(?!\1)[^\\]|\\.)*)\1\s+#/s;
 
-function readValue(raw: string): Pick<EnvLine, 'value' | 'isSingleQuoted'> {
+function readValue(raw: string): Pick<EnvLine, 'value' | 'isSingleQuoted' | 'isOpen'> {
   const [, quote, quoted = ''] = WITH_NOTE.exec(raw) ?? /^(["'])(.*)\1$/s.exec(raw) ?? [];
   const inner = quoted.replaceAll('\r\n', '\n');
   if (quote === "'") return { value: inner, isSingleQuoted: true };
@@ -116,5 +120,6 @@ function readValue(raw: string): Pick<EnvLine, 'value' | 'isSingleQuoted'> {
       value: inner.replace(/\\([nrt"\\])/g, (_, char: string) => ESCAPED[char]!),
       isSingleQuoted: false,
     };
-  return { value: raw.replace(/ #.*$/s, '').trim(), isSingleQuoted: false };
+  const isOpen = QUOTED[raw.charAt(0)]?.open.test(raw) === true;
+  return { value: raw.replace(/ #.*$/s, '').trim(), isSingleQuoted: false, isOpen };
 }

@@ -5,6 +5,8 @@ export interface LocalVariable {
   /** The file whose definition holds. */
   file: string;
   exported: boolean;
+  /** Its quote is never closed. */
+  isOpen?: boolean;
   /** It was defined before, in an earlier file or line. */
   shadowed: boolean;
 }

@@ -11,6 +11,8 @@ export interface OperationRecord<Other extends string = string> {
   localAgents: boolean;
   /** The parameters that name files of this computer: the owner's rules for folders hold for them. */
   files?: readonly string[];
+  /** It tells only names: of what lies in the folder, or also of what lies deeper. */
+  names?: 'folder' | 'tree';
   /** The parameter that names an application. As a path or a command it could start anything, and is asked for so. */
   application?: string;
   /** The parameter that names what is gone from its place afterwards, with all that lies in it. */
@@ -68,6 +70,7 @@ const OPERATIONS = recordsOf({
     words: 'List directory: {path|unknown path}',
     localAgents: true,
     files: ['path'],
+    names: 'folder',
   },
   'filesystem.createDirectory': {
     asks: false,
@@ -81,6 +84,7 @@ const OPERATIONS = recordsOf({
     words: 'Search folder: {path|unknown path}',
     localAgents: true,
     files: ['path'],
+    names: 'tree',
   },
   'filesystem.organizeFiles': {
     asks: 'filesystem.moveFile',
@@ -121,7 +125,11 @@ const OPERATIONS = recordsOf({
     words: 'Take control of a running browser',
     localAgents: false,
   },
-  'browser.attachToExistingBrowser': { asks: 'browser.evalJs', words: null, localAgents: false },
+  'browser.attachToExistingBrowser': {
+    asks: 'browser.evalJs',
+    words: 'Work in your own browser, with its tabs and all that it is signed in to',
+    localAgents: false,
+  },
   'browser.listTabs': { asks: false, words: null, localAgents: true },
   'browser.switchTab': { asks: false, words: null, localAgents: true },
   'browser.closeTab': { asks: false, words: null, localAgents: true },

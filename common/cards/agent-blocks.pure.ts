@@ -367,7 +367,7 @@ function readAsk(json: Json): Omit<AgentAsk, 'id'> | undefined {
   const app = readAppType(json);
   const ask = given<Omit<AgentAsk, 'id'>>({
     kind,
-    title: firstText(json.title),
+    title: firstText(json.title, json.question),
     why: firstText(json.why, json.reason, json.message),
     key: firstText(json.key),
     docsUrl: firstText(json.docsUrl, json.docs_url) ?? url,

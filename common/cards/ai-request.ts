@@ -4,12 +4,12 @@ import type { AgentAsk, AskKind } from './agent-blocks.pure';
 
 export const ASK_TYPES = [
   'approval',
-  'confirmation',
-  'choice',
   'input',
-  'information',
+  'choice',
   'file_upload',
+  'confirmation',
   'create_app',
+  'information',
 ] as const;
 export type AskType = (typeof ASK_TYPES)[number];
 

@@ -117,7 +117,7 @@ export interface PermissionRequestResults {
 
 export interface BrowserRequests {
   'browser:listProfiles': (userDataDir: string) => { profiles: BrowserProfile[]; error: string | null };
-  'open-chrome-extensions-page': () => void;
+  'open-chrome-extensions-page': () => Done;
   /** Opens the page of a shop for extensions, in a browser that takes them. */
   'browser:open-extension-shop': (url: string) => Done;
 }
@@ -136,7 +136,9 @@ export interface VoiceDesktopRequests {
   'voice:read-file': (path: string) => { success: true; content: string } | { success: false; error: string };
   'voice:list-folder': (
     path: string,
-  ) => { success: true; entries: { name: string; type: string }[] } | { success: false; error: string };
+  ) =>
+    | { success: true; entries: { name: string; type: string; size?: number }[] }
+    | { success: false; error: string };
   'voice:quit-app': (appName: string) => Done;
   'voice:focus-window': (title: string) => Done;
   'voice:system-info': () => VoiceSystemInfo;

@@ -120,6 +120,8 @@ export interface StartRequests {
 
 export interface MainWindowRequests {
   'window:is-full-screen': () => boolean;
+  /** Whether the system tells of a screen reader, or of another such help, that reads this application. */
+  'window:is-read-aloud': () => boolean;
   /** What a request to the page server carries as `PAGE_KEY_HEADER`. */
   'window:page-key': () => string;
 }
@@ -226,6 +228,7 @@ export interface ShellPushes {
   /** A route the main window's page goes to. */
   'shell:navigate': string;
   'window:full-screen-changed': boolean;
+  'window:read-aloud-changed': boolean;
   /** The page is to save now what it would save by itself. */
   'window:leaving': undefined;
   'updater:stateChanged': UpdateState;

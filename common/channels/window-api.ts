@@ -77,6 +77,8 @@ const WINDOW_API = {
 
   desktopApi: {
     isFullScreen: request('window:is-full-screen'),
+    isReadAloud: request('window:is-read-aloud'),
+    onReadAloudChanged: push('window:read-aloud-changed'),
     getPageKey: request('window:page-key'),
     setUnsaved: request('window:set-unsaved'),
     onLeaving: push('window:leaving'),

@@ -2,6 +2,7 @@
 
 import type { CanvasAnnotations } from './annotations.pure';
 import type { BrandRole } from './brand.pure';
+import type { PageOutline } from './page-outline.pure';
 
 // Files on disk
 
@@ -115,6 +116,8 @@ export interface EditReport {
   applied: number;
   refused: EditRefusal[];
   changed: boolean;
+  /** What the board shows by now. With the file's time where that is all of it: others may have written it, too. */
+  left?: { modifiedAt?: number; outline: PageOutline };
 }
 
 /** A picture that was put beside a page. */

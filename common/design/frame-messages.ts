@@ -1,3 +1,5 @@
+import type { PageOutline } from './page-outline.pure';
+
 /**
  * What a page in a frame and the app around it say to each other. The frame has an origin of its own, so neither can
  * touch the other: everything crosses as window messages. Each carries the frame's `nonce`, which tells the frames of
@@ -98,10 +100,14 @@ export type FromFrame = { nonce: string } & (
       /** The page has more elements than the tree. */
       truncated: boolean;
       size: { width: number; height: number };
+      /** Of the file that the page was read from. */
+      outline: PageOutline;
     }
-  | { type: 'bm-inspect:select'; node: InspectedNode }
-  | { type: 'bm-inspect:patched'; node: InspectedNode }
-  | { type: 'bm-inspect:edits'; edits: DesignEdit[] }
+  /** `again` is what the board had selected before the page was loaded anew. */
+  | { type: 'bm-inspect:select'; node: InspectedNode; again?: true }
+  | { type: 'bm-inspect:patched'; before: InspectedNode; node: InspectedNode }
+  /** `asked` is the question's own number. */
+  | { type: 'bm-inspect:edits'; edits: DesignEdit[]; asked?: number }
   | { type: 'bm-inspect:reset-done' }
   /** Sent along with every selection. */
   | ({ type: 'bm-canvas:select' } & PointedElement)
@@ -112,10 +118,10 @@ export type FromFrame = { nonce: string } & (
 export type ToFrame = { nonce: string } /** Elements are selected while the mode is "inspect". */ & (
   | { type: 'bm-inspect:mode'; mode: CanvasMode }
   /** Selects an element as if it had been clicked. */
-  | { type: 'bm-inspect:pick'; nodeId: ElementAddress }
+  | { type: 'bm-inspect:pick'; nodeId: ElementAddress; again?: true }
   | ({ type: 'bm-inspect:patch'; nodeId: ElementAddress } & ElementPatch)
   /** Asks for all changes since the last save. */
-  | { type: 'bm-inspect:collect' }
+  | { type: 'bm-inspect:collect'; asked?: number }
   | { type: 'bm-inspect:saved'; nodeIds: ElementAddress[] }
   /** Takes all changes since the last save back. */
   | { type: 'bm-inspect:reset' }

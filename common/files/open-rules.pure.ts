@@ -39,7 +39,7 @@ const VIEWER_OF_EXTENSION = table<ArtifactViewer>({
 });
 
 const TAB_OF_KIND = table({
-  'web_app mobile_app service deployment': 'target',
+  'app web_app mobile_app service deployment': 'target',
   design: 'design',
   walkthrough: 'walkthrough',
   report: 'report',

@@ -1,4 +1,17 @@
-import { count, flag, id, maybe, numeric, optionalText, type Read, record, text, textOr } from './schema';
+import { MessageMention } from './mention';
+import {
+  count,
+  flag,
+  id,
+  listIn,
+  maybe,
+  numeric,
+  optionalText,
+  type Read,
+  record,
+  text,
+  textOr,
+} from './schema';
 
 /** An agent of the account that works in the cloud. */
 export const HostedAgent = record({
@@ -32,7 +45,16 @@ export type HostedAccess = Read<typeof HostedAccess>;
 export const HostedRun = record({
   id: id(),
   status: textOr('unknown'),
-  input: maybe(record({ message: text() })),
+  /** Whom it was asked of. */
+  agent_id: text(),
+  input: maybe(
+    record({
+      message: textOr(''),
+      /** The talk in which it answers. */
+      conversation_id: text(),
+      mentions: listIn(MessageMention),
+    }),
+  ),
   output: text(),
   error: text(),
   created_at: text(),

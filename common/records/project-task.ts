@@ -44,6 +44,8 @@ const TaskAttachment = record({
 });
 
 const TaskRunner = record({ agentType: text(), model: text(), effort: text() });
+/** `isMissing`: that agent isn't on this computer, so the step waits for it. */
+const PlannedRunner = record({ agentType: text(), model: text(), effort: text(), isMissing: flag() });
 
 /**
  * What is said of a task when it is filed, and may be changed: all that the cloud takes. A card of the board draws each of
@@ -89,7 +91,7 @@ export const TaskRow = record(
     agentOverride: text(),
     agentModelOverride: text(),
     agentEffortOverride: text(),
-    plannedRunner: maybe(TaskRunner),
+    plannedRunner: maybe(PlannedRunner),
     /** An agent's last words as people and other agents read them; the cards and questions in them show in its messages. */
     resultSummary: shaped(text(), (reply) => readAgentText(reply).words || null),
     /** Who filed it: "owner", "agent" or "system". */

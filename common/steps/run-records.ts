@@ -36,6 +36,9 @@ type RunRefType =
   | 'verify'
   | (string & {});
 
+/** In place of an agent, for what the owner did by hand while no agent was at work. */
+export const BY_OWNER = 'owner';
+
 export interface RunStep {
   type: RunStepType;
   /** Plain words for the owner, never a command line or a tool's identifier. */

@@ -3,6 +3,7 @@ import {
   localEffortFromModel,
   localModelFromModel,
 } from '@/common/agents/model-ids.pure';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { TurnOnTask } from '@/common/daemon/routes/runs';
 import { appendFileMentions } from '@/common/mentions/file-mentions.pure';
 
@@ -77,9 +78,16 @@ export function aiTaskRecord(request: AiTaskRequest): Record<string, unknown> {
   };
 }
 
+/** The folders that were chosen beside the text. */
+function foldersIn({ context_tags: tags }: Record<string, unknown> = {}): string[] {
+  return (Array.isArray(tags) ? tags : [])
+    .map(recordOf)
+    .flatMap(({ type, value }) => (type === 'folder' && textOf(value)) || []);
+}
+
 /** What the daemon is told to have an agent of this computer work on a task, in `cwd`. */
 export function localTaskRun(
-  { projectId, prompt, files = [], model, primaryTaskId }: AiTaskRequest,
+  { projectId, prompt, files = [], model, primaryTaskId, metadata }: AiTaskRequest,
   cwd: string,
 ): TurnOnTask {
   const attached = files.map(({ url, path = url, description }) => ({
@@ -92,6 +100,7 @@ export function localTaskRun(
     projectId,
     cwd,
     autonomy: 'auto',
+    folders: foldersIn(metadata),
     ...present({
       agentType: localAgentIdFromModel(model),
       model: localModelFromModel(model),

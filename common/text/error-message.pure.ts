@@ -1,5 +1,15 @@
+import { recordOf } from '@/common/daemon/json.pure';
+
 /** What went wrong, in the words of whatever was thrown. */
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** The words in a refusal of the cloud, in either of its forms: its own, or that of its framework. Empty when it gives none. */
+export function wordsOfRefusal(payload: unknown): string {
+  const { error, message } = recordOf(payload);
+  const said = recordOf(error).message ?? message;
+  if (Array.isArray(said)) return said.filter((part) => typeof part === 'string').join('; ');
+  return typeof said === 'string' ? said : '';
+}
 
 /** What a service says that has no words for it: a bare number, or a page meant for a browser. */
 const WORDLESS = /^\s*(?:Upstream \d+\s*$|The server refused this \(5\d\d\) without|<!doctype|<html)/i;

@@ -19,15 +19,17 @@ export function registerBrowserChannels(): void {
         return { profiles: [], error: messageOf(error) || 'Failed to list profiles' };
       }
     },
-    'open-chrome-extensions-page': () => {
-      openChromiumExtensionsPage();
-      // For adding it by hand, where it came with the app.
-      const manifest = join(
-        app.isPackaged ? process.resourcesPath : app.getAppPath(),
-        'chrome-extension/manifest.json',
-      );
-      if (existsSync(manifest)) shell.showItemInFolder(manifest);
-    },
+    'open-chrome-extensions-page': () =>
+      done(() => {
+        const isOpen = openChromiumExtensionsPage();
+        // For adding it by hand, where it came with the app.
+        const manifest = join(
+          app.isPackaged ? process.resourcesPath : app.getAppPath(),
+          'chrome-extension/manifest.json',
+        );
+        if (existsSync(manifest)) shell.showItemInFolder(manifest);
+        if (!isOpen) throw new Error('No browser that takes the extension was found on this computer.');
+      }),
     'browser:open-extension-shop': (_page, url) =>
       done(async () => {
         if (!/^https?:\/\//.test(url)) throw new Error('This is no address of a page.');

@@ -1,3 +1,4 @@
+import { lstat } from 'node:fs/promises';
 import { arch, cpus, freemem, hostname, platform, release, totalmem, uptime } from 'node:os';
 import type { BridgeApprovals } from '@/bridge/bridge-approvals';
 import { getBridgeClient } from '@/bridge/bridge-ipc';
@@ -25,7 +26,8 @@ export function registerVoiceDesktopChannels(approvals: BridgeApprovals): void {
     'voice:list-folder': (_page, path) =>
       answerWith(async () => {
         await permitPlace(approvals, 'listDirectory', path);
-        return { entries: (await filesystem.listDirectory({ path })).items };
+        const { items } = await filesystem.listDirectory({ path });
+        return { entries: await Promise.all(items.map(withSize)) };
       }),
     'voice:quit-app': (_page, name) => done(() => quitApp(textOr(name, 'App name is required'))),
     'voice:focus-window': (_page, title) =>
@@ -38,6 +40,12 @@ export function registerVoiceDesktopChannels(approvals: BridgeApprovals): void {
 
 /** More than is ever told aloud. */
 const MOST_READ = 10_000;
+
+/** A file's size; for a link, too, whose end may lie where nobody may look, it isn't known. */
+async function withSize<Entry extends { path: string }>(entry: Entry): Promise<Entry & { size?: number }> {
+  const found = await lstat(entry.path).catch(() => undefined);
+  return found?.isFile() ? { ...entry, size: found.size } : entry;
+}
 
 async function answerWith<T extends object>(
   work: () => Promise<T>,

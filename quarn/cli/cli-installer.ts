@@ -19,13 +19,7 @@ import { ensureNpmCli, npmCliSource } from './npm-cli';
 import { pathEntries, pathKey, pathSeparator, pathText } from './path-variable.pure';
 import { PLAIN_OUTPUT_ENV } from './plain-output.pure';
 import { runAgentTool } from './run-agent-tool';
-import {
-  launcherFileName,
-  posixLauncherSource,
-  scriptFileName,
-  scriptRuntime,
-  windowsLauncherSource,
-} from './script-runtime.pure';
+import { launchersFor, scriptFileName, scriptRuntime } from './script-runtime.pure';
 import { ensurePathInShellRc } from './shell-rc';
 
 const onWindows = process.platform === 'win32';
@@ -47,16 +41,16 @@ export async function installCli(): Promise<CliInstallResult> {
     return { installed: false, binPath, note: `Bundled CLI not found.${reason}` };
   }
 
-  let launcher: string;
+  let launchers: Launchers;
   try {
     mkdirSync(brimletBinDir(), { recursive: true });
-    launcher = placeTool(bundle);
+    launchers = placeTool(bundle);
   } catch (error) {
     return { installed: false, binPath, error: messageOf(error) };
   }
   putOnProcessPath();
   if (!onWindows) ensurePathInShellRc();
-  const agentShims = installAgentShims(launcher);
+  const agentShims = installAgentShims(launchers);
   const check = await spawnVersion(binPath);
   return {
     installed: check.error === undefined,
@@ -67,17 +61,19 @@ export async function installCli(): Promise<CliInstallResult> {
   };
 }
 
-/** Lays the script and its launcher into the bin folder; answers the launcher's text. */
-function placeTool({ cliScript, source }: CliBundle): string {
+/** Their texts by the names of their files. */
+type Launchers = ReturnType<typeof launchersFor>;
+
+/** Lays the script and its launchers into the bin folder. */
+function placeTool({ cliScript, source }: CliBundle): Launchers {
   const script = join(brimletBinDir(), scriptFileName('brimlet'));
   if (cliInstallMode(source) === 'symlink') placeLink(script, cliScript);
   else placeFile(script, readFileSync(cliScript));
   // Says what the script is, whatever a package.json in the home folder says.
   placeFile(join(brimletBinDir(), 'package.json'), '{"type":"commonjs"}\n');
-  const launcherSource = onWindows ? windowsLauncherSource : posixLauncherSource;
-  const launcher = launcherSource(scriptRuntime(), script);
-  placeFile(brimletBinPath(), launcher, 0o755);
-  return launcher;
+  const launchers = launchersFor('brimlet', scriptRuntime(), script);
+  for (const [name, text] of Object.entries(launchers)) placeFile(join(brimletBinDir(), name), text, 0o755);
+  return launchers;
 }
 
 /**
@@ -102,11 +98,13 @@ function agentVisibleBinDirs(
 }
 
 /** Copies, never links: some agents check the file behind a link against their rules. */
-function installAgentShims(launcher: string): AgentShim[] {
-  return agentVisibleBinDirs().map((folder) => {
-    const file = join(folder, launcherFileName('brimlet'));
+function installAgentShims(launchers: Launchers): AgentShim[] {
+  const places = agentVisibleBinDirs().flatMap((folder) =>
+    Object.entries(launchers).map(([name, text]) => ({ file: join(folder, name), text })),
+  );
+  return places.map(({ file, text }) => {
     try {
-      placeFile(file, launcher, 0o755);
+      placeFile(file, text, 0o755);
       return { file, ok: true };
     } catch (error) {
       return { file, ok: false, error: messageOf(error) };

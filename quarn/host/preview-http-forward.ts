@@ -1,5 +1,6 @@
 import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
+import { ownOrigin } from '@/common/apps/preview-address.pure';
 import { SESSION_COOKIE } from '@/common/session-cookie';
 import { isLoopbackHost } from '@/common/text/web-address.pure';
 import { net, type OnBeforeRequestListenerDetails, type Session } from '@/desktop/runtime';
@@ -49,7 +50,13 @@ export async function forwardExternalHttp(
   const { url, method } = request;
   const headers = new Headers(request.headers);
   for (const name of SET_BY_NETWORK) headers.delete(name);
-  nameAsker(request, headers);
+  const asker = askerOf(request, headers);
+  const own = asker && isOtherHere(asker, url) ? ownOrigin(asker) : asker;
+  if (own) headers.set('origin', own);
+  // In a browser tab both are the same, which asks nobody.
+  const isItself = own !== asker && own === new URL(url).origin;
+  if (isItself && method === 'OPTIONS' && headers.has('access-control-request-method'))
+    return new Response(null, { status: 204, headers: allowing(asker!, headers) });
   const cookies = headers.has('cookie') ? '' : await cookiesFor(session, url, isTheirs);
   if (cookies) headers.set('cookie', cookies);
 
@@ -62,6 +69,9 @@ export async function forwardExternalHttp(
   const fields = isRegisteredPreview(url)
     ? patchQuarnPreviewResponseHeaders(answer.fields, desktopOrigin)
     : answer.fields;
+  const named = fields['access-control-allow-origin'];
+  if (isItself) Object.assign(fields, listed(allowing(asker!, headers, Object.keys(fields))));
+  else if (asker && own !== asker && named?.[0] === own) fields['access-control-allow-origin'] = [asker];
   const given = Object.entries(fields).flatMap(([name, values]) =>
     values.map((value): [string, string] => [name, value]),
   );
@@ -73,26 +83,52 @@ export async function forwardExternalHttp(
 
 const isRead = (method: string) => method === 'GET' || method === 'HEAD';
 
-/** The pages behind the requests that are on their way here, by method and address. */
-const askers = new Map<string, { origin: string }>();
+const originOf = (address: string) => URL.parse(address)?.origin;
 
-/** For apps that keep their own address back. Where two ask the same at once, neither passes for the other. */
-function noteAsker({ method, url, initiatorOrigin = 'null' }: OnBeforeRequestListenerDetails): void {
-  if (isRead(method)) return;
+/** Whether a server of this computer is asked by a page of another one. */
+const isOtherHere = (asker: string, url: string) =>
+  asker !== originOf(url) && isLoopbackHost(new URL(url).hostname);
+
+/** What a server says that lets a page of another origin read its answer. */
+const allowing = (asker: string, asked: Headers, fields: string[] = []): Record<string, string> => ({
+  'access-control-allow-origin': asker,
+  'access-control-allow-credentials': 'true',
+  'access-control-expose-headers': fields.join(', '),
+  'access-control-allow-methods': asked.get('access-control-request-method') ?? 'GET',
+  'access-control-allow-headers': asked.get('access-control-request-headers') ?? '',
+});
+
+const listed = (fields: Record<string, string>) =>
+  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, [value]]));
+
+/** The origins of the pages behind the requests that are on their way here, by method and address. */
+const askers = new Map<string, Set<string>>();
+
+/** What a page gets of another server only if that allows it. Of scripts, these are the modules. */
+const ALLOWED_ONLY = ['xhr', 'font', 'script'];
+
+/** A browser names the page that sends something, and that which reads from another server. Only it knows them all. */
+function noteAsker(details: OnBeforeRequestListenerDetails): void {
+  const { method, url, resourceType, initiatorOrigin = 'null' } = details;
+  const reads = isRead(method);
+  if (reads && (initiatorOrigin === originOf(url) || !ALLOWED_ONLY.includes(resourceType))) return;
   const key = `${method} ${url}`;
-  const other = askers.get(key);
-  const asker = { origin: other && other.origin !== initiatorOrigin ? 'null' : initiatorOrigin };
-  askers.set(key, asker);
-  setTimeout(() => askers.get(key) === asker && askers.delete(key), 1000);
+  const noted = askers.get(key) ?? new Set();
+  askers.set(key, noted.add(initiatorOrigin));
+  setTimeout(() => askers.get(key) === noted && askers.delete(key), 1000);
 }
 
 /** Apps refuse what is sent to them without saying from where: it could be another site's forgery. */
-function nameAsker({ method, url, referrer }: Request, headers: Headers): void {
-  const known = URL.canParse(referrer) && /^https?:/.test(referrer);
-  if (known) headers.set('referer', referrer);
-  if (isRead(method) || headers.has('origin')) return;
-  const origin = known ? new URL(referrer).origin : askers.get(`${method} ${url}`)?.origin;
-  if (origin) headers.set('origin', origin);
+function askerOf({ method, url, referrer }: Request, headers: Headers): string | undefined {
+  const page = /^https?:/.test(referrer) ? originOf(referrer) : undefined;
+  if (page) headers.set('referer', referrer);
+  const named = headers.get('origin');
+  if (named) return named;
+  const noted = askers.get(`${method} ${url}`);
+  if (!noted) return isRead(method) ? undefined : page;
+  // Where two ask the same at once, neither passes for the other.
+  if (noted.size > 1) return page && noted.has(page) ? page : 'null';
+  return [...noted][0];
 }
 
 const SET_BY_NETWORK = ['connection', 'content-length', 'host', 'keep-alive', 'transfer-encoding', 'upgrade'];

@@ -119,13 +119,20 @@ async function debuggerPort(file: string): Promise<string> {
   }
 }
 
+/** The part of its time that the desktop process works, from now on. */
+async function workOf(app: App, ms: number) {
+  const before = await app.desktop.usage();
+  await sleep(ms);
+  const after = await app.desktop.usage();
+  return { after, busy: (after.cpuMs - before.cpuMs) / (after.at - before.at) };
+}
+
 /** Memory and processor time of the desktop process once nobody has touched it for a while. */
 async function idleCost(app: App): Promise<Figure[]> {
-  await sleep(5_000);
-  const before = await app.desktop.usage();
-  await sleep(5_000);
-  const after = await app.desktop.usage();
-  const busy = (after.cpuMs - before.cpuMs) / (after.at - before.at);
+  // After a sign-in it still fetches the pages that its menu leads to. One that never rests is measured as it is.
+  for (let i = 0; i < 10 && (await workOf(app, 5_000)).busy > 0.01; i++);
+  // As long as it takes until all that pages ask by the clock has been asked.
+  const { after, busy } = await workOf(app, 15_000);
   return [
     { name: 'Memory of the idle desktop process', value: after.memory / 2 ** 20, limit: 250, unit: 'MB' },
     { name: 'Processor time of the idle desktop process', value: busy * 100, limit: 1, unit: '%' },

@@ -26,7 +26,8 @@ export const modelsFor = (agent: string): readonly ModelOption[] => agentTool(ag
 export const effortsFor = (agent: string): readonly EffortOption[] =>
   (agentTool(agent)?.efforts ?? []).map(effortOption);
 
-export const supportsEffort = (agent: string, _model?: string | null) => effortsFor(agent).length > 0;
+export const supportsEffort = (agent: string, model?: string | null) =>
+  effortsFor(agent).length > 0 && (Boolean(model) || !requiresExplicitModel(agent));
 
 /** A model that names its own levels has no others. */
 export function effortsForModel(

@@ -3,6 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { anyRecord, texts } from '@/common/records/schema';
 import { recallApps, rememberApps } from './last-apps';
 import { jsonOf, plainText, recall, remember, yesOrNo } from './remembered';
+import { belongTo } from './remembered-person';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -47,4 +48,23 @@ it('apps that an older version kept are read as those of today', () => {
   expect(recallApps('q')).toBe(null);
   rememberApps('q', recallApps('p')!);
   expect(recallApps('q')).toEqual(recallApps('p'));
+});
+
+it('keeps what somebody wrote for them while another is signed in', () => {
+  localStorage.clear();
+  const [draft, look] = ['brimlet-draft:task', 'brimlet-home-pane'];
+  remember(draft, 'from an earlier version');
+  belongTo('ada');
+  expect(recall(draft, plainText)).toBe('from an earlier version');
+  remember(draft, 'Words of Ada');
+  remember(look, '0.4');
+  belongTo(null);
+  expect([recall(draft, plainText), recall(look, plainText)]).toEqual(['', '0.4']);
+  belongTo('bob');
+  expect(recall(draft, plainText)).toBe('');
+  remember(draft, 'Words of Bob');
+  belongTo('ada');
+  expect(recall(draft, plainText)).toBe('Words of Ada');
+  belongTo('bob');
+  expect(recall(draft, plainText)).toBe('Words of Bob');
 });

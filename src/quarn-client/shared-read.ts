@@ -1,6 +1,6 @@
 'use client';
 
-import { useQuery } from '@tanstack/react-query';
+import { QueryObserver, useQuery } from '@tanstack/react-query';
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import { isOldAfter, type Subject } from '@/common/daemon/kinds';
 import { isUnanswered } from '@/src/actions/cloud-error';
@@ -66,6 +66,46 @@ export function useRetry(failed: boolean, retry: () => void): void {
   }, [failed]);
 }
 
+/** A read as the cache knows it. */
+function queryOf<T, E = Error>(
+  key: string | null,
+  load: () => Promise<T | null>,
+  { about, refreshMs, refetchIntervalInBackground, isGrown }: ReadOptions<T>,
+) {
+  const meta: ReadMeta = { isOldAfter: (change) => about !== null && isOldAfter(change, about) };
+  return {
+    queryKey: [key],
+    enabled: key !== null,
+    meta,
+    queryFn: async () => (await load()) ?? null,
+    // Without any data, a read that is tried again would forget why it failed.
+    initialData: null,
+    initialDataUpdatedAt: 0,
+    refetchInterval: ({ state }: { state: { data?: T | null; error: E | null } }) => {
+      const period = typeof refreshMs === 'function' ? refreshMs(state.data ?? null) : refreshMs;
+      if (!state.error || !isUnanswered(state.error)) return period || false;
+      return Math.min(period || RETRY_MS, RETRY_MS);
+    },
+    refetchIntervalInBackground,
+    ...(isGrown && { structuralSharing: false, gcTime: KEEP_GROWN_MS }),
+  };
+}
+
+/** One answer, as it is now. Whoever shows the same gets it, too. */
+export const readOnce = <T>(key: string, load: () => Promise<T>, about: ReadOptions<T>['about']) =>
+  reads.fetchQuery(queryOf<T>(key, load, { about })) as Promise<T>;
+
+/** For what goes on whichever page is open: hears each answer until it leaves. */
+export const watchRead = <T>(
+  key: string,
+  load: () => Promise<T>,
+  options: ReadOptions<T>,
+  onAnswer: (answer: T) => void,
+): (() => void) =>
+  new QueryObserver(reads, queryOf<T>(key, load, options)).subscribe(({ data, error, isFetching }) => {
+    if (data && !error && !isFetching) onAnswer(data);
+  });
+
 /**
  * Reads something and keeps it fresh. `key` names what is read, like an address, with everything the answer depends on;
  * null means: nothing to read now.
@@ -73,26 +113,10 @@ export function useRetry(failed: boolean, retry: () => void): void {
 export function useSharedRead<T, E = Error>(
   key: string | null,
   load: () => Promise<T | null>,
-  { about, refreshMs, refetchIntervalInBackground, keepsLast, isGrown }: ReadOptions<T>,
+  { keepsLast, ...options }: ReadOptions<T>,
 ): Reading<T, E> {
-  const meta: ReadMeta = { isOldAfter: (change) => about !== null && isOldAfter(change, about) };
   const { data, error, isFetching, isFetched } = useQuery<T | null, E>(
-    {
-      queryKey: [key],
-      enabled: key !== null,
-      meta,
-      queryFn: async () => (await load()) ?? null,
-      // Without any data, a read that is tried again would forget why it failed.
-      initialData: null,
-      initialDataUpdatedAt: 0,
-      refetchInterval: ({ state }) => {
-        const period = typeof refreshMs === 'function' ? refreshMs(state.data ?? null) : refreshMs;
-        if (!state.error || !isUnanswered(state.error)) return period || false;
-        return Math.min(period || RETRY_MS, RETRY_MS);
-      },
-      refetchIntervalInBackground,
-      ...(isGrown && { structuralSharing: false, gcTime: KEEP_GROWN_MS }),
-    },
+    queryOf<T, E>(key, load, options),
     reads,
   );
   const again = useReload(key);

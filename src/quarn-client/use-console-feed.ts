@@ -21,7 +21,7 @@ function tell(): void {
 }
 
 /** Hears at once when an agent of this computer begins, needs something or ends. */
-export function onConsoleFeed(listener: () => void): () => void {
+function onConsoleFeed(listener: () => void): () => void {
   clearTimeout(rest);
   listeners.add(listener);
   unsubscribe ??= quarnApi()?.console.subscribe((event) => {

@@ -3,6 +3,7 @@
 import { useCallback, useEffect, useMemo } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { ConversationStep } from '@/common/records/conversation';
+import { BY_OWNER } from '@/common/steps/run-records';
 import { askDaemon } from './ask-daemon';
 import { ConversationLog, type ConversationRecords } from './conversation-log';
 import { useLog } from './use-log';
@@ -30,8 +31,12 @@ export function useConversation(conversationId: string | null | undefined) {
     void askDaemon({ path, method: 'POST' });
   }, [conversationId]);
 
+  const records = data ?? NOTHING;
+  // It would stand under an answer as the work of whoever gave it.
+  const steps = useMemo(() => records.steps.filter(({ agent }) => agent !== BY_OWNER), [records.steps]);
   return {
-    ...(data ?? NOTHING),
+    ...records,
+    steps,
     /** The first page is on its way. */
     loading,
     /** Why the last reading failed. What was read before stays. */

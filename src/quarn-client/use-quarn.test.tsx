@@ -99,9 +99,13 @@ test('what nobody answered is asked for again, what was refused is not', async (
   const away = renderHook(() => useQuarnFetch(at('/away')));
   renderHook(() => useQuarnFetch(at('/refused')));
   await settle();
-  expect(away.result.current.error).not.toBeNull();
-  fetch.mockReset().mockResolvedValue(ok('back'));
+  let answer: (result: ApiFetchResult) => void = () => {};
+  fetch.mockReset().mockReturnValue(new Promise((done) => (answer = done)));
   await settle(60_000);
+  // Until then the page goes on saying why there is nothing.
+  expect(away.result.current).toMatchObject({ loading: false, refreshing: true, error: { message: 'No.' } });
+  answer(ok('back'));
+  await settle();
   expect(away.result.current).toMatchObject({ data: 'back', error: null });
   expect(fetch).toHaveBeenCalledOnce();
 });

@@ -6,6 +6,7 @@ import { connectComputer } from '@/src/auth/connect-computer';
 import { quarnApi } from '@/src/quarn-client/desktop-api';
 import { forgetApps } from '@/src/quarn-client/last-apps';
 import { clearSharedReads } from '@/src/quarn-client/reads';
+import { belongTo } from '@/src/quarn-client/remembered-person';
 import { enterOrganization, useBrimletOrganizationStore } from './organization';
 import { pinProject, useProjectStore } from './project';
 import { forgetAccount, recallAccount } from './remembered-account';
@@ -45,6 +46,7 @@ export const useBootstrapStore = create<BootstrapState>()((set, get) => ({
   async bootstrap({ reason, session, force = false }) {
     if (running && !force) return running;
     if (get().status === 'ready' && !force) return 'ready';
+    belongTo(session.user.id);
     const remembered = recallAccount(session.user.id);
     if (remembered) {
       fillStores(remembered);
@@ -73,6 +75,7 @@ export const useBootstrapStore = create<BootstrapState>()((set, get) => ({
     useBrimletUserStore.getState().clearUserStore();
     useBrimletOrganizationStore.getState().clearOrganizationStore();
     useProjectStore.getState().clearProjectStore();
+    belongTo(null);
     clearSharedReads();
     set(START);
   },

@@ -41,12 +41,12 @@ const TYPES: Record<string, string> = {
 export const typeOf = (name: string) =>
   TYPES[name.split('.').at(-1)?.toLowerCase() ?? ''] ?? 'application/octet-stream';
 
-/** A name as one segment of an address. */
+/** A name as one segment of a path. Two names stay two: what an address can't hold is encoded there. */
 export const safeName = (name: string) =>
   name
     .split(/[\\/]/)
     .at(-1)!
-    .replace(/[\p{Cc}?#%]/gu, '')
+    .replace(/\p{Cc}/gu, '')
     .replace(/^\.+/, '')
     .trim() || 'file';
 

@@ -15,9 +15,10 @@ type Find = (method: string, path: string) => Match | undefined;
 /** Pages may call with their own tokens from any address; no cookie stands for a person here. */
 function allowPages(request: IncomingMessage, response: ServerResponse): void {
   const { origin } = request.headers;
+  // Also of an answer without them: a browser that kept it for a picture would refuse it to a script.
+  response.setHeader('vary', 'Origin');
   if (!origin) return;
   response.setHeader('access-control-allow-origin', origin);
-  response.setHeader('vary', 'Origin');
   response.setHeader('access-control-allow-methods', 'GET, POST, PUT, PATCH, DELETE, OPTIONS');
   response.setHeader(
     'access-control-allow-headers',

@@ -24,6 +24,7 @@ type Members =
   | 'requestSingleInstanceLock'
   | 'hasSingleInstanceLock'
   | 'releaseSingleInstanceLock'
+  | 'accessibilitySupportEnabled'
   | 'isPackaged';
 
 /** Switches for the page engine, given before it starts. */
@@ -44,6 +45,8 @@ class CommandLine {
 /** The application's life: ready once the page engine starts, and an orderly end. */
 class Application extends EventEmitter implements Pick<App, Members> {
   readonly isPackaged = false;
+  /** As on a system that nobody listens to. */
+  readonly accessibilitySupportEnabled = false;
   readonly commandLine = new CommandLine();
   readonly #paths = new Map<string, string>();
   readonly #root = process.cwd();
@@ -238,6 +241,10 @@ class Application extends EventEmitter implements Pick<App, Members> {
   getLocale = () => Intl.DateTimeFormat().resolvedOptions().locale;
   focus = () => BrowserWindow.getAllWindows()[0]?.focus();
   setAppUserModelId(): void {}
+  /** Only an installed app is ever started a second time, or stands in the wrong place. */
+  relaunch(): void {}
+  isInApplicationsFolder = () => true;
+  moveToApplicationsFolder = () => false;
   /** The browser knows no icons of the system's files; an empty one makes pages draw their own. */
   getFileIcon = async () => NativeImage.createEmpty();
 }

@@ -4,11 +4,14 @@ import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { CdpConnection, type CdpSession } from './cdp';
 import { prepareProfile } from './profile';
+import { expectWindow, type SystemWindow } from './system-window';
 
 /** A page target with the conversation that drives it. It waits, not yet loading, until `run`. */
 export interface PageTarget {
   info: Protocol.Target.TargetInfo;
   session: CdpSession;
+  /** What the desktop has of it, where that can be told. */
+  systemWindow?: Promise<SystemWindow | undefined>;
 }
 
 export interface BrowserOptions {
@@ -95,7 +98,7 @@ const UNDER_TEST = [
 const OWN_GROUP = process.platform !== 'win32';
 
 /** What a new window shows until it is told its first page. */
-export const APP_WINDOW = 'data:text/html;charset=utf-8,%20#window-';
+export const APP_WINDOW = 'data:text/html;charset=utf-8;window=';
 
 /** The Chromium that shows all windows of the app. */
 export class Browser {
@@ -194,13 +197,17 @@ export class Browser {
   async openAppWindow(): Promise<PageTarget> {
     // One that starts before the browser holds the profile takes it, and the browser ends in its place.
     await this.cdp.send('Browser.getVersion');
-    const url = `${APP_WINDOW}${++this.#lastWindow}`;
+    const number = ++this.#lastWindow;
+    // The browser names the window's class after its address.
+    const url = `${APP_WINDOW}${number},%20`;
+    const find = await expectWindow(this.#process.pid, `window=${number},`);
     const { program } = this.#options;
     const args = [`--user-data-dir=${this.#profile}`, `--app=${url}`, ...AS_ROOT];
     const order = spawn(program, args, { stdio: 'ignore', detached: OWN_GROUP }).once('error', () => {});
     // With nobody left to take the order, it would become a browser of its own.
     void this.#ended.then(() => endGroup(order));
-    return new Promise((done) => this.#created.set(url, done));
+    const target = await new Promise<PageTarget>((done) => this.#created.set(url, done));
+    return { ...target, systemWindow: find() };
   }
 
   #attached(target: PageTarget): void {

@@ -3,6 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { Browser } from './browser';
 import { Session } from './session';
+import { bodyOf } from './streamed-answers';
 import { WebContents } from './web-contents';
 import type { RequestDetails, ResponseDetails } from './web-request';
 
@@ -16,10 +17,14 @@ const TYPES: Record<string, string> = {
   Font: 'font',
   XHR: 'xhr',
   Fetch: 'xhr',
+  EventSource: 'xhr',
   Ping: 'ping',
   Media: 'media',
   CSPViolationReport: 'cspReport',
 };
+
+/** What a page reads part by part. */
+const STREAMED: ReadonlySet<string> = new Set(['Fetch', 'XHR', 'EventSource']);
 
 /**
  * Stands between all pages and the network. Requests that the process answers itself never leave
@@ -98,13 +103,21 @@ export function interceptRequests({ cdp }: Browser): void {
       return;
     }
     const response = await handler(toRequest(paused, changed.requestHeaders));
-    const body = Buffer.from(await response.arrayBuffer());
+    const headers = toldHeaders(response);
+    const isSameOrigin = URL.parse(request.url)?.origin === details.initiatorOrigin;
+    const body = STREAMED.has(resourceType)
+      ? await bodyOf(response, headers, isSameOrigin)
+      : { whole: Buffer.from(await response.arrayBuffer()) };
+    if ('from' in body) {
+      await cdp.send('Fetch.continueRequest', { requestId, url: body.from });
+      return;
+    }
     await cdp.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: response.status,
       responsePhrase: response.statusText || undefined,
-      responseHeaders: toldHeaders(response),
-      body: body.toString('base64'),
+      responseHeaders: headers,
+      body: body.whole.toString('base64'),
     });
   }
 

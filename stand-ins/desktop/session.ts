@@ -134,6 +134,8 @@ export class Session
   async clearCache(): Promise<void> {}
   /** The browser writes page storage by itself, at the latest when it ends. */
   flushStorageData(): void {}
+  /** No proxy stands between the computers that this runs on and what the app needs. */
+  resolveProxy = async (_url: string) => 'DIRECT';
   /** Without a display nobody is asked, and the browser refuses by itself what needs leave. */
   setPermissionRequestHandler(): void {}
   setPermissionCheckHandler(): void {}

@@ -254,7 +254,7 @@ export class WebContents extends EventEmitter {
     main: Frame,
   ): void {
     const frame = this.#frames.get(id);
-    if (!frame || url.startsWith(APP_WINDOW.split('#')[0] ?? '')) return;
+    if (!frame || url.startsWith(APP_WINDOW)) return;
     frame.url = unreachableUrl ?? url + (urlFragment ?? '');
     frame.origin = URL.canParse(url) ? new URL(url).origin : securityOrigin;
     frame.name = name ?? '';

@@ -40,7 +40,7 @@ const openWindows = new Map<number, BrowserWindow>();
 let focused: BrowserWindow | undefined;
 let lastId = 0;
 
-/** Where a window lies that isn't shown: out of sight, yet drawn, so that its page can measure itself. */
+/** Where a window lies that can't be hidden and isn't shown. Hidden or not, its page is drawn and can measure itself. */
 const OUT_OF_SIGHT = -20_000;
 
 /** A window: its place and state kept here, its page a page of the browser. */
@@ -73,6 +73,9 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
   #parent: BrowserWindow | null;
   #destroyed = false;
   #painted = false;
+  #withdrawn = false;
+  /** What its window was told last. */
+  #placed: Promise<unknown> = Promise.resolve();
 
   constructor(options: BrowserWindowConstructorOptions = {}, adopted?: PageTarget) {
     super();
@@ -379,13 +382,14 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
 
   async #send(method: 'Page.bringToFront'): Promise<void> {
     const { session } = await this.webContents.target;
+    await this.#placed;
     await session.send(method).catch(() => {});
   }
 
   /** Gives the browser's window the place and size that this one has. */
   #place(): void {
-    void this.webContents.target
-      .then(async ({ session, info }) => {
+    this.#placed = Promise.all([this.webContents.target, this.#placed])
+      .then(async ([{ session, info, systemWindow }]) => {
         if (runtime.headless) {
           const { width, height } = this.getBounds();
           const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
@@ -398,9 +402,13 @@ export class BrowserWindow extends EventEmitter implements Pick<RuntimeWindow, M
         const { cdp } = await browser;
         const { windowId } = await cdp.send('Browser.getWindowForTarget', { targetId: info.targetId });
         const set = (bounds: object) => cdp.send('Browser.setWindowBounds', { windowId, bounds });
+        // One that was never hidden needs nothing of the desktop.
+        const own = this.#visible && !this.#withdrawn ? undefined : await systemWindow;
+        this.#withdrawn = !this.#visible;
+        await (this.#withdrawn ? own?.hide() : own?.show());
         await set({ windowState: 'normal' });
         if (this.#visible && this.#state !== 'normal') await set({ windowState: this.#state });
-        else await set({ left: this.#visible ? x : OUT_OF_SIGHT, top: y, width, height });
+        else await set({ left: this.#visible || own ? x : OUT_OF_SIGHT, top: y, width, height });
       })
       .catch(() => {});
   }

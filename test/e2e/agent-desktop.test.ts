@@ -48,6 +48,20 @@ test.skipIf(desktopMissing)(
     await expect
       .poll(() => field.evaluate((at) => (at as HTMLInputElement).value || at.textContent))
       .toBe('Sell cakes');
+
+    // After a no, too, the window of the question is gone, and what is allowed next is typed in the field.
+    const refused = daemonClient(session).post('/v1/tool/keyboardType', { text: 'nothing' });
+    await hud.getByRole('button', { name: 'Deny' }).click();
+    expect((await refused).status).toBe(423);
+    const titles = async () =>
+      (await tool('listWindows')).data.windows.map(({ title }: { title: string }) => title);
+    await expect.poll(titles).toEqual(['Brimlet']);
+    const again = daemonClient(session).post('/v1/tool/keyboardType', { text: ' now' });
+    await hud.getByRole('button', { name: 'Approve' }).click();
+    expect((await again).status).toBe(200);
+    await expect
+      .poll(() => field.evaluate((at) => (at as HTMLInputElement).value || at.textContent))
+      .toBe('Sell cakes now');
     await app.quit();
   },
 );

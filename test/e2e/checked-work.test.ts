@@ -1,8 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { isDisposablePath } from '@/quarn/daemon/runs/artifact-location';
-import { root } from '@/scripts/tools/run.mjs';
 import { fakeAgents, say, write } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
 import { processesOf } from '@/test/processes';
@@ -21,14 +17,11 @@ const manifest = (scripts: Record<string, string>, ...verify: string[]) =>
 
 test('work is checked before it counts as done, and its page looked at; a stop ends the checks', async () => {
   const agents = fakeAgents({ only: ['claude'] });
-  // Pictures in a temporary folder aren't shown: the system would soon delete them. The whole checkout may lie in one.
-  mkdirSync(join(root, 'dist'), { recursive: true });
-  const home = mkdtempSync(join(root, 'dist/checked-work-'));
-  const app = await launchApp({ path: [agents.bin], home });
+  // Pictures in a temporary folder aren't shown: the system would soon delete them.
+  const app = await launchApp({ path: [agents.bin], env: { BRIMLET_TEMPORARY: '/nowhere' } });
   onTestFinished(async () => {
     await app.stop();
     agents.remove();
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 });
   });
   const { page } = app;
   const { project, computer } = await app.signUp();
@@ -61,9 +54,9 @@ test('work is checked before it counts as done, and its page looked at; a stop e
 
   agents.turn('claude', [manifest({}, 'sleep 301'), say('Slowly.')], { when: 'Take your time' });
   await send('Take your time');
-  await expect.poll(() => processesOf(home).join(), LONG).toContain('sleep 301');
+  await expect.poll(() => processesOf(app.home).join(), LONG).toContain('sleep 301');
   await page.getByRole('log').getByRole('button', { name: 'Stop' }).click();
-  await expect.poll(() => processesOf(home).join()).not.toContain('sleep 301');
+  await expect.poll(() => processesOf(app.home).join()).not.toContain('sleep 301');
   expect(starts()).toBe(3);
 
   await page.goto(new URL(`/projects/${project}/home`, page.url()).href);
@@ -88,7 +81,7 @@ test('work is checked before it counts as done, and its page looked at; a stop e
   await page.frameLocator('iframe[title="Cake shop"]').getByRole('heading', { name: 'Cakes' }).waitFor();
   await send('Let people order');
   await outcome.getByText('Opened with no errors').waitFor(LONG);
-  if (!isDisposablePath(home)) await outcome.getByAltText('Screenshot of the running app').waitFor();
+  await outcome.getByAltText('Screenshot of the running app').waitFor();
   // Closed once the work is over: what went wrong on the way can be looked up.
   await page.getByRole('button', { name: 'Made 2 changes, checked it works', expanded: false }).click(LONG);
   await page

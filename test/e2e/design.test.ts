@@ -1,11 +1,10 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PNG } from 'pngjs';
 import { expect, onTestFinished, test } from 'vitest';
 import { design } from '@/cli/commands/design';
 import { groupHelp } from '@/cli/help';
 import type { BoardRead, EditReport, PublishResult } from '@/common/design/design-records';
-import { root } from '@/scripts/tools/run.mjs';
 import { fakeAgents, run, say, write } from '@/test/fake-agents';
 import { figFile } from '@/test/fig-file';
 import { launchApp } from '@/test/launch-app';
@@ -82,8 +81,8 @@ test('what an agent draws stands on the design board, is changed there and shown
   await app.page.getByLabel('Text of the element').fill('My basket');
   writeFileSync(path, before.replace('<h1>Cart', '<h1>Our basket'));
   await app.page.keyboard.press('Control+s');
-  await app.page.getByText('That change could not be saved.').waitFor();
-  await app.page.getByRole('button', { name: 'Discard' }).click();
+  await app.page.getByText('not all of your changes fit it any more').waitFor();
+  await app.page.getByText('Your basket (h1), which you changed to: My basket').waitFor();
   await app.page.getByRole('treeitem', { name: 'main main' }).press('ArrowRight');
   await app.page.getByRole('treeitem', { name: 'Our basket h1' }).press('Enter');
   await app.page.getByLabel('Text of the element').fill('Your basket');
@@ -110,14 +109,11 @@ test('what an agent draws stands on the design board, is changed there and shown
 
 test('an agent that follows the guide gives its owner variants to choose from, and a proposal laid out', async () => {
   const agents = fakeAgents({ only: ['claude'] });
-  // What lies in a temporary folder isn't kept as a result. The whole checkout may lie in one.
-  mkdirSync(join(root, 'dist'), { recursive: true });
-  const home = mkdtempSync(join(root, 'dist/proposal-'));
-  const app = await launchApp({ path: [agents.bin], home });
+  // What lies in a temporary folder isn't kept as a result.
+  const app = await launchApp({ path: [agents.bin], env: { BRIMLET_TEMPORARY: '/nowhere' } });
   onTestFinished(async () => {
     await app.stop();
     agents.remove();
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 });
   });
   const { page } = app;
   const { project, computer } = await app.signUp();
@@ -161,6 +157,6 @@ test('an agent that follows the guide gives its owner variants to choose from, a
   await page.getByRole('button', { name: 'Picked' }).waitFor();
   expect(readFileSync(join(folder, 'design/options.json'), 'utf8')).toContain('"chosen": "warm"');
   // The studio sets the app up, which is another journey's concern.
-  await expect.poll(() => processesOf(home).join(), { timeout: 90_000 }).not.toContain('npm install');
+  await expect.poll(() => processesOf(app.home).join(), { timeout: 90_000 }).not.toContain('npm install');
   await app.quit();
 });

@@ -2,7 +2,7 @@ import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'libsql';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startCloud } from '@/stand-ins/cloud';
 import { signUp } from '@/stand-ins/cloud/test-account';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
@@ -10,6 +10,8 @@ import { launchApp } from '@/test/launch-app';
 import { Plan, Presser } from '@/test/press-everything';
 
 const APPS = Number(process.env.APPS ?? 4);
+/** It takes a third of that on a computer that does nothing else. */
+const MOST_MS = Number(process.env.MOST ?? 600) * 1000;
 const EMAIL = 'ada@example.com';
 
 /** Nothing that is pressed reaches an address outside of this computer. */
@@ -22,19 +24,19 @@ const NOWHERE = {
 /** What an account has at its start, for every app that begins with it. */
 async function accountData(demo: boolean): Promise<string> {
   const dataFolder = mkdtempSync(join(tmpdir(), 'account-'));
-  const env = { ...process.env, BRIMLET_CLOUD_DEMO: demo ? '1' : '', BRIMLET_CLOUD_STUB_DEPLOYS: '1' };
-  const cloud = await startCloud({ port: 0, dataFolder, testing: true, env });
+  vi.stubEnv('BRIMLET_CLOUD_DEMO', demo ? '1' : '');
+  vi.stubEnv('BRIMLET_CLOUD_STUB_DEPLOYS', '1');
+  const cloud = await startCloud({ port: 0, dataFolder, testing: true });
   await signUp(cloud.url, EMAIL);
   await cloud.close();
   return dataFolder;
 }
 
-/** Keeps what the cloud has now, to go back to it. */
+/** Keeps what the cloud has now, to bring back what was changed or deleted. What is new stays, such as a session. */
 function keepRecords(file: string) {
   const records = new Database(file);
   records.exec(`VACUUM INTO '${file}.kept'; ATTACH '${file}.kept' AS kept;`);
-  const tables = ['records', 'secrets', 'counters', 'settings'];
-  const copy = tables.map((name) => `DELETE FROM ${name}; INSERT INTO ${name} SELECT * FROM kept.${name};`);
+  const copy = ['records', 'secrets'].map((name) => `REPLACE INTO ${name} SELECT * FROM kept.${name};`);
   const find = records.prepare('SELECT 1 FROM kept.records WHERE id = ?');
   return {
     has: (id: string) => Boolean(find.get(id)),
@@ -57,6 +59,8 @@ async function pressIn(plan: Plan, data: string, agents: FakeAgents): Promise<vo
     await context.addCookies(cookies);
   };
   await new Presser(plan, app, { putBack, has: records.has }).run();
+  await app.stop();
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 }
 
 test.for([
@@ -65,16 +69,17 @@ test.for([
 ] as const)(
   'everything that can be pressed in a project %s does something',
   {
-    timeout: 600_000,
+    timeout: MOST_MS + 60_000,
   },
   async ([, demo]) => {
     const agents = fakeAgents({ only: ['claude', 'npm', 'npx'] });
     const data = await accountData(demo);
-    const plan = new Plan(process.env.ONLY?.split(','));
+    const plan = new Plan(Date.now() + MOST_MS, process.env.ONLY?.split(','));
     await Promise.all(Array.from({ length: APPS }, () => pressIn(plan, data, agents)));
     console.log(plan.presses, plan.pages);
     rmSync(data, { recursive: true });
     agents.remove();
     expect([...plan.faults].join('\n\n')).toBe('');
+    expect(plan.left, 'controls that there was no time for').toBe(0);
   },
 );

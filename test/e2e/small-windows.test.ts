@@ -79,9 +79,14 @@ test('a question of an agent is asked over everything, and its answer lets the w
   await page.waitForTimeout(1_500);
   expect([await inApp.count(), await shown(app, '/approval-hud')]).toEqual([2, undefined]);
   await app.screenshot('approvals-in-app');
+  // A dialog keeps keyboard and mouse from the page, and stays open while a question is answered.
+  await page.keyboard.press('Control+k');
+  const dialog = page.getByRole('dialog', { name: 'Search Brimlet' });
+  await expect.poll(() => dialog.getByRole('alertdialog').count()).toBe(2);
   await inApp.first().getByRole('button', { name: 'Deny' }).click();
   await expect.poll(() => shown(app, '/approval-hud')).toBeDefined();
   await expect.poll(() => inApp.count()).toBe(0);
+  await dialog.waitFor();
   await hud.getByRole('button', { name: 'Deny' }).click();
   expect((await Promise.all(held)).map(({ status }) => status)).toEqual([423, 423]);
   await app.quit();

@@ -144,6 +144,9 @@ test.skipIf(desktopMissing)(
     const allowed = talk.tool('read_file', { path: file });
     await app.desktop.answerDialog({ button: 'Allow Once' });
     expect(await allowed).toBe('Pay on Friday');
+    const listed = talk.tool('list_directory', { path: '~/Documents' });
+    await app.desktop.answerDialog({ button: 'Allow Once' });
+    expect(await listed).toBe('📄 note.txt (13 bytes)');
     for (const theme of ['light', 'dark']) {
       for (const shown of [page, hud]) {
         await shown.evaluate((value) => {

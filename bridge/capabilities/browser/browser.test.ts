@@ -177,10 +177,13 @@ test('tells what a page did that its text does not show', async () => {
   await call('evalJs', { code: 'confirm = () => true; 0' });
   expect(await happens('Delete')).toBeUndefined();
   expect(await textOf('p')).toBe('Deleted');
-  // The click may have answered before its tab was there.
-  const told = (await happens('Terms')) ?? [];
+  // The tab may come with the click's own answer or later.
+  const told: string[] = (await happens('Terms')) ?? [];
   await expect
-    .poll(async () => told.concat((await call('listTabs')).pageEvents ?? []))
+    .poll(async () => {
+      told.push(...((await call('listTabs')).pageEvents ?? []));
+      return told;
+    })
     .toEqual([expect.stringContaining('new tab: "http')]);
   await call('closeTab', { index: 1 });
 });

@@ -7,9 +7,9 @@ import { parseJson, recordOf } from '@/common/daemon/json.pure';
 import { assertMayClose, fieldsIn, newText, scrollIn, targetIn } from './actions';
 import { inTime } from './in-time';
 import { dropFile, listFileInputs, type PageTable, readTable, readText, scriptOf } from './page-scripts.pure';
-import { addressIn, cutToLength, tableFound } from './read';
+import { addressIn, cutToLength, inPage, tableFound } from './read';
 import { closeBrowser } from './session';
-import { session } from './state';
+import { openPage, session } from './state';
 import { dropIn, droppedAt } from './uploads';
 
 /**
@@ -277,6 +277,14 @@ async function run<F extends (...args: never[]) => unknown>(
   const value = typeof result === 'string' ? parseJson(result) : undefined;
   if (value === undefined) throw new Error('The page could not be read. Open another one, or try again.');
   return value as ReturnType<F>;
+}
+
+/** Asks the page that agents use now, if there is one. */
+export async function askPageInUse<F extends () => unknown>(question: F): Promise<ReturnType<F> | undefined> {
+  const script = scriptOf(question);
+  if (extension && extensionInUse()) return run<F>(extension, script);
+  const page = openPage();
+  return page && inPage(page, page.evaluate<ReturnType<F>>(script));
 }
 
 /** The refs are the extension's own. */

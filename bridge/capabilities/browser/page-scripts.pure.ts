@@ -128,6 +128,39 @@ export function listFileInputs(): FileInput[] {
   });
 }
 
+/**
+ * Notes what the fields of the page get from the system's file dialog, for `heardOfFiles`. True when one of them takes a
+ * whole folder.
+ */
+export function listenForFiles(): boolean {
+  const heard = { outcome: '' };
+  Object.assign(window, { [Symbol.for('brimlet-files')]: heard });
+  // What happens in a part with a root of its own isn't told outside.
+  let takesFolder = false;
+  const listenIn = (root: Document | ShadowRoot) => {
+    takesFolder ||= root.querySelector('input[webkitdirectory]') !== null;
+    for (const type of ['change', 'cancel']) {
+      root.addEventListener(
+        type,
+        ({ target }) => {
+          if (!(target instanceof HTMLInputElement) || target.type !== 'file') return;
+          // A folder that the browser was asked to keep arrives as one without files.
+          heard.outcome = target.files?.length ? type : 'cancel';
+        },
+        true,
+      );
+    }
+    for (const { shadowRoot } of root.querySelectorAll('*')) if (shadowRoot) listenIn(shadowRoot);
+  };
+  listenIn(document);
+  return takesFolder;
+}
+
+/** "change" when it has got files, "cancel" when it was refused them. */
+export const heardOfFiles = (): string =>
+  (window as unknown as Record<symbol, { outcome: string } | undefined>)[Symbol.for('brimlet-files')]
+    ?.outcome ?? '';
+
 export interface DroppedFile {
   /** Base64. */
   data: string;

@@ -155,6 +155,10 @@ const stopScript = (page: Page): Promise<unknown> =>
  */
 export async function resolveTarget(page: Page, target: string): Promise<Locator> {
   const entry = session.refMap.get(target.replace(/^@/, ''));
+  if (!entry && target.startsWith('@'))
+    throw new Error(
+      `No element of the last snapshot is ${target}. Take a new snapshot, or use a CSS selector.`,
+    );
   if (!entry) return page.locator(target);
   const { role, name, position, count } = entry;
   const found = page.getByRole((role === 'image' ? 'img' : role) as 'img', { name, exact: true });

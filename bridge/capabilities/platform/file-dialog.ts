@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { cliOutput } from './cli-runner';
+import type { Area, Point } from './desktop-types';
 import { powershell } from './powershell';
-import { atomOf, connectX11, numbersOf, propertyOf } from './x11-connection';
+import { atomOf, connectX11, numbersOf, propertyOf, screenArea, type X11 } from './x11-connection';
 import { x11Windows } from './x11-windows';
 
 /** Whether the keyboard belongs to a file dialog now. It is told by its kind: titles are in the owner's language. */
@@ -18,6 +20,60 @@ async function onX11(): Promise<boolean> {
   if (role) return /FileChooser|FileDialog/.test(role);
   const kinds = await numbersOf(x, front.id, '_NET_WM_WINDOW_TYPE');
   return kinds.includes(await atomOf(x, '_NET_WM_WINDOW_TYPE_DIALOG'));
+}
+
+/**
+ * Where a file dialog of GTK has the button that takes the choice: the last of its row, below or in a title bar of its own.
+ * Keys don't reach it: in browsers Enter presses "Cancel", and the letter of "Open" is another one in each language.
+ */
+export async function acceptButton(dialog: number): Promise<Point | undefined> {
+  const x = await connectX11();
+  const role = (await propertyOf(x, dialog, 'WM_WINDOW_ROLE')).toString('latin1');
+  if (!role.startsWith('GtkFileChooser')) return undefined;
+  const place = await placeOfButton(x, dialog);
+  // Without a window manager a dialog can be larger than the screen.
+  const screen = await screenArea(x);
+  const [beyondX, beyondY] = [place.x - screen.width + 1, place.y - screen.height + 1];
+  if (beyondX <= 0 && beyondY <= 0) return place;
+  const { xPos, yPos } = await x.ask<{ xPos: number; yPos: number }>('GetGeometry', dialog);
+  const moved = { x: xPos - Math.max(0, beyondX), y: yPos - Math.max(0, beyondY) };
+  await x.ask('ConfigureWindow', dialog, moved);
+  await sleep(MOVE_MS);
+  return placeOfButton(x, dialog);
+}
+const INTO_BUTTON = { x: 40, y: 24 };
+const MOVE_MS = 200;
+
+async function placeOfButton(x: X11, dialog: number): Promise<Point> {
+  const { width, height } = await x.ask<Area>('GetGeometry', dialog);
+  const at = await x.ask<{ destX: number; destY: number }>('TranslateCoordinates', dialog, x.root, 0, 0);
+  const [left = 0, right = 0, top = 0] = await numbersOf(x, dialog, '_GTK_FRAME_EXTENTS');
+  const [, , decorations] = await numbersOf(x, dialog, '_MOTIF_WM_HINTS');
+  return {
+    x: at.destX + (isRightToLeft() ? left + INTO_BUTTON.x : width - right - INTO_BUTTON.x),
+    y: at.destY + (decorations === 0 ? top + INTO_BUTTON.y : height - INTO_BUTTON.y),
+  };
+}
+
+/** Whether the desktop's language is written so; its dialogs are mirrored then. */
+function isRightToLeft(): boolean {
+  const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env;
+  const [language = ''] = (LANGUAGE || LC_ALL || LC_MESSAGES || LANG || '').split(/[_:.@]/);
+  if (!/^[a-z]{2,3}$/.test(language)) return false;
+  // The name of it has changed between engines.
+  const locale = new Intl.Locale(language) as Intl.Locale & { textInfo?: TextInfo; getTextInfo?(): TextInfo };
+  return (locale.getTextInfo?.() ?? locale.textInfo)?.direction === 'rtl';
+}
+interface TextInfo {
+  direction?: string;
+}
+
+/** Whether the dialog belongs to a web browser, which names its windows so. */
+export async function isOfBrowser(dialog: number): Promise<boolean> {
+  const x = await connectX11();
+  const [owner] = await numbersOf(x, dialog, 'WM_TRANSIENT_FOR');
+  if (!owner) return false;
+  return /^(browser|pop-up)$/.test((await propertyOf(x, owner, 'WM_WINDOW_ROLE')).toString('latin1'));
 }
 
 /** The window in front, or the sheet on it, by the name that the system gives its own panels. */

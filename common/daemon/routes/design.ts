@@ -18,6 +18,7 @@ import type {
   ShotsTaken,
 } from '@/common/design/design-records';
 import type { DesignEdit } from '@/common/design/frame-messages';
+import type { PageOutline } from '@/common/design/page-outline.pure';
 import type { BrandFiles } from '@/common/records/brand-file';
 import type { SharedCanvas } from '@/common/records/shared-canvas';
 import type { VideoFolder, VideoPreviewStart, VideoWorkspace } from '@/common/records/video-workspace';
@@ -65,7 +66,7 @@ export const designLines = {
     .takes<OfProject & { file: string; name: string; dataBase64: string }>()
     .gives<SavedAsset>(),
   'POST /design-pages/edit': changes('design')
-    .takes<OfProject & { files: { file: string; edits: DesignEdit[] }[] }>()
+    .takes<OfProject & { files: { file: string; edits: DesignEdit[]; shown?: PageOutline }[] }>()
     .gives<{ reports: EditReport[] }>(),
   'GET /design-pages/publish': shows('design').asks<'projectId'>().relays<SharedCanvas>(),
   'DELETE /design-pages/publish': changes('design').asks<'projectId'>(),

@@ -21,7 +21,7 @@ interface Message extends OfProject {
 const changed = changes('hosted-agents').takes<OfProject>().relays<HostedAgent>();
 const partChanged = changes('hosted-agents').takes<OfProject & Row>().relays<Row>();
 
-// What runs in the cloud goes on by itself: nobody tells of it here.
+// What runs in the cloud goes on by itself: who began it is told here, and nobody tells of its end.
 export const hostedAgentsLines = {
   'GET /agent-cloud/catalog/:name': looks().relays<Row[]>(),
   'GET /agent-cloud/channels': looks().relays<Row[]>(),
@@ -29,7 +29,7 @@ export const hostedAgentsLines = {
   'GET /agent-cloud/approvals': looks().asks<'project_id'>(),
   'GET /agent-cloud/artifacts': looks().asks<'project_id'>(),
   'GET /agent-cloud/usage': shows('usage').asks<'project_id' | 'group_by' | 'from'>(),
-  'GET /agent-cloud/runs': looks().asks<'project_id' | 'limit'>().relays<HostedRun[]>(),
+  'GET /agent-cloud/runs': shows('runs').asks<'project_id' | 'limit'>().relays<HostedRun[]>(),
   'GET /agent-cloud/runs/:runId': looks().asks<'project_id'>().relays<HostedRun>(),
   'GET /agent-cloud/runs/:runId/artifacts': looks().asks<'project_id'>(),
   'GET /agent-cloud/runs/:runId/events': looks().asks<'after_seq'>(),
@@ -38,7 +38,7 @@ export const hostedAgentsLines = {
   'POST /agent-cloud': changes('hosted-agents').takes<AgentFields & { name: string }>().relays<HostedAgent>(),
   'GET /agent-cloud/:agentId': shows('hosted-agents').asks<'project_id'>().relays<HostedAgent>(),
   'PATCH /agent-cloud/:agentId': changes('hosted-agents').takes<AgentFields>().relays<HostedAgent>(),
-  'POST /agent-cloud/:agentId/runs': changes('usage').takes<Message>().relays<HostedRun>(),
+  'POST /agent-cloud/:agentId/runs': changes('runs', 'usage').takes<Message>().relays<HostedRun>(),
   'POST /agent-cloud/:agentId/test-runs': changes('usage').takes<Message>().relays<HostedRun>(),
   'GET /agent-cloud/:agentId/triggers/:triggerId/setup': looks().asks<'project_id'>(),
 

@@ -11,6 +11,8 @@ export interface TurnOnTask {
   projectId?: string;
   /** Where the agent works. */
   cwd?: string;
+  /** Folders that the owner pointed at: the agent works there, too. */
+  folders?: readonly string[];
   autonomy?: string;
   agentType?: string;
   model?: string;

@@ -1,21 +1,29 @@
 import { readdirSync } from 'node:fs';
 import { AGENT_MARKER, APP_MARKER } from '@/quarn/daemon/server/folder-markers';
 
-/** Every kind of environment file but the examples, which have no values in them. */
+/**
+ * All names that begin like this, but for those that go on with one of these endings, as patterns for git: its pathspecs know no
+ * exceptions.
+ */
+function beginningWith(start: string, exceptions: readonly string[]): string[] {
+  const letters = [
+    ...new Set(exceptions.map((ending) => ending[0]).filter((letter) => letter !== undefined)),
+  ];
+  const others = letters.length > 0 ? `[!${letters.join('')}]*` : '?*';
+  const more = letters.flatMap((letter) => {
+    const endings = exceptions.filter((ending) => ending.startsWith(letter));
+    return beginningWith(
+      start + letter,
+      endings.map((ending) => ending.slice(1)),
+    );
+  });
+  return [...(exceptions.includes('') ? [] : [start]), start + others, ...more];
+}
+
+/** Environment files and all that is made of them, whatever somebody called it. Examples have no values in them. */
 export const SECRETS: readonly string[] = [
-  '.env',
-  '.env.local',
-  '.env.*.local',
-  '.env.dev',
-  '.env.development',
-  '.env.test',
-  '.env.staging',
-  '.env.preview',
-  '.env.prod',
-  '.env.production',
-  '.env.bak',
-  '.env.backup',
-  '.env.old',
+  ...beginningWith('.env', ['.example', '.sample', '.template']),
+  '.dev.vars*',
 ];
 
 /**
@@ -48,7 +56,8 @@ const OWN_FILES: readonly string[] = ['.git', APP_MARKER, AGENT_MARKER, '.brimle
 
 const NOT_SOURCE = new RegExp(
   `^(${[...OWN_FILES, ...NEVER_BUNDLE]
-    .map((pattern) => pattern.replace(/\/$/, '').replaceAll('.', '\\.').replaceAll('*', '.*'))
+    .map((pattern) => pattern.replace(/\/$/, '').replace(/[.?]/g, (sign) => (sign === '.' ? '\\.' : '.')))
+    .map((pattern) => pattern.replaceAll('[!', '[^').replaceAll('*', '.*'))
     .join('|')})$`,
 );
 

@@ -59,7 +59,7 @@ test('an app runs once, with its own settings, until it is stopped for good', as
   const cwd = appFolder({
     'package.json': { scripts: { dev: 'node server.js' } },
     'server.js': SERVER,
-    '.env.local': 'GREETING="Good day "\n',
+    '.env.local': 'GREETING="\\"Good\\" day "\nPATH="unclosed\n',
   });
   const webAppId = randomUUID();
   const start = () => startDevServer({ webAppId, kind: 'web', cwd });
@@ -71,7 +71,7 @@ test('an app runs once, with its own settings, until it is stopped for good', as
   ]);
   expect(listDevServers()).toHaveLength(1);
   expect(devServerOutput(webAppId)).toContain('It is up');
-  expect(await (await fetch(`http://localhost:${port}`)).text()).toBe('Good day undefined');
+  expect(await (await fetch(`http://localhost:${port}`)).text()).toBe('"Good" day undefined');
   expect(await listRecords()).toMatchObject([{ webAppId, port, cwd }]);
 
   // Nothing in it tells an open page of new code.

@@ -1,5 +1,9 @@
+import { rmSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { anyText } from '@/common/daemon/json.pure';
 import { AppRecord } from '@/common/records/app';
+import { APP_MARKER } from '@/quarn/daemon/server/folder-markers';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import {
   appFolderState,
@@ -9,6 +13,7 @@ import {
   type FolderPrepareResult,
   prepareAgentFolder,
   prepareAppFolder,
+  readAppMarker,
 } from './app-workspace';
 import type { FolderTargetState } from './folder-target.pure';
 import { ensureProjectFolder, type FolderMaker, projectTarget } from './project-folder';
@@ -61,8 +66,28 @@ export async function makeAppFolder(
     if (!ready.ok) return ready;
   }
   const target = localPath || defaultAppFolder({ home: homedir() }, names);
+  const other = await otherAppIn(daemon, target, app.webAppId);
+  if (other) {
+    const message = `That folder holds the code of ${other}. Two apps can't share one: choose another folder.`;
+    return { ok: false, message, adoptable: false };
+  }
   const prepared = prepareAppFolder(target, names, adopt);
   return prepared.ok ? { ...prepared, projectName: names.projectName ?? undefined } : refusal(prepared);
+}
+
+/** Whose code lies there, if that isn't this app's. What a deleted app has left is anybody's. */
+async function otherAppIn(
+  { upstream }: WithUpstream,
+  folder: string,
+  appId: string,
+): Promise<string | undefined> {
+  const marker = readAppMarker(folder);
+  const owner = anyText(marker?.appId);
+  if (!owner || owner === appId) return undefined;
+  const known = await upstream.call({ path: upstreamPath('apps', owner), reads: AppRecord });
+  if (known.status !== 404) return known.data?.name ?? anyText(marker?.appName) ?? 'another app';
+  rmSync(join(folder, APP_MARKER), { force: true });
+  return undefined;
 }
 
 export async function makeAgentFolder(

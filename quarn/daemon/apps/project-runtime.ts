@@ -63,9 +63,9 @@ export function systemRuntimeEnv(): Record<string, string> {
 /** What a program of an app runs with: the app's own settings, and none of Brimlet's. */
 export function appRuntimeEnv(folder: string): Record<string, string> {
   const env = systemRuntimeEnv();
-  for (const { key, value } of readAppEnv(folder)) {
-    // One that goes on over several lines, as keys do: its first line would hide the whole from the app.
-    if (/^["']/.test(value)) continue;
+  for (const { key, value, isOpen } of readAppEnv(folder)) {
+    // Its beginning would hide from the app what it makes of the file itself.
+    if (isOpen) continue;
     // An app may put its own programs first, and still needs what runs it.
     const path = /^path$/i.test(key) && pathKey(env);
     if (path) env[path] = `${value}${delimiter}${env[path]}`;

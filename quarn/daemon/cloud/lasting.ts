@@ -44,7 +44,7 @@ async function deliverWrite(
 ): Promise<UpstreamResult> {
   const request = { ...record, changes };
   const isNew = request.method === 'POST';
-  const result = await (isNew ? road.create(request, list) : road.call(request));
+  const result = await (isNew ? road.create(request, { list }) : road.call(request));
   return instead && !mustWait(result) && !hasTaken(result, isNew) ? deliverWrite(instead, road) : result;
 }
 

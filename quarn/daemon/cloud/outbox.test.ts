@@ -1,13 +1,13 @@
 import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startCloud } from '@/stand-ins/cloud';
 import type { Fault } from '@/stand-ins/cloud/faults';
 import { signUp } from '@/stand-ins/cloud/test-account';
 import './lasting';
 import { Outbox } from './outbox';
-import { UpstreamClient, type UpstreamLike } from './upstream';
+import { UpstreamClient, type UpstreamLike, type UpstreamRequest } from './upstream';
 
 const cloud = await startCloud({ port: 0, dataFolder: mkdtempSync(join(tmpdir(), 'cloud-')), testing: true });
 const account = await signUp(cloud.url, 'jane@example.com');
@@ -74,6 +74,33 @@ test.each<[string, Omit<Fault, 'id' | 'path'>]>([
   const { data: steps } = await account.page(`GET ${path}/steps`);
   expect(steps).toMatchObject([{ title: 'Build', status: 'completed' }]);
   expect((await account.page(`GET ${path}/steps/${steps[0].id}`)).output).toEqual({ output: 'built' });
+});
+
+test('what the cloud takes slowly is done once, also when nobody can wait for its answer any more', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const rows: object[] = [];
+  const arrive = (body: object) => rows.push({ id: 'r', created_at: new Date().toISOString(), ...body });
+  const sent: string[] = [];
+  const call = async ({ method = 'GET', body = {}, signal }: UpstreamRequest) => {
+    sent.push(method);
+    if (method === 'GET') return { ok: true, status: 200, data: [...rows] } as const;
+    // It is given up after two minutes, and done all the same a minute later.
+    setTimeout(() => arrive(body as object), 180_000);
+    await new Promise<void>((done) => setTimeout(done, 120_000));
+    expect(signal).toBeDefined();
+    return { ok: false, status: 502, errorCode: 'not_connected', errorMessage: 'Too late.' } as const;
+  };
+  const outbox = new Outbox({ call: call as UpstreamLike['call'], account: () => 'jane' });
+  const { taken } = outbox.handOver('write', 'talk', {
+    path: '/talk',
+    method: 'POST',
+    body: { content: 'Once.' },
+  });
+  await vi.advanceTimersByTimeAsync(240_000);
+  expect(await taken).toMatchObject({ ok: true, data: { content: 'Once.' } });
+  expect(sent.filter((method) => method === 'POST')).toHaveLength(1);
+  expect(rows).toHaveLength(1);
 });
 
 test('the next start goes on with what was left, in the name of its owner alone', async () => {

@@ -24,11 +24,17 @@ import { type Handed, Waiting } from './waiting';
 /** The requests of one delivery. All of them may be made again, also by the next start of the app. */
 export interface Road {
   call: UpstreamLike['call'];
-  /**
-   * For what makes a new record: one that may have arrived already is looked for first, in the list at `path` or `list`,
-   * which shows of it what was sent or, where that differs, `shown`.
-   */
-  create(request: UpstreamOrder, list?: string, shown?: unknown): Promise<UpstreamResult>;
+  /** For what makes a new record: one that may have arrived already is looked for first. */
+  create(request: UpstreamOrder, look?: Look): Promise<UpstreamResult>;
+}
+
+interface Look {
+  /** The path of the list in which such records stand, when that isn't the request's own. */
+  list?: string;
+  /** What the list shows of it, where that differs from what was sent. */
+  shown?: unknown;
+  /** Rather not at all than twice. */
+  isOnce?: boolean;
 }
 
 export type Delivery = (data: never, road: Road) => Promise<UpstreamResult>;
@@ -74,7 +80,12 @@ interface Lane {
 /** What waits for somebody who isn't signed in holds up nobody else. */
 const laneOf = ({ lane, account }: Pick<Errand, 'lane' | 'account'>) => `${lane} of ${account}`;
 
-const REQUEST_MS = 30_000;
+const QUESTION_MS = 30_000;
+/** Nobody waits for these requests, and a cloud that is slow takes them in the end. */
+const REQUEST_MS = 2 * 60_000;
+/** Where an answer fails to come for so long, the cloud may still be at work on what it was sent. */
+const LATE_MS = 10_000;
+const ARRIVES_WITHIN_MS = 2 * 60_000;
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 30_000;
 const NAME_IN_TEXT = /record~[\da-f-]{36}/g;
@@ -95,6 +106,8 @@ const refusal = (status: number, errorMessage: string): UpstreamResult => ({
   errorMessage,
 });
 const failed = (error: unknown) => refusal(500, messageOf(error));
+const NOT_THERE_YET = refusal(503, 'The cloud may still be at work on it.');
+const NEVER_ANSWERED = refusal(408, 'it wasn’t answered in time.');
 /** Its part of the app isn't loaded yet, or a newer version has left it. */
 const UNKNOWN = refusal(503, "This version of Brimlet can't send it.");
 
@@ -217,19 +230,34 @@ export class Outbox {
 
   private roadOf({ account, at, after }: Errand, waiting: Waiting, lane: Lane): Road {
     const call: Road['call'] = async <T>(request: UpstreamRequest<T>) => {
-      const signal = AbortSignal.timeout(REQUEST_MS);
+      const isOrder = request.changes !== undefined;
+      const begun = Date.now();
+      const signal = AbortSignal.timeout(isOrder ? REQUEST_MS : QUESTION_MS);
       const result = await this.upstream.call<T>({ ...request, account, signal });
-      waiting.isInDoubt ||= !result.ok && result.status >= 500;
+      if (result.ok || result.status < 500) return result;
+      waiting.isInDoubt = true;
+      // Nobody has answered: neither the cloud nor, for a connection that broke, anything on the way.
+      const isUnanswered = result.status === 502 || result.status === 504;
+      if (isOrder && isUnanswered && Date.now() - begun >= LATE_MS)
+        waiting.mayArriveUntil = Date.now() + ARRIVES_WITHIN_MS;
       return result;
     };
-    const create = async (request: UpstreamOrder, path = request.path, shown = request.body) => {
+    const create: Road['create'] = async (
+      request,
+      { list: path = request.path, shown = request.body, isOnce = false } = {},
+    ) => {
       let result: UpstreamResult | undefined;
       if (waiting.isInDoubt) {
         const { absolute, base, query } = request;
         const list = await call({ path, absolute, base, query });
         if (mustWait(list) || list.status === 500) return list;
         const data = findArrived(list.data, shown, { after: this.latest[path] ?? after, since: at });
+        // An app that was closed in the middle can't say whether it had sent it.
+        const isLeft = isOnce && waiting.isInherited;
+        const until = Math.max(waiting.mayArriveUntil, isLeft ? at + ARRIVES_WITHIN_MS : 0);
         if (data) result = { ok: true, status: 200, data };
+        else if (Date.now() < until) return NOT_THERE_YET;
+        else if (isOnce && waiting.mayArriveUntil > 0) return NEVER_ANSWERED;
         // What comes after it in its lane was never sent either.
         else for (const one of lane.waiting) one.isInDoubt = false;
       }
@@ -287,6 +315,7 @@ export class Outbox {
     for (const errand of errands.values()) {
       const waiting = this.waitingOf(errand);
       waiting.isInDoubt = true;
+      waiting.isInherited = true;
       waiting.waitNoLonger();
       // Those that follow may name it.
       waiting.id();

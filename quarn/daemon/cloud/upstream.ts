@@ -1,10 +1,11 @@
-import { Agent, type Dispatcher, errors } from 'undici';
+import { type Dispatcher, errors } from 'undici';
 import type { QuarnErrorCode } from '@/common/daemon/envelope';
-import { jsonOrText } from '@/common/daemon/json.pure';
+import { jsonOrText, recordOf } from '@/common/daemon/json.pure';
 import type { Change } from '@/common/daemon/kinds';
 import { readAs, type Schema, UNREADABLE } from '@/common/records/schema';
-import { messageOf } from '@/common/text/error-message.pure';
+import { messageOf, wordsOfRefusal } from '@/common/text/error-message.pure';
 import { announceChange } from '@/system/changes';
+import { connectionsOut } from '@/system/way-out';
 
 /** Where the cloud is, and as whom it is called. */
 export interface CloudAccess {
@@ -65,6 +66,8 @@ export type UpstreamResult<T = unknown> =
       data?: undefined;
       errorCode: QuarnErrorCode;
       errorMessage: string;
+      /** The cloud gave no reason: the message only names the status. */
+      isUnexplained?: boolean;
       /** When the cloud wants to be asked again. */
       retryAfterMs?: number;
     };
@@ -72,15 +75,21 @@ export type UpstreamResult<T = unknown> =
 export type UpstreamStreamResult =
   { ok: true; body: Dispatcher.ResponseData['body'] } | { ok: false; status: number; message: string };
 
+/** Why the cloud refused something: its own words, or these where it gave none. */
+export const whyRefused = (
+  { errorMessage, isUnexplained }: { errorMessage?: string; isUnexplained?: boolean },
+  words: string,
+): string => (isUnexplained ? words : errorMessage || words);
+
 /** What the cloud refused, for stores that throw: whoever asked gets its answer with its status and words. */
 export class CloudRefusal extends Error {
   readonly status: number;
   readonly errorCode: QuarnErrorCode;
 
-  constructor({ status, errorCode, errorMessage }: UpstreamFailure, words: string) {
-    super(errorMessage || words);
-    this.status = status;
-    this.errorCode = errorCode;
+  constructor(refused: UpstreamFailure, words: string) {
+    super(whyRefused(refused, words));
+    this.status = refused.status;
+    this.errorCode = refused.errorCode;
   }
 }
 
@@ -96,7 +105,7 @@ const PASSED_THROUGH: ReadonlySet<unknown> = new Set(['insufficient_credits', 'i
 const DOT_SEGMENT = /\/(?:\.|%2e){1,2}(?=\/|$)/i;
 
 /** No limit on how long the cloud may think: some calls wait for a workflow or an approval. */
-const connections = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+const connections = connectionsOut({ headersTimeout: 0, bodyTimeout: 0 });
 /** But a mere question without an answer is lost: the computer has slept, or changed its network. */
 const READ_TIMEOUT_MS = 60_000;
 
@@ -251,24 +260,20 @@ function pauseIn(retryAfter: string | string[] | undefined): number | undefined 
 
 /** Reads either form of failure the cloud answers: its own envelope or its framework's exception. */
 function refusal(status: number, payload: unknown) {
-  const body = (typeof payload === 'object' && payload !== null ? payload : {}) as {
-    error?: { code?: unknown; message?: unknown };
-    message?: unknown;
-  };
-  const declared = body.error?.code;
+  const declared = recordOf(recordOf(payload).error).code;
   const code =
     declared === 'unauthorized' || status === 401
       ? 'unauthorized'
       : PASSED_THROUGH.has(declared)
         ? (declared as QuarnErrorCode)
         : 'upstream_error';
-  const source = body.error?.message ?? body.message;
-  const message = Array.isArray(source)
-    ? source.filter((item) => typeof item === 'string').join('; ')
-    : typeof source === 'string'
-      ? source
-      : '';
-  return failure(status, code, message || (typeof payload === 'string' ? payload : `Upstream ${status}`));
+  const message = wordsOfRefusal(payload);
+  const said = message || (typeof payload === 'string' ? payload : '');
+  const isPage = !message && /^\s*</.test(said);
+  return {
+    ...failure(status, code, said || `Upstream ${status}`),
+    ...((said === '' || isPage) && { isUnexplained: true }),
+  };
 }
 
 /** Names the origin only: this sentence is shown and copied, and a path can carry ids. */

@@ -1,4 +1,4 @@
-import type { ConsolePayload } from '@/common/daemon/console';
+import type { AttentionItem, ConsolePayload } from '@/common/daemon/console';
 import { attentionWords, isNews } from '@/common/tasks/attention-words.pure';
 
 export interface AttentionNotice {
@@ -29,9 +29,16 @@ interface Pending {
 export class AttentionNews {
   /** What waited before anybody looked is a backlog, not news. */
   #known: ReadonlySet<string> | undefined;
+  /** Tasks whose question was announced in its own words, as it was asked; and whether it stands among what waits. */
+  readonly #asked = new Map<string, boolean>();
+
+  noteQuestion(taskId: string): void {
+    this.#asked.set(taskId, false);
+  }
 
   fresh(projectId: string, payload: Partial<ConsolePayload>): AttentionNotice | undefined {
-    const pending = pendingIn(payload);
+    const attention = payload.attention?.filter((item) => !this.#isTold(item));
+    const pending = pendingIn({ ...payload, attention });
     const known = this.#known;
     this.#known = new Set(pending.map(({ state }) => state));
     const fresh = known ? pending.filter(({ state }) => !known.has(state)) : [];
@@ -39,6 +46,13 @@ export class AttentionNews {
     if (!first) return undefined;
     const ids = fresh.map(({ id }) => id);
     return { projectId, fresh: ids, total: pending.length, kind: first.kind, ...first.words };
+  }
+
+  #isTold({ taskId, proposal }: AttentionItem): boolean {
+    const asks = proposal === 'asks';
+    if (this.#asked.get(taskId) && !asks) this.#asked.delete(taskId);
+    else if (asks && this.#asked.has(taskId)) this.#asked.set(taskId, true);
+    return asks && this.#asked.has(taskId);
   }
 }
 

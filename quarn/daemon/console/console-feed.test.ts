@@ -148,6 +148,21 @@ it('announces what begins to wait, not what waited before', async () => {
   quiet.mockRestore();
 });
 
+it('a question that was announced as it was asked is no news once its task waits, and the next wait is', async () => {
+  const task = (proposal: string) =>
+    snapshot({ attention: [{ id: 't', taskId: 't', kind: 'task_approval', title: 'Shop', proposal }] });
+  for (const [at, proposal] of ['planning', 'asks', 'planning', 'asks'].entries()) {
+    if (at === 1)
+      notifyAgentRequest({ projectId: 'p/1', taskId: 't', title: 'Deploy?', body: null, href: '/t' });
+    refreshConsoleFeed();
+    await reads[at]?.answer(task(proposal));
+  }
+  expect(announce.mock.calls.map(([{ title }]) => title)).toEqual([
+    'Deploy?',
+    'Your team waits for your answer',
+  ]);
+});
+
 it.each([
   [{ work: { waiting: 3 } }, false],
   [{ apps: [{ agent: null }], activities: [{ status: 'succeeded' }] }, false],

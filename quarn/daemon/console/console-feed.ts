@@ -237,7 +237,8 @@ export class ConsoleFeed {
   }
 
   /** What an agent asks is news at once, without waiting for any read. */
-  private readonly tellRequest = ({ projectId, title, body, href }: AgentRequest): void =>
+  private readonly tellRequest = ({ projectId, taskId, title, body, href }: AgentRequest): void => {
+    if (taskId) this.shown.news.noteQuestion(taskId);
     this.tellOwner({
       projectId: projectId?.trim() || this.openProject.getActiveScope().projectId || '',
       fresh: [`agent-request:${++this.requests}`],
@@ -247,6 +248,7 @@ export class ConsoleFeed {
       ...(body && { body }),
       href,
     });
+  };
 
   private tellOwner(notice: AttentionNotice): void {
     try {

@@ -18,7 +18,7 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
  * Questions that stand in what agents wrote, and that nobody has answered. No process waits with them, so they are found
  * in the talks themselves: in channels, on the pages of apps and in AI tasks. Those of project tasks come with the tasks.
  */
-export interface WrittenQuestion {
+interface WrittenQuestion {
   /** The run that would answer there. While it works, nobody is asked. */
   runKey: string;
   ask: ConsoleAsk;

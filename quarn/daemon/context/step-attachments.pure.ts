@@ -10,7 +10,7 @@ const attachmentLines = (attachments: readonly TaskAttachment[]): string[] =>
   attachments.slice(0, MAX_STEP_ATTACHMENTS).flatMap(({ type, value, note }) => {
     const kind = type === 'url' ? 'link' : type;
     // One line, so that a pasted paragraph can't pass for a part of the prompt.
-    const about = clamp(note, MAX_MENTION_NOTE);
+    const about = clamp(note, Number.POSITIVE_INFINITY).slice(0, MAX_MENTION_NOTE);
     const place = inOneLine(value);
     return place ? `- ${kind}: ${place}${about && ` — ${about}`}` : [];
   });

@@ -66,7 +66,9 @@ it('lists what others made', async () => {
     description: 'The cart',
     subtask_title: 'Build it',
   };
-  const block = await handover([], Array(30).fill(made));
+  const others = Array.from({ length: 29 }, (_, i) => ({ ...made, path: `src/${i}.ts` }));
+  // Written, and then handed over with words of its own.
+  const block = await handover([], [{ ...made, description: null }, made, ...others]);
   expect(block.split('\n').slice(1, 2)).toEqual(['  src/cart.ts — code — The cart (from "Build it")']);
   expect(block).toContain('…and 18 more');
   expect(

@@ -107,7 +107,14 @@ async function artifactsPart({ upstream, taskId }: HandoverOptions): Promise<str
     reads: listOf(HandedOver),
   });
   // What has no place on this computer can't be opened.
-  const rows = handed.filter(({ path }) => path);
+  const placed = handed.filter(({ path }) => path);
+  // A file that was written and then handed over with words of its own is one file.
+  const byPath = new Map<string | null, (typeof placed)[number]>();
+  for (const row of placed) {
+    const known = byPath.get(row.path);
+    if (!known || (!known.description && row.description)) byPath.set(row.path, row);
+  }
+  const rows = [...byPath.values()];
   if (rows.length === 0) return '';
   const lines = rows.slice(0, MAX_ARTIFACTS).map(({ path, kind, description, subtask_title: from }) => {
     const what = [path, kind, description].filter(Boolean).join(' — ');

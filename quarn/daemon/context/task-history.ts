@@ -36,7 +36,7 @@ export async function fetchResumableSession(
   return String(session.id);
 }
 
-/** `current` is the task about to run: its request follows by itself. */
+/** `current` is the task about to run: its request follows by itself, unless that was tried before. */
 export async function fetchTaskHistory(
   upstream: Cloud,
   taskId: string | undefined,
@@ -45,7 +45,7 @@ export async function fetchTaskHistory(
   const thread = taskId ? await read(upstream, TaskHistory, taskId, 'history') : undefined;
   if (!thread) return undefined;
   const all = [thread.primary_task, ...thread.follow_up_tasks];
-  const entries = all.filter(({ task }) => task.id !== current);
+  const entries = all.filter(({ task }) => task.id !== current || task.status !== 'pending');
   const recent = entries.slice(-MAX_TURNS).map(async (entry) => ({
     ...entry,
     steps: await read(upstream, listOf(TaskStep), entry.task.id, 'steps'),

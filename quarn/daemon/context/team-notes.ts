@@ -12,13 +12,15 @@ const MAX_NOTE_CHARS = 400;
 const MAX_DONE = 10;
 const MAX_SUMMARY_CHARS = 320;
 
-/** Whatever the id holds, the file stays in the folder of the notes. */
+/** The id as it names a file: whatever it holds, that stays in the folder of the notes. */
+export const noteBoard = (taskId: string) => taskId.replace(/[^\w-]/g, '');
+
 const fileOf = (projectDir: string, taskId: string) =>
-  join(projectDir, '.brimlet', 'team-notes', `${taskId.replace(/[^\w-]/g, '')}.json`);
+  join(projectDir, '.brimlet', 'team-notes', `${noteBoard(taskId)}.json`);
 
 /** Oldest first; nothing when there are none or they can't be read. */
 export function readTeamNotes(projectDir: string, taskId: string): TeamNote[] {
-  if (!projectDir || !taskId) return [];
+  if (!projectDir || !noteBoard(taskId)) return [];
   try {
     return notesIn(JSON.parse(readFileSync(fileOf(projectDir, taskId), 'utf8')));
   } catch {
@@ -48,7 +50,7 @@ export async function addTeamNote(
   const text = clamp(note.text, MAX_NOTE_CHARS);
   const isKnown = (known: readonly TeamNote[]) =>
     known.some((other) => other.text.toLowerCase() === text.toLowerCase());
-  if (!projectDir || !taskId || !text || isKnown(notes)) return notes;
+  if (!projectDir || !noteBoard(taskId) || !text || isKnown(notes)) return notes;
   const { role, agent, at = Date.now() } = note;
   const added: TeamNote = { role: role || 'teammate', ...(agent && { agent }), text, at };
   const add = (known: TeamNote[]) => (isKnown(known) ? known : [...known, added].slice(-MAX_NOTES));

@@ -53,6 +53,8 @@ interface Nobody {
   message: string;
   /** What the owner can do, as part of a sentence. */
   remedy: string;
+  /** Whom it is meant for, who isn't here. */
+  agentType?: string;
 }
 
 export type WhoRuns = { ok: true; runner: Runner } | Nobody;
@@ -196,5 +198,6 @@ function nobody(agent?: string | null): Nobody {
     ok: false,
     message: `${name} isn’t installed on this computer. Connect it or choose another agent, then try again.`,
     remedy: `connect ${name} or choose another one`,
+    agentType: agent,
   };
 }

@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import type { DesignPage, EditReport, SavedAsset } from '@/common/design/design-records';
 import type { DesignEdit } from '@/common/design/frame-messages';
+import type { PageOutline } from '@/common/design/page-outline.pure';
 import { MOST_PICTURE_BYTES, PICTURE_TOO_LARGE } from '@/common/design/picture-limit';
 import { extensionOf, leafOf } from '@/common/files/extensions.pure';
 import { toSlashes } from '@/common/files/path-text.pure';
@@ -13,7 +14,7 @@ import { applyEdits } from './design-edits.pure';
 // Changes
 
 /** Writes the changes into the page's file. One that nothing changed is left alone, its time too. */
-export function writeEdits(path: string, edits: readonly DesignEdit[]): EditReport {
+export function writeEdits(path: string, edits: readonly DesignEdit[], shown?: PageOutline): EditReport {
   const bytes = readFileSync(path);
   const source = bytes.toString('utf8');
   if (!Buffer.from(source).equals(bytes)) {
@@ -21,9 +22,14 @@ export function writeEdits(path: string, edits: readonly DesignEdit[]): EditRepo
     const refused = edits.map(({ nodeId }) => ({ nodeId, reason }));
     return { file: path, applied: 0, refused, changed: false };
   }
-  const { html, ...report } = applyEdits(source, edits);
-  if (report.changed) writeWholeFileSync(path, html);
-  return { file: path, ...report };
+  const { html, isAsShown, shown: outline, ...report } = applyEdits(source, edits, shown);
+  if (report.changed) {
+    // An agent may have written it in this very moment: then the edits are made on what it wrote.
+    if (!readFileSync(path).equals(bytes)) return writeEdits(path, edits, shown);
+    writeWholeFileSync(path, html);
+  }
+  const left = outline && { outline, ...(isAsShown && { modifiedAt: statSync(path).mtimeMs }) };
+  return { file: path, ...report, ...(left && { left }) };
 }
 
 // Pictures

@@ -1,7 +1,9 @@
 import { type DefaultTreeAdapterTypes, parse } from 'parse5';
 import type { EditRefusal } from '@/common/design/design-records';
 import { type DesignEdit, type ElementAddress, fingerprintOf } from '@/common/design/frame-messages';
+import { type PageOutline, sameElements, withNews } from '@/common/design/page-outline.pure';
 import { extensionOf } from '@/common/files/extensions.pure';
+import { djb2, fnv1a } from '@/common/text/hash.pure';
 
 /**
  * Writes changes that were made on the shown page into its source. The file is somebody's handwork under review, so it is
@@ -38,6 +40,10 @@ export interface EditResult {
   applied: number;
   refused: EditRefusal[];
   changed: boolean;
+  /** Nobody has written the page since it was shown, if it is known how. */
+  isAsShown?: boolean;
+  /** What it was shown as, with these edits. */
+  shown?: PageOutline;
 }
 
 interface Splice {
@@ -77,15 +83,51 @@ export function isSafeUrl(text: string): boolean {
 /** Some editors begin a file with it. Browsers pass over it; to the parser it would be the page's first text. */
 const BYTE_ORDER_MARK = '\uFEFF';
 
-/** Each edit lands or is refused for itself. */
-export function applyEdits(source: string, edits: readonly DesignEdit[]): EditResult {
+const digest = (text: string) => text && fnv1a(text).toString(36) + (djb2(text) >>> 0).toString(36);
+
+/** What the page consists of, by which its elements are known again once others have written it. */
+export const outlineOf = (source: string): PageOutline => outlineOfTree(parse(withoutMark(source)));
+
+function outlineOfTree(document: Document): PageOutline {
+  const lines: string[] = [];
+  const waiting = elementsIn(document).map((element) => ({ element, depth: 0 }));
+  for (let one = waiting.pop(); one; one = waiting.pop()) {
+    const { element, depth } = one;
+    const attrs = element.attrs.map(({ name, value }) => `${name}=${value}`).sort();
+    const text = element.childNodes.map((child) => ('value' in child ? child.value : '')).join('');
+    const own = [attrs.join('\n'), text.replace(/\s+/g, ' ').trim()].map((part) => digest(part) || '-');
+    lines.push([depth, element.tagName, ...own].join(' '));
+    for (const child of elementsIn(element).reverse()) waiting.push({ element: child, depth: depth + 1 });
+  }
+  return lines;
+}
+
+const withoutMark = (source: string) =>
+  source.startsWith(BYTE_ORDER_MARK) ? source.slice(BYTE_ORDER_MARK.length) : source;
+
+/**
+ * Each edit lands or is refused for itself. `shown` is the page that they were made on, if it is known: others may have
+ * written the file since.
+ */
+export function applyEdits(source: string, edits: readonly DesignEdit[], shown?: PageOutline): EditResult {
   if (source.startsWith(BYTE_ORDER_MARK)) {
-    const { html, ...result } = applyEdits(source.slice(1), edits);
+    const { html, ...result } = applyEdits(withoutMark(source), edits, shown);
     return { html: BYTE_ORDER_MARK + html, ...result };
   }
   const document = parse(source, { sourceCodeLocationInfo: true });
+  const now = shown && outlineOfTree(document);
+  const isAsShown = !now || (now.length === shown.length && now.every((line, i) => line === shown[i]));
+  const places = isAsShown ? undefined : sameElements(shown, now);
   const isWrittenOnce = startTagsWrittenOnce(document);
-  const changes = edits.map((edit) => ({ edit, ...changeOf(source, document, edit, isWrittenOnce) }));
+  const changes = edits.map((edit) => {
+    const nodeId = places ? places.get(edit.nodeId) : edit.nodeId;
+    return {
+      edit,
+      ...(nodeId === undefined
+        ? refuse('The page has changed since you opened it — this element can’t be told for sure any more.')
+        : changeOf(source, document, { ...edit, nodeId }, isWrittenOnce)),
+    };
+  });
 
   // From the end backwards, so that none moves the place of another.
   const order = changes
@@ -101,6 +143,12 @@ export function applyEdits(source: string, edits: readonly DesignEdit[]): EditRe
   let html = source;
   for (const { start, end, text, change } of order)
     if (!change.clashes) html = html.slice(0, start) + text + html.slice(end);
+  const shownNow = (): PageOutline => {
+    if (!places) return outlineOf(html);
+    const landed = changes.filter(({ splices, clashes }) => splices.length > 0 && !clashes);
+    const written = landed.map(({ edit: { nodeId } }) => [nodeId, places.get(nodeId)!] as const);
+    return withNews(shown!, outlineOf(html), new Map(written));
+  };
   return {
     html,
     applied: changes.filter(({ splices, clashes }) => splices.length > 0 && !clashes).length,
@@ -108,6 +156,7 @@ export function applyEdits(source: string, edits: readonly DesignEdit[]): EditRe
       [...reasons, ...(clashes ? [CLASH] : [])].map((reason) => ({ nodeId, reason })),
     ),
     changed: html !== source,
+    ...(shown && { isAsShown, shown: shownNow() }),
   };
 }
 

@@ -11,6 +11,7 @@ import type {
 } from '@/common/design/design-records';
 import { extensionOf } from '@/common/files/extensions.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal } from '@/quarn/daemon/server/respond';
 import type { DaemonParts, Desktop } from '@/quarn/daemon/server/types';
@@ -87,7 +88,7 @@ export async function publishDesignCanvas(
     };
     const body = { manifest, deviceLabel };
     const answer = await upstream.callAbsolute(canvasPath(projectId), { method: 'PUT', body, changes: [] });
-    if (!answer.ok) throw new Refusal(answer.errorMessage || 'Could not publish the canvas.');
+    if (!answer.ok) throw new Refusal(whyRefused(answer, 'Could not publish the canvas.'));
     const shareId = isRecord(answer.data) ? textOf(answer.data.shareId) : undefined;
     const { links, notes, ink } = annotations;
     return {
@@ -154,7 +155,7 @@ async function uploadMissing(
     const { bytes, contentType, page } = picture;
     const body = { path: page.file, sha256, contentType, dataBase64: bytes.toString('base64') };
     const sent = await post('files', body);
-    if (!sent.ok) throw new Refusal(sent.errorMessage || `Could not upload the picture for ${page.title}.`);
+    if (!sent.ok) throw new Refusal(whyRefused(sent, `Could not upload the picture for ${page.title}.`));
     uploaded += 1;
   }
   return uploaded;

@@ -7,6 +7,7 @@ import type {
   PointedElement,
   ToFrame,
 } from '@/common/design/frame-messages';
+import type { PageOutline } from '@/common/design/page-outline.pure';
 
 type Message<T> = T extends unknown ? Omit<T, 'nonce'> : never;
 
@@ -30,7 +31,7 @@ interface Outline {
  * Runs inside a framed page: tells the app around it which elements there are and which one is clicked, and applies and
  * remembers changes. It is sent there as text, so it uses nothing from outside itself but its arguments.
  */
-export function inspectPage(nonce: string, reported: readonly string[]): void {
+export function inspectPage(nonce: string, reported: readonly string[], shown: PageOutline): void {
   const MARK = 'data-bm-inspector';
   const MOST_LEVELS = 24;
   const MOST_NODES = 2000;
@@ -224,9 +225,10 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
     outline(selected, selected.element);
   };
 
-  const select = (element: Element) => {
+  const select = (element: Element, again?: true) => {
     outline(selected, element);
-    post({ type: 'bm-inspect:select', node: describe(element) });
+    post({ type: 'bm-inspect:select', node: describe(element), ...(again && { again }) });
+    if (again) return;
     post({
       type: 'bm-canvas:select',
       ...originOf(element),
@@ -268,6 +270,7 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
       attrs: {},
     };
     changed.set(element, before);
+    const was = describe(element);
     const style = read(element, 'style');
     /** Taking a change back names the value as it was told, which was cut where it is long. */
     const whole = (value: string, first?: string | null) =>
@@ -294,7 +297,7 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
       else element.removeAttribute(name);
     }
     outlineAgain();
-    post({ type: 'bm-inspect:patched', node: describe(element) });
+    post({ type: 'bm-inspect:patched', before: was, node: describe(element) });
   };
 
   const editOf = ([element, before]: [Element, Baseline]): DesignEdit[] => {
@@ -340,11 +343,11 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
         const element = byId(message.nodeId);
         if (!element) return;
         if (message.type === 'bm-inspect:patch') return patch(element, message);
-        element.scrollIntoView({ block: 'nearest' });
-        return select(element);
+        if (!message.again) element.scrollIntoView({ block: 'nearest' });
+        return select(element, message.again);
       }
       case 'bm-inspect:collect':
-        return post({ type: 'bm-inspect:edits', edits: [...changed].flatMap(editOf) });
+        return post({ type: 'bm-inspect:edits', edits: [...changed].flatMap(editOf), asked: message.asked });
       case 'bm-inspect:saved':
         for (const element of message.nodeIds.map(byId)) if (element) changed.delete(element);
         return;
@@ -370,5 +373,6 @@ export function inspectPage(nonce: string, reported: readonly string[]): void {
     title: document.title,
     ...readTree(),
     size: { width: root.scrollWidth, height: root.scrollHeight },
+    outline: shown,
   });
 }

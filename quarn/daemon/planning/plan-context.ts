@@ -15,11 +15,15 @@ export interface RunnerContext {
   team: AgentConfig;
 }
 
-export interface DispatchContext extends RunnerContext {
+/** Where one writes down and says how a plan stands. */
+export interface PlanPlace {
   daemon: DaemonParts;
   projectId: string;
   /** The conversation of the task, where the owner reads what happens. */
   conversationId: string;
+}
+
+export interface DispatchContext extends RunnerContext, PlanPlace {
   /** The project's folder on this computer. */
   cwd: string;
   /** Replaces the launch of a step's run. */
@@ -28,8 +32,11 @@ export interface DispatchContext extends RunnerContext {
   isStepRunning?: (stepId: string) => boolean | null;
   /** How long after its last attempt a step that reads "working" counts as nobody's. */
   abandonedAfterMs?: number;
-  /** "always" when the owner pressed for it: they are answered, whatever they were told before. */
-  announce?: 'always';
+  /**
+   * "always" when the owner pressed for it: they are answered, whatever they were told before. "never" while it isn't certain
+   * yet that nothing can start.
+   */
+  announce?: 'always' | 'never';
 }
 
 /** A task with its plan, or a step; nothing when it can't be read. */
@@ -49,7 +56,7 @@ function withIds(plan: readonly ProjectTask[]): ProjectTask[] {
 
 /** A word from the product itself in the conversation of the task: no agent spoke. Who has it open reads it at once. */
 export async function say(
-  { daemon, conversationId, projectId }: DispatchContext,
+  { daemon, conversationId, projectId }: PlanPlace,
   taskId: string,
   content: string,
 ): Promise<void> {

@@ -10,12 +10,12 @@ import { agentsNamed, type WhoRuns } from '@/quarn/daemon/context/who-runs.pure'
 import { isRunActive, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import { readRunsElsewhere } from '@/quarn/daemon/runs/runs-elsewhere';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
-import { serialQueue } from '@/system/serial-queue';
 import { findAbandoned } from './abandoned-steps';
 import { forgetLivePlan, rememberLivePlan } from './live-plans';
 import { heldAmong, restPlan } from './owner-stops';
 import { type DispatchContext, getTask, insist, moveAndTell, moveTask, say } from './plan-context';
 import { makeMissingFolders } from './plan-folders';
+import { closePlan, inTurn, takeBack } from './plan-state';
 import {
   agentHoldReason,
   approvalMessage,
@@ -23,7 +23,6 @@ import {
   goalDispatchHoldReason,
   HOLD_REASONS,
   orderingMessage,
-  planOverMessage,
   stalledMessage,
   standstillMessage,
 } from './plan-words.pure';
@@ -36,11 +35,12 @@ import {
   phaseBlockers,
   phaseHoldReason,
   planCycles,
+  standOf,
   unreachableSteps,
 } from './step-order';
 import { startStep } from './step-run';
 import { stepScope } from './step-scope';
-import { failStep, judge } from './step-settlement';
+import { failStep } from './step-settlement';
 
 /**
  * One look at a plan: which steps may start now, and why does each of the others wait? It is asked for when the owner
@@ -51,7 +51,6 @@ import { failStep, judge } from './step-settlement';
 /** Runs of one task at a time. */
 const MAX_PARALLEL = 3;
 
-const inTurn = serialQueue();
 /** What the owner was last told about a task that stands still. */
 const told = new Map<string, string>();
 /** Tasks whose circle of steps was named. */
@@ -121,11 +120,13 @@ async function look(taskId: string, context: DispatchContext): Promise<DispatchR
   if (isMoving && task.status !== 'working' && !isClosed(task.status)) {
     await moveAndTell(context, task.id, 'working');
   }
-  const isThrough = plan.steps.every((step) => isOver(step) || plan.stranded.has(step.id));
-  if (plan.steps.length > 0 && !isMoving && isThrough) {
-    await closePlan(task, plan, context, isFaulty);
+  const stand = standOf(plan.steps);
+  if (!isMoving && stand.isThrough) {
+    told.delete(task.id);
+    await closePlan({ ...task, subtasks: plan.steps }, stand, context, isFaulty);
     return NOTHING;
   }
+  if (!isMoving) await takeBack(task, stand, context);
 
   if (plan.stalled.length > 0) {
     await Promise.all(plan.stalled.map(({ id }) => failStep(id, task.id, context, ['working'])));
@@ -201,6 +202,7 @@ async function passGates(task: TaskDetail, context: DispatchContext): Promise<He
 
 /** Once for each reason, unless the owner has just asked. */
 async function sayOnce(taskId: string, signature: string, text: string, context: DispatchContext) {
+  if (context.announce === 'never') return;
   if (context.announce !== 'always' && told.get(taskId) === signature) return;
   told.set(taskId, signature);
   await say(context, taskId, text);
@@ -311,21 +313,4 @@ function choose(
     }
   }
   return { startable, held };
-}
-
-/** The plan has run out: the task becomes what came of it, and the owner is told, once. */
-async function closePlan(
-  task: TaskDetail,
-  { steps, stranded }: Stock,
-  context: DispatchContext,
-  isFaulty: boolean,
-): Promise<void> {
-  forgetLivePlan(task.id);
-  told.delete(task.id);
-  const failed = steps.filter(({ status }) => status === 'failed');
-  const stuck = steps.filter(({ id }) => stranded.has(id));
-  const wanted = failed.length + stuck.length > 0 ? 'failed' : 'ready';
-  if (task.status === wanted || isClosed(task.status)) return;
-  await judge(context, { id: task.id, to: wanted });
-  if (!isFaulty) await say(context, task.id, planOverMessage(steps, failed, stuck));
 }

@@ -22,9 +22,13 @@ export function withPlannedRunners(
   const plan = (row: unknown) => {
     const step = readAs(ProjectTask, row);
     const who = team && step ? whoRunsStep(team, here, step) : undefined;
-    if (!who?.ok) return null;
-    const { agentType, model = null, effort = null } = who.runner;
-    return { agentType, model, effort };
+    if (!who || !step) return null;
+    if (who.ok) {
+      const { agentType, model = null, effort = null } = who.runner;
+      return { agentType, model, effort };
+    }
+    const { agentType } = who;
+    return agentType ? { ...step.override, agentType, isMissing: true } : null;
   };
   const { subtasks } = detail;
   return {

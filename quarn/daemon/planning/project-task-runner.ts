@@ -4,6 +4,7 @@ export type { DispatchContext, RunnerContext } from './plan-context';
 export { getTask, moveTask } from './plan-context';
 export { dispatchTask } from './plan-dispatch';
 export { resumeLivePlans } from './plan-resume';
+export { settlePlan } from './plan-state';
 export { withPlannedRunners } from './planned-runners.pure';
 export { taskRunnerContext } from './runner-context';
 export { readTaskRecords, readWorkRecords, withWork, workOf } from './task-work';

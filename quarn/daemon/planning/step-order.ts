@@ -119,5 +119,22 @@ export function unreachableSteps(plan: readonly OrderedStep[]): string[] {
   );
 }
 
+/** Where a plan has come to while nobody works on it. */
+export function standOf(plan: readonly OrderedStep[]): {
+  /** Nothing of it can start any more. */
+  isThrough: boolean;
+  /** What its task is, then. */
+  state: 'todo' | 'ready' | 'failed';
+  failed: string[];
+  /** They never started, and can't. */
+  stuck: string[];
+} {
+  const failed = plan.filter(({ status }) => status === 'failed').map(({ id }) => id);
+  const stuck = unreachableSteps(plan);
+  const isThrough = plan.length > 0 && plan.every((step) => isOver(step) || stuck.includes(step.id));
+  const state = failed.length + stuck.length > 0 ? 'failed' : isThrough ? 'ready' : 'todo';
+  return { isThrough, state, failed, stuck };
+}
+
 const idsIn = (plan: readonly OrderedStep[], ids: ReadonlySet<string>) =>
   plan.map(({ id }) => id).filter((id) => ids.has(id));

@@ -1,6 +1,7 @@
 import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import type { LocalAppEntry } from '@/quarn/daemon/apps/app-workspace';
 import { laneOfTask, write } from '@/quarn/daemon/cloud/lasting';
+import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { taskRunnerAvailability } from '@/quarn/daemon/context/agents-here';
 import { agentsNamed } from '@/quarn/daemon/context/who-runs.pure';
@@ -67,18 +68,12 @@ async function launch(start: StepStart): Promise<void> {
   const scope = stepScope(step, context, apps);
   const session = stepSessionKey(task.id, step.role, scope.cwd);
   const resumeSessionId = alone ? resumableStepSession(session, runner.agentType) : undefined;
-  const { agentType, model: agentModel, effort: agentEffort } = runner;
   const { webAppId, cwd: localPath } = scope;
   const [prompt, about] = await Promise.all([
     buildStepPrompt(step, task, context, { ...scope, continues: resumeSessionId !== undefined }),
     webAppId && ensureAgentDocsWithContext(upstream, { projectId: context.projectId, webAppId, localPath }),
     // The row names its agent also when the app ends in the middle of the run.
-    write(outbox, laneOfTask(step.id), {
-      path: upstreamPath('project-tasks', step.id),
-      method: 'PATCH',
-      body: { agentType, agentModel, agentEffort },
-      changes: [{ kind: 'tasks', of: { taskId: step.id } }],
-    }).answer,
+    nameAgent(outbox, step.id, runner).answer,
   ]);
   if (heldAmong([step.id]).length > 0) {
     // Stopped while it was got ready. Not waited for: it comes after this look at the plan.
@@ -98,10 +93,24 @@ async function launch(start: StepStart): Promise<void> {
     onFinished: (end) => {
       // From here on nobody may take the step for dead, though its process is gone.
       markEnding(step.id, task.id);
+      // Before the verdict: those who go on with the plan are told whose work they build on.
+      if (end.ranOn && end.ranOn.agentType !== runner.agentType) nameAgent(outbox, step.id, end.ranOn);
       return endStep(start, end);
     },
   });
 }
+
+const nameAgent = (
+  outbox: Outbox,
+  stepId: string,
+  { agentType, model: agentModel, effort: agentEffort }: Pick<RunTurnOpts, 'agentType' | 'model' | 'effort'>,
+) =>
+  write(outbox, laneOfTask(stepId), {
+    path: upstreamPath('project-tasks', stepId),
+    method: 'PATCH',
+    body: { agentType, agentModel: agentModel ?? null, agentEffort: agentEffort ?? null },
+    changes: [{ kind: 'tasks', of: { taskId: stepId } }],
+  });
 
 function optionsOf(
   { step, task, context }: StepStart,

@@ -7,7 +7,7 @@ import { laneOfTask, lasting } from '@/quarn/daemon/cloud/lasting';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { emitTaskChanged } from '@/quarn/daemon/server/task-events';
-import { type DispatchContext, getTask, moveTask, say } from './plan-context';
+import { type DispatchContext, getTask, moveTask, type PlanPlace, say } from './plan-context';
 import { isFinished } from './step-order';
 import { stepScope } from './step-scope';
 
@@ -39,7 +39,7 @@ const endWork = lasting<Verdict>('end of work', async ({ id, from, to, resultSum
 
 /** Resolves once the row says so, however long the cloud is away. */
 export async function judge(
-  { daemon, projectId }: DispatchContext,
+  { daemon, projectId }: Pick<PlanPlace, 'daemon' | 'projectId'>,
   verdict: Verdict,
   parentTaskId?: string,
 ): Promise<boolean> {

@@ -107,7 +107,7 @@ async function handOut(call: Call<'POST /agents/run' | 'POST /agents/spawn'>, ch
   };
   const result = await delegate(caller, teammate, task, { ...options, cwd, prompt });
   const ok = result.exitCode === 0;
-  const error = ok ? undefined : result.stderr || `exit ${result.exitCode}`;
+  const error = ok ? undefined : result.stderr.trim() || `exit ${result.exitCode}`;
   sendData(response, { ok, agent: options.agent, ...result, error });
 }
 

@@ -63,6 +63,15 @@ test("a folder with somebody's files is only used once the owner says so", async
   // Every page that needs the app's folder asks for it like this.
   expect((await prepare(id)).body.data).toMatchObject({ localPath, created: false });
   expect((await install(localPath)).body.data).toEqual({ ok: true, ran: false, tool: null });
+
+  // Two apps would write into each other's settings.
+  const other = await newApp('Diary');
+  const { body } = await prepare(other, { localPath, adoptExisting: true });
+  expect(body.error).toMatchObject({ code: 'folder_unavailable', details: { adoptable: false } });
+  expect(body.error.message).toContain('Notes');
+  await daemon.remove(`/v1/apps/${id}`);
+  expect((await prepare(other, { localPath })).body.error.details).toEqual({ adoptable: true });
+  expect((await prepare(other, { localPath, adoptExisting: true })).status).toBe(200);
 });
 
 test("an agent's workspace is to be filled until something lies in it", async () => {

@@ -242,6 +242,35 @@ test('a task of the account is done here, and what follows goes on in the same s
   expect(metadata.local_agent_session.id).toBe(turns().at(-1)?.session);
 });
 
+test('what broke off halfway goes on in its session when it is tried again, and the thread after it', async () => {
+  const said = { type: 'assistant', message: { content: [{ type: 'text', text: 'Five of ten sent.' }] } };
+  const half = [{ type: 'system', subtype: 'init', session_id: '{{session}}' }, said];
+  for (const when of ['Send the invoices', 'Send the letters']) {
+    agents.script('claude', half, { when, exitCode: 1 });
+    agents.turn('claude', [say('All sent.')], { when });
+  }
+  const { id } = (await daemon.post('/v1/conversations', {})).body.data;
+  const task = { project_id: account.project, provider: 'local', skip_agent_call: true };
+  const first = await account.page('POST /v1/ai-agent-tasks', { ...task, task: 'Send the letters' });
+  const tries = [
+    { key: id, path: `/v1/conversations/${id}/turn`, prompt: 'Send the invoices' },
+    { key: first.id, path: `/v1/tasks/${first.id}/run`, prompt: 'Send the letters' },
+  ];
+  for (const { key, path, prompt } of tries) {
+    const before = turns().length;
+    await daemon.page.post(path, { prompt, cwd: folder });
+    await untilIdle(path);
+    const { jobs } = (await daemon.get('/v1/jobs')).body.data;
+    const job = jobs.find(({ runKey }: { runKey: string }) => runKey === key);
+    expect(job.status).toBe('failed');
+    expect((await daemon.post(`/v1/jobs/${job.id}/retry`)).status).toBe(202);
+    await untilIdle(path);
+    const [broken, again, ...more] = turns().slice(before);
+    expect([again?.how, again?.session, more]).toEqual(['--resume', broken?.session, []]);
+    expect(again?.prompt).toMatch(new RegExp(`${prompt}[^]*BROKE OFF`));
+  }
+});
+
 test('what is asked in one thread is done one after another, and what is stopped before that never begins', async () => {
   const log = join(folder, 'log');
   agents.turn('claude', [pause(), run(`echo begins >> ${log}; sleep 0.5; echo ends >> ${log}`)], {

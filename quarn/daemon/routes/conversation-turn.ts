@@ -7,13 +7,14 @@ import { listOf } from '@/common/records/schema';
 import { withoutPlanningRules } from '@/common/tasks/planning-request.pure';
 import { inOneLine } from '@/common/text/text-clamp.pure';
 import { agentCommands } from '@/quarn/daemon/agents/agent-adapters';
+import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { ensureAgentDocsWithContext } from '@/quarn/daemon/context/agent-docs';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { stopRuns } from '@/quarn/daemon/planning/project-task-runner';
 import * as activeConversation from '@/quarn/daemon/runs/active-conversation';
 import { conversationHasActiveRun, listActiveRuns } from '@/quarn/daemon/runs/active-runs';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
-import { formatProjectChannelHistory } from '@/quarn/daemon/runs/project-channel-turn';
+import { formatProjectChannelHistory, type Said } from '@/quarn/daemon/runs/project-channel-turn';
 import { conversationSessionKey } from '@/quarn/daemon/runs/run-identity.pure';
 import type { RunTurnOpts } from '@/quarn/daemon/runs/turn-options';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -51,17 +52,17 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
   const agentRole = textOf(body.agentRole);
   const webAppId = textOf(body.webAppId);
 
-  const reading = readConversation(call);
+  const reading = readConversation(upstream, conversationId);
   const projectId = textOf(body.projectId) ?? textOf((await reading)?.project_id);
-  const [conversation, talk, team, businessContext, connectedApps, folder] = await Promise.all([
-    reading,
-    readTalk(call),
+  const [said, team, businessContext, connectedApps, folder] = await Promise.all([
+    readTalk(upstream, conversationId, reading),
     teamOf(upstream, projectId),
     fetchBusinessContext(upstream, projectId),
     fetchConnectedApps(upstream, projectId),
     folderForTurn(call, { cwd: textOf(body.cwd), webAppId, projectId }),
   ]);
 
+  const { conversation } = said;
   const who = await whoTakes(team, {
     role: agentRole,
     agentType: textOf(body.agentType),
@@ -71,7 +72,6 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
     before: textOf(conversation?.agent_type),
   });
   if (!who.ok) return refuseTurn(response, 'agent_not_available', who.message);
-  const { agentType } = who.runner;
   const cwd = existingFolder(folder);
   const { appName, appType, framework } =
     webAppId && projectId
@@ -79,11 +79,6 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
       : {};
 
   const isElsewhere = Boolean(webAppId && conversation?.web_app_id && conversation.web_app_id !== webAppId);
-  // Agents keep their sessions by folder.
-  const resumeSessionId = isElsewhere
-    ? undefined
-    : resolveResumeSessionId(conversation, agentType, agentRole, textOf(body.resumeSessionId));
-
   // The thread shows the request before anything the agent says to it.
   const mentions: unknown[] | undefined =
     Array.isArray(body.mentions) && body.mentions.length > 0 ? body.mentions : undefined;
@@ -118,27 +113,35 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
     autonomy: textOf(body.autonomy),
     verify: body.verify !== false,
     ...(isElsewhere && { keepsSession: false }),
-    resumeSessionId,
-    ...retell(talk, !isElsewhere && !resumeSessionId, agentType, agentRole),
+    ...goesOnFrom(said, { ...who.runner, keepsSession: !isElsewhere }, textOf(body.resumeSessionId)),
     businessContext,
     connectedApps,
   };
 }
 
-async function readConversation({ upstream, conversationId }: Starting): Promise<Conversation | undefined> {
-  const path = upstreamPath('conversations', conversationId);
+async function readConversation(upstream: UpstreamLike, id: string): Promise<Conversation | undefined> {
+  const path = upstreamPath('conversations', id);
   return (await upstream.call({ path, reads: Conversation })).data;
 }
 
-/** The latest messages, as those of a channel are told. */
-async function readTalk({ upstream, conversationId }: Starting) {
-  const path = upstreamPath('conversations', conversationId, 'messages');
-  const { data: messages = [] } = await upstream.call({
-    path,
-    query: { limit: 20 },
-    reads: listOf(ConversationMessage),
-  });
-  return messages
+/** What an agent can go on from. */
+interface Talk {
+  conversation: Conversation | undefined;
+  /** The latest messages, as those of a channel are told. */
+  messages: Said[];
+}
+
+export async function readTalk(
+  upstream: UpstreamLike,
+  id: string,
+  reading = readConversation(upstream, id),
+): Promise<Talk> {
+  const path = upstreamPath('conversations', id, 'messages');
+  const [conversation, { data = [] }] = await Promise.all([
+    reading,
+    upstream.call({ path, query: { limit: 20 }, reads: listOf(ConversationMessage) }),
+  ]);
+  const messages = data
     .filter(({ role }) => role !== 'system')
     .map((message) => ({
       content: withoutPlanningRules(message.content),
@@ -146,19 +149,33 @@ async function readTalk({ upstream, conversationId }: Starting) {
       agentRole: message.agent_role ?? 'pm',
       agentType: message.sender,
     }));
+  return { conversation, messages };
 }
 
-type Talk = Awaited<ReturnType<typeof readTalk>>;
+/**
+ * Where an agent goes on in a conversation, also when a request is tried again: in its session, or from what was said.
+ * Agents keep their sessions by folder, so `keepsSession` is false for work elsewhere.
+ */
+export function goesOnFrom(
+  { conversation, messages }: Talk,
+  { agentType, role, keepsSession = true }: Pick<RunTurnOpts, 'agentType' | 'role' | 'keepsSession'>,
+  asked?: string,
+): Pick<RunTurnOpts, 'resumeSessionId' | 'taskHistory' | 'missedTalk'> {
+  const resumeSessionId = keepsSession
+    ? resolveResumeSessionId(conversation, agentType, role, asked)
+    : undefined;
+  return { resumeSessionId, ...retell(messages, keepsSession && !resumeSessionId, agentType, role) };
+}
 
 /**
  * What an agent is told when it has to begin anew, and when it goes on in its session. One that has spoken here and has no
  * session left (`isFresh`) was given a new start on purpose.
  */
-function retell(talk: Talk, isFresh: boolean, agentType: string, agentRole = 'pm') {
+function retell(talk: readonly Said[], isFresh: boolean, agentType: string, agentRole = 'pm') {
   const last = talk.findLastIndex((said) => said.agentType === agentType && said.agentRole === agentRole);
   const since = talk.slice(last + 1);
   const isMissing = since.some(({ authorKind }) => authorKind === 'agent');
-  const tell = (when: string, said: Talk) => {
+  const tell = (when: string, said: readonly Said[]) => {
     const text = formatProjectChannelHistory(said, '');
     return text && `What was said in this conversation ${when}:\n\n${text}`;
   };

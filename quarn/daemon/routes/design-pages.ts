@@ -1,6 +1,7 @@
 import { anyText, isRecord } from '@/common/daemon/json.pure';
 import { readAnnotationsFrom } from '@/common/design/annotations.pure';
 import type { BoardRead, EditReport } from '@/common/design/design-records';
+import { readOutline } from '@/common/design/page-outline.pure';
 import { readEdits } from '@/common/design/read-edits.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
@@ -116,7 +117,7 @@ function saveEdits(projectId: string, { files }: Fields) {
 const MAX_FILES_PER_SAVE = 40;
 
 /** One page that can't be written keeps its changes on the board; the others are saved all the same. */
-function saveFile(project: string, { file: named, edits: sent }: Fields): EditReport {
+function saveFile(project: string, { file: named, edits: sent, shown }: Fields): EditReport {
   const file = anyText(named) ?? '';
   const edits = readEdits(sent);
   const refuse = (reason: string): EditReport => ({
@@ -129,7 +130,7 @@ function saveFile(project: string, { file: named, edits: sent }: Fields): EditRe
   if (!page || page.missing) return refuse('That page is not on this computer any more.');
   if (!isEditablePage(page.path)) return refuse('Only HTML pages can be changed here.');
   try {
-    return { ...writeEdits(page.path, edits), file };
+    return { ...writeEdits(page.path, edits, shown === undefined ? undefined : readOutline(shown)), file };
   } catch (error) {
     return refuse(`This page could not be saved: ${messageOf(error)}`);
   }

@@ -1,12 +1,14 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { JobRun } from '@/common/records/job-run';
+import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
 import { getJobRun, listJobRuns } from '@/quarn/daemon/runs/job-runs';
 import type { RunTurnOpts, TurnSnapshot } from '@/quarn/daemon/runs/turn-options';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, relayUpstream, sendData } from '@/quarn/daemon/server/respond';
 import { anyone, guarded } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
+import { goesOnFrom, readTalk } from './conversation-turn';
 import { ownRows, passScope } from './record-scope';
 import { turnInThread } from './tasks';
 import { existingFolder, startOnce, type ThreadTurn } from './turn-start';
@@ -53,8 +55,9 @@ async function retry(call: Call<'POST /jobs/:jobId/retry'>, job: JobRun): Promis
         const team = await teamOf(upstream, opts.projectId);
         const who = await whoTakes(team, opts);
         if (!who.ok) throw new Refusal(who.message, 409);
-        const turn = { ...opts, ...who.runner, roles: team.roles };
-        return opts.conversationId ? turn : forTask(call, turn);
+        const turn = { ...opts, isAgain: true };
+        const runner = { ...who.runner, roles: team.roles };
+        return opts.conversationId ? inConversation(call, turn, runner) : forTask(call, turn, runner);
       });
   if (start === 'busy') {
     throw new Refusal(`Job ${id} is already ${isOpen ? status : 'running'} — nothing to retry.`, 409);
@@ -62,20 +65,30 @@ async function retry(call: Call<'POST /jobs/:jobId/retry'>, job: JobRun): Promis
   if (start === 'started') sendData(response, { retried: true, jobId: id, runKey }, 202);
 }
 
+type TeamRunner = Runner & Pick<RunTurnOpts, 'roles'>;
+
+/** Another try in a conversation, from where that is now: the stored options are older than what was done since. */
+async function inConversation(
+  { upstream }: Call,
+  turn: TurnSnapshot,
+  runner: TeamRunner,
+): Promise<RunTurnOpts> {
+  const said = await readTalk(upstream, turn.conversationId ?? '');
+  const again = { ...turn, ...runner };
+  return { ...again, ...goesOnFrom(said, again) };
+}
+
 /** Another try at an AI task, in its thread: the task's own record says which that is. */
-async function forTask(
-  { response, daemon, upstream }: Call,
-  turn: RunTurnOpts,
-): Promise<ThreadTurn | undefined> {
+async function forTask(call: Call, turn: TurnSnapshot, runner: TeamRunner): Promise<ThreadTurn | undefined> {
   const taskId = turn.taskId!;
-  const task = await upstream.callAbsolute(`/v1${upstreamPath('ai-agent-tasks', taskId)}`, {
+  const task = await call.upstream.callAbsolute(`/v1${upstreamPath('ai-agent-tasks', taskId)}`, {
     reads: AiAgentTask,
   });
   if (task.ok) {
     const thread = task.data.primary_task_id ?? taskId;
-    return turnInThread(daemon.outbox, thread, { ...turn, taskId }, async () => ({}));
+    return turnInThread(call, thread, { ...turn, taskId }, { choose: async () => runner });
   }
-  relayUpstream(response, task);
+  relayUpstream(call.response, task);
   return undefined;
 }
 

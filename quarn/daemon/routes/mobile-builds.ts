@@ -31,6 +31,7 @@ import {
 import { getStoreKey } from '@/quarn/daemon/builds/store-credentials';
 import { getTestAppState, recordAccount } from '@/quarn/daemon/builds/test-app-state';
 import { write } from '@/quarn/daemon/cloud/lasting';
+import { whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
@@ -118,7 +119,7 @@ async function joinWaitlist(call: Call<'POST /apps/:appId/mobile/waitlist'>): Pr
     featureLabel: textOf(featureLabel) ?? 'publishing to the App Store and Play Store',
   };
   const answer = await upstream.call({ method: 'POST', path: '/feature-waitlist', body, changes: [] });
-  if (!answer.ok) throw new Refusal(answer.errorMessage || "Couldn't reach Brimlet just now.");
+  if (!answer.ok) throw new Refusal(whyRefused(answer, "Couldn't reach Brimlet just now."));
   sendData(response, { ok: recordOf(answer.data).ok !== false });
 }
 

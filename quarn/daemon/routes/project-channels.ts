@@ -1,5 +1,5 @@
 import { anyText, textOf } from '@/common/daemon/json.pure';
-import { Channel, ChannelPage } from '@/common/records/channel';
+import { Channel, ChannelPage, ChannelSteps } from '@/common/records/channel';
 import { detectAgents } from '@/quarn/cli/agent-detector';
 import { ensureProjectFolder } from '@/quarn/daemon/apps/project-folder';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
@@ -88,8 +88,10 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
   const projectId = channel.data.project_id ?? '';
   const facts = await (early && projectId === open ? early : readFacts(call, projectId));
   const { data: messages } = page.data;
-  const request = messages.find(({ id }) => id === messageId)?.content.trim();
+  const place = messages.findIndex(({ id }) => id === messageId);
+  const request = messages[place]?.content.trim();
   if (!request) return refuseTurn(response, 'empty_prompt');
+  const wasHeard = messages.slice(place + 1).some(({ authorKind }) => authorKind === 'agent');
 
   const addressed = textOf(body.agentRole);
   const role = addressed === 'pm' ? undefined : addressed;
@@ -120,6 +122,7 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
     cwd: folder.path,
     prompt: role ? prompt : appendProjectChannelPmInstructions(prompt),
     request,
+    isAgain: wasHeard && (await hasBegun(call, messageId)),
     resumeSessionId: session?.id,
     businessContext,
     connectedApps,
@@ -135,6 +138,13 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<RunT
       model,
     }),
   };
+}
+
+/** Whether somebody did something for the message already, before it was asked again. */
+async function hasBegun({ upstream, channelId }: Starting, messageId: string): Promise<boolean> {
+  const path = upstreamPath('project-channels', channelId, 'steps');
+  const { data: page } = await upstream.call({ path, reads: ChannelSteps });
+  return page?.data.some(({ message_id }) => message_id === messageId) ?? false;
 }
 
 /** What a turn is told of its project, who of the team takes it, and where. */

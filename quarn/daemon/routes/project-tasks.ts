@@ -1,10 +1,12 @@
 import { isRecord, textOf } from '@/common/daemon/json.pure';
 import { ProjectTask, TaskDetail } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
+import type { DispatchResult } from '@/common/tasks/held-step.pure';
 import { isClosed } from '@/common/tasks/task-status.pure';
 import { blockedDelegationModel, blockedModelMessage } from '@/quarn/daemon/agents/model-policy';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
 import {
+  type DispatchContext,
   dispatchTask,
   getTask,
   heldAmong,
@@ -128,15 +130,38 @@ async function dispatch(call: Call<'POST /project-tasks/:taskId/dispatch'>): Pro
   const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
   const runner = await savedRunner(call, projectId);
   if (!runner) return;
-  const announce = body.byOwner === true ? 'always' : undefined;
+  const context = { daemon, projectId, conversationId, cwd, ...runner };
+  const isOwners = body.byOwner === true && !call.run;
+  if (isOwners && !task.parentTaskId) return sendData(response, await resumePlan(call, task.id, context));
+  const announce = isOwners ? 'always' : undefined;
   const plan = task.parentTaskId ?? task.id;
   // Only whoever names such a step wants it again: the rest of its plan goes on without it.
   const isHeld = task.stoppedAt !== null || task.status === 'failed' || heldAmong([task.id]).length > 0;
   if (task.parentTaskId && isHeld && hearsOwner(call)) await requeue(call, task.id);
-  sendData(
-    response,
-    await dispatchTask(plan, { daemon, projectId, conversationId, cwd, ...runner, announce }),
+  sendData(response, await dispatchTask(plan, { ...context, announce }));
+}
+
+/**
+ * The owner wants a plan to go on, wherever it has stopped: what failed is done again, and what they had stopped themselves
+ * where nothing else is left to start.
+ */
+async function resumePlan(call: Call, taskId: string, context: DispatchContext): Promise<DispatchResult> {
+  const steps = (await getTask(call.upstream, taskId))?.subtasks ?? [];
+  const requeueAll = async (ids: readonly string[]) => {
+    for (const id of ids) await requeue(call, id);
+  };
+  await requeueAll(steps.flatMap(({ id, status }) => (status === 'failed' ? id : [])));
+  const held = heldAmong(steps.map(({ id }) => id));
+  const stopped = steps.flatMap(({ id, status, stoppedAt }) =>
+    status === 'todo' && (stoppedAt || held.includes(id)) ? id : [],
   );
+  if (stopped.length > 0) {
+    const others = await dispatchTask(taskId, { ...context, announce: 'never' });
+    const isAtWork = listActiveRuns().some(({ parentTaskId }) => parentTaskId === taskId);
+    if (others.started.length > 0 || isAtWork) return others;
+    await requeueAll(stopped);
+  }
+  return dispatchTask(taskId, { ...context, announce: 'always' });
 }
 
 async function savedRunner(

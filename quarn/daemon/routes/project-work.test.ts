@@ -8,7 +8,7 @@ import { startComputer } from '@/test/computer';
 import { type FakeAgents, fakeAgents, hang, run, say, write } from '@/test/fake-agents';
 
 /** A computer on which a project is planned and worked on, from the first message to the accepted task. */
-const { home, account, daemon } = await startComputer();
+const { home, cloud, account, daemon } = await startComputer();
 let agents: FakeAgents;
 const changes: TaskChangedEvent[] = [];
 
@@ -202,4 +202,48 @@ test('a stopped step stays stopped until the owner wants it again; accepting a t
   await vi.waitFor(async () => expect(await working()).toEqual([]), 15_000);
   const { subtasks } = await task(parent.id);
   expect(subtasks.map(({ status }: { status: string }) => status)).toEqual(['todo', 'todo']);
+});
+
+test('a task stands where its plan stands, whoever changes that, and a look at it starts nothing', async () => {
+  const parent = (await daemon.post('/v1/project-tasks', { title: 'Shop' })).body.data;
+  const add = async (title: string, more: object = {}) =>
+    (await daemon.post('/v1/project-tasks', { title, parentTaskId: parent.id, role: 'web', ...more })).body
+      .data;
+  const [first, second] = [await add('Draw the shelf'), await add('Sell the shelf')];
+  await daemon.post(`/v1/project-tasks/${parent.id}/approval`, { decision: 'approved' });
+  const before = turns().length;
+  const untilIs = (status: string) =>
+    vi.waitFor(async () => expect((await task(parent.id)).status).toBe(status), 15_000);
+  const move = (id: string, status: string) => daemon.page.post(`/v1/project-tasks/${id}/move`, { status });
+
+  await move(first.id, 'ready');
+  await move(second.id, 'failed');
+  await untilIs('failed');
+  await daemon.remove(`/v1/project-tasks/${second.id}`);
+  await untilIs('ready');
+  const third = await add('Paint the shelf');
+  await untilIs('todo');
+  await move(third.id, 'archived');
+  await untilIs('ready');
+  expect(turns()).toHaveLength(before);
+
+  // What the owner wants to go on goes on, also where they had stopped all that is left.
+  const place = { conversationId: parent.conversation_id, cwd: join(home, 'brimlet') };
+  const [last] = [await add('Polish the shelf'), await untilIs('todo')];
+  await daemon.post(`/v1/project-tasks/${last.id}/stop`);
+  agents.turn('claude', [hang()], { when: 'Polish the shelf' });
+  const dispatch = async (body: object) =>
+    (await daemon.page.post(`/v1/project-tasks/${parent.id}/dispatch`, { ...place, ...body })).body.data;
+  expect((await dispatch({})).held).toMatchObject([{ kind: 'stopped' }]);
+  expect((await dispatch({ byOwner: true })).started).toEqual([last.id]);
+  await daemon.post(`/v1/project-tasks/${last.id}/stop`);
+});
+
+test('a new task whose answer got lost is there, and not to be made again', async () => {
+  const title = 'Sell cakes';
+  cloud.faults.add({ method: 'POST', path: '*/project-tasks', drop: true, carriesOut: true, times: 1 });
+  const made = await daemon.page.post('/v1/project-tasks', { title });
+  const { data: tasks } = (await daemon.get('/v1/project-tasks')).body;
+  const own = tasks.filter((one: { title: string }) => one.title === title);
+  expect([made.status, own.map(({ id }: { id: string }) => id)]).toEqual([201, [made.body.data.id]]);
 });

@@ -2,7 +2,9 @@ import type { TaskChangedEvent } from '@/common/channels/quarn';
 import { textOf } from '@/common/daemon/json.pure';
 import { ProjectTask } from '@/common/records/project-task';
 import { readAs } from '@/common/records/schema';
+import { findArrived } from '@/quarn/daemon/cloud/arrival.pure';
 import type { UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import { settlePlan } from '@/quarn/daemon/planning/project-task-runner';
 import { notePlanning } from '@/quarn/daemon/runs/active-runs';
 import { redactTexts } from '@/quarn/daemon/server/redact.pure';
 import { sentFields, upstreamPath } from '@/quarn/daemon/server/relay';
@@ -37,6 +39,20 @@ export function taskMutationEvent(
   return { taskId, ...(parentTaskId && { parentTaskId }), ...(project && { projectId: project }) };
 }
 
+/** Where only the answer got lost, the task is there: whoever asked for it would make a second one. */
+async function findNewTask(
+  { upstream }: Call,
+  body: Record<string, unknown>,
+  since: number,
+): Promise<UpstreamResult | undefined> {
+  const title = textOf(body.title);
+  if (!title) return undefined;
+  const query = { project: textOf(body.projectId), parent: textOf(body.parentTaskId) };
+  const { data: rows } = await upstream.call({ path: '/project-tasks', query });
+  const data = findArrived(rows, { title }, { since });
+  return data && { ok: true, status: 201, data };
+}
+
 /** A change to the task or step that the path names, or a new one. */
 export type TaskCall = Call & { readonly taskId?: string };
 
@@ -55,12 +71,16 @@ export async function forwardChange(
   const body = { ...(!taskId && project && { projectId: project }), ...fields };
   // What an agent files is told to people, as its steps are.
   const sent = method === 'DELETE' ? undefined : run ? redactTexts(body) : body;
-  const answer = await upstream.call({ path, method, body: sent, changes: [] });
+  const since = Date.now();
+  const asked = await upstream.call({ path, method, body: sent, changes: [] });
+  const isLost = !taskId && (asked.status === 502 || asked.status === 504);
+  const answer = (isLost && (await findNewTask(call, body, since))) || asked;
   const event = answer.ok && taskMutationEvent(taskId, answer.data, textOf(body.projectId) ?? project);
   if (event) {
     // One look at the task, and it would seem to wait for its owner, half written.
     notePlanning(run?.id, event.parentTaskId ?? event.taskId);
     emitTaskChanged(event);
+    if (event.parentTaskId) settlePlan(call.daemon, event.parentTaskId);
   }
   relayUpstream(response, answer);
   return { body, answer };

@@ -1,7 +1,6 @@
 import { toRoleAgent } from '@/common/agents/agent-ids.pure';
 import { textOf } from '@/common/daemon/json.pure';
 import { supportsStructuredRun } from '@/quarn/daemon/agents/agent-adapters';
-import type { Outbox } from '@/quarn/daemon/cloud/outbox';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { fetchResumableSession, fetchTaskHistory } from '@/quarn/daemon/context/task-history';
 import type { Runner } from '@/quarn/daemon/context/who-runs.pure';
@@ -13,7 +12,9 @@ import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { sendData } from '@/quarn/daemon/server/respond';
 import { guarded } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
+import { isInside } from '@/system/safe-path';
 import { passFolder, passScope } from './record-scope';
+import { appendWorkspaces } from './turn-folders';
 import {
   existingFolder,
   folderForTurn,
@@ -50,7 +51,7 @@ function passTask(call: Call<'taskId'>): Promise<boolean> {
 type Starting = Call<'POST /tasks/:taskId/run'>;
 
 async function prepare(call: Starting, body: TurnFields<Starting>): Promise<ThreadTurn | undefined> {
-  const { response, upstream, taskId } = call;
+  const { response, taskId } = call;
   const prompt = textOf(body.prompt)?.trim();
   if (!prompt) return refuseTurn(response, 'empty_prompt');
   const asked = textOf(body.agentType);
@@ -62,43 +63,56 @@ async function prepare(call: Starting, body: TurnFields<Starting>): Promise<Thre
   const projectId = textOf(body.projectId);
   const named = textOf(body.cwd);
   if (!(await passFolder(call, named))) return undefined;
+  const cwd = existingFolder(await folderForTurn(call, { cwd: named, projectId }));
+  const otherFolders = (Array.isArray(body.folders) ? body.folders : [])
+    .flatMap((folder) => textOf(folder) ?? [])
+    .filter((folder) => !isInside(cwd, folder))
+    .map((folder) => ({ folder: existingFolder(folder) }));
   const turn = {
     taskId,
     agentType: toRoleAgent(asked),
-    prompt,
+    prompt: appendWorkspaces(prompt, otherFolders),
+    otherFolders,
     projectId,
-    cwd: existingFolder(await folderForTurn(call, { cwd: named, projectId })),
+    cwd,
+    model: textOf(body.model),
+    effort: textOf(body.effort),
     autonomy: textOf(body.autonomy),
     origin: textOf(body.origin),
   };
-  return turnInThread(call.daemon.outbox, thread, turn, async () => {
-    const choosing = chooseRunner(call, asked, body);
-    const session = async () =>
-      textOf(body.resumeSessionId) ??
-      fetchResumableSession(upstream, thread, toRoleAgent(asked ?? (await choosing).agentType));
-    const [runner, resumeSessionId, taskHistory, businessContext, connectedApps] = await Promise.all([
-      choosing,
-      session(),
-      fetchTaskHistory(upstream, thread, taskId),
-      fetchBusinessContext(upstream, projectId),
-      fetchConnectedApps(upstream, projectId),
-    ]);
-    return { ...runner, resumeSessionId, businessContext, connectedApps, taskHistory };
+  return turnInThread(call, thread, turn, {
+    choose: () => chooseRunner(call, asked, body),
+    session: textOf(body.resumeSessionId),
   });
 }
 
-/** `gather` finds what the turn needs besides, once those before it are over. */
+/**
+ * A turn on a task, in its thread. What its agent goes on from is looked up once those before it are over, whoever asks for
+ * it: a session that was named, the thread's own, or what was said there.
+ */
 export function turnInThread(
-  outbox: Outbox,
+  { daemon: { outbox }, upstream }: Call,
   thread: string,
   turn: RunTurnOpts & { taskId: string },
-  gather: () => Promise<Partial<RunTurnOpts>>,
+  { choose, session }: { choose: () => Promise<Runner>; session?: string },
 ): ThreadTurn {
   const { taskId, projectId, cwd } = turn;
   const sink = makeAiAgentTaskSink(outbox, { taskId, sessionTaskId: thread });
   return {
     thread,
-    gather: async () => ({ ...turn, ...(await gather()), sink }),
+    async gather() {
+      const choosing = choose();
+      const resume = async () =>
+        session ?? fetchResumableSession(upstream, thread, (await choosing).agentType);
+      const [runner, resumeSessionId, taskHistory, businessContext, connectedApps] = await Promise.all([
+        choosing,
+        resume(),
+        fetchTaskHistory(upstream, thread, taskId),
+        fetchBusinessContext(upstream, projectId),
+        fetchConnectedApps(upstream, projectId),
+      ]);
+      return { ...turn, ...runner, resumeSessionId, businessContext, connectedApps, taskHistory, sink };
+    },
     wait() {
       // If the app ends before it begins, the next start tells that in the task.
       const job = createJobRun(outbox, { runKey: taskId, taskId, projectId, cwd, optsSnapshot: turn });

@@ -1,11 +1,12 @@
 import { textOf } from '@/common/daemon/json.pure';
 import { projectRootOf } from '@/quarn/daemon/apps/app-workspace';
-import { addTeamNote, readTeamNotes } from '@/quarn/daemon/context/team-notes';
+import { addTeamNote, noteBoard, readTeamNotes } from '@/quarn/daemon/context/team-notes';
 import { sentFields } from '@/quarn/daemon/server/relay';
 import { Refusal, sendData } from '@/quarn/daemon/server/respond';
 import { routes } from '@/quarn/daemon/server/route';
 import type { Call } from '@/quarn/daemon/server/types';
 import { passFolder } from './record-scope';
+import { existingFolder } from './turn-start';
 
 /** Short facts that the steps of a plan leave for each other. They lie in the project's folder and never leave it. */
 export const teamNoteRoutes = routes({
@@ -35,10 +36,11 @@ async function addNote(call: Call<'POST /team-notes'>): Promise<void> {
   if (!place) return;
   const { folder, taskId } = place;
   const text = textOf(fields.text)?.trim() ?? '';
-  if (!folder || !taskId) {
+  if (!folder || !noteBoard(taskId)) {
     throw new Refusal('cwd and taskId are required to leave a note for the team.');
   }
   if (!text) throw new Refusal('A note needs something to say.');
   const note = { text, role: textOf(fields.role), agent: textOf(fields.agent) };
-  sendData(response, { notes: await addTeamNote(folder, taskId, note) });
+  // A note is for those who work there: no folder is made for it.
+  sendData(response, { notes: await addTeamNote(existingFolder(folder), taskId, note) });
 }

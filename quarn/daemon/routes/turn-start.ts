@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
 import type { TurnStart } from '@/common/daemon/routes/conversations';
 import { resolveAppFolder, resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
 import { isRunActive } from '@/quarn/daemon/runs/active-runs';
@@ -147,9 +148,10 @@ export async function folderForTurn(
   return webAppId ? resolveAppFolder(call, webAppId) : resolveProjectWorkspace(call, projectId);
 }
 
-/** The folder if it is there: no agent could start in another. */
+/** The folder if it is there: no agent could start in another. A relative path would be one of the app's own. */
 export function existingFolder(folder: string | undefined): string {
-  if (folder && statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return folder;
+  if (folder && isAbsolute(folder) && statSync(folder, { throwIfNoEntry: false })?.isDirectory())
+    return folder;
   const missing = folder
     ? `There is no folder ${folder} on this computer`
     : 'This project has no folder on this computer yet';

@@ -1,6 +1,7 @@
 import { Conversation } from '@/common/records/conversation';
 import type { WorkItemRow } from '@/common/records/work-item';
 import { resolveProjectWorkspace } from '@/quarn/daemon/apps/resolve-app';
+import { whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { fetchBusinessContext, fetchConnectedApps } from '@/quarn/daemon/context/business-context';
 import { updateWorkItem } from '@/quarn/daemon/memory/work-items-store';
 import * as conversationCapture from '@/quarn/daemon/runs/conversation-capture';
@@ -46,7 +47,7 @@ export async function dispatchWorkItem(
     reads: Conversation,
   });
   if (!opened.ok) {
-    const message = opened.errorMessage || 'Could not start a run for this work item.';
+    const message = whyRefused(opened, 'Could not start a run for this work item.');
     return sendError(response, opened.errorCode, message, opened.status || 502);
   }
   const conversationId = opened.data.id;

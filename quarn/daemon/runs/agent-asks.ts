@@ -6,6 +6,7 @@ import {
   readDecision,
   summarizeAnswer,
 } from '@/common/cards/ai-request';
+import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { AiRequest } from '@/common/records/ai-request';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
@@ -109,13 +110,17 @@ async function recordQuestion(recorder: NonNullable<AskInput['recorder']>, ask: 
     .catch(() => undefined);
 }
 
+/** The agent gets a file with its place; who reads the steps knows it by its name. */
+const wordsOfAnswer = (response: unknown) =>
+  textOf(recordOf(response).file_name) ?? summarizeAnswer(response);
+
 function recordOutcome(recorder: NonNullable<AskInput['recorder']>, stepId: string, outcome: AskOutcome) {
   const answered = outcome.status === 'answered';
   return recorder
     .patchStep(stepId, {
       status: answered ? 'completed' : 'cancelled',
       output: {
-        output: answered ? summarizeAnswer(outcome.response) : outcome.reason || outcome.status,
+        output: answered ? wordsOfAnswer(outcome.response) : outcome.reason || outcome.status,
         resolution: outcome.status,
         resolvedAt: new Date().toISOString(),
       },

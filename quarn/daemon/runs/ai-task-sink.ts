@@ -24,12 +24,12 @@ export function makeAiAgentTaskSink(
 ): RunSink {
   const openSteps = new Set<string>();
 
-  /** Whoever shows a task that is worked on looks for its steps often enough. */
   const send = (method: 'POST' | 'PUT', body: unknown, ...parts: string[]): Handed => {
     const path = `/v1${upstreamPath('ai-agent-tasks', ...parts)}`;
     // What agents do comes many times a second, and only the task's own page shows it.
     const kind = parts.includes('steps') ? 'talk' : 'ai-tasks';
     const changes: Change[] = [{ kind, of: { taskId } }];
+    if (parts.includes('artifacts')) changes.push({ kind: 'results' });
     return write(outbox, `AI task ${taskId}`, { path, absolute: true, method, body, changes });
   };
   const addStep = (step: object) => idOf(send('POST', { category: 'local-agent', ...step }, taskId, 'steps'));

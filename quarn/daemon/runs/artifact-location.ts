@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os';
 import { resolve, sep } from 'node:path';
 import { firstText } from '@/common/daemon/json.pure';
 import { localWork } from '@/quarn/daemon/server/local-work';
+import { devOnlyEnv } from '@/system/dev-only-env';
 import { isInside } from '@/system/safe-path';
 
 /**
@@ -19,6 +20,9 @@ const SCHEME = /^[a-z][a-z0-9+.-]+:/i;
 export function isDisposablePath(path: string): boolean {
   const { TMPDIR, TEMP, TMP } = process.env;
   const at = resolve(path.trim()).toLowerCase();
+  // A test lives in a temporary folder itself, and says which one counts for it.
+  const only = devOnlyEnv('BRIMLET_TEMPORARY');
+  if (only) return isInside(resolve(only).toLowerCase(), at);
   const roots = [...EMPTIED, tmpdir(), TMPDIR, TEMP, TMP].filter((root) => root !== undefined && root !== '');
   return (
     roots.some((root) => isInside(resolve(root as string).toLowerCase(), at)) || WINDOWS_TEMP.test(at + sep)

@@ -17,12 +17,15 @@ interface DiffStat {
   deletions: number;
 }
 
+/** What Brimlet itself notes of a project is nobody's work. */
+const NOTED_BY_US = ':(exclude,glob)**/.brimlet/memory/**';
+
 /** How a folder differs from one of its commits, file by file, new ones included. */
 export async function changedFiles(folder: string, ref: string): Promise<ChangedFile[]> {
   const now = await filesNow(folder);
   if (!now) return [];
   const args = ['-c', 'core.quotePath=false', 'diff', '--raw', '--numstat', '--relative'];
-  const diff = await runGit(folder, [...args, ref, now, ...ownFiles(folder)]);
+  const diff = await runGit(folder, [...args, ref, now, ...ownFiles(folder), NOTED_BY_US]);
   return diff.ok ? readDiff(diff.stdout) : [];
 }
 

@@ -1,5 +1,6 @@
 import { AGENT_CLOUD_NAME } from '@/common/agents/agent-catalogue';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
+import { whyRefused } from '@/quarn/daemon/cloud/upstream';
 import type { RelayableResult } from '@/quarn/daemon/server/respond';
 import { recordRunArtifact, recordRunStep } from './structured-turn';
 
@@ -26,7 +27,7 @@ export function recordCreditRefusal(
           `Review the ${AGENT_CLOUD_NAME} spending limit`,
           `${AGENT_CLOUD_NAME} has reached this organisation's spending limit. Review the limit to continue.`,
         ];
-  const reason = refusal.errorMessage || sentence;
+  const reason = whyRefused(refusal, sentence);
   const about = { refType: 'billing', refId: projectId };
   const step = { type: 'app_action', title: trouble, status: 'failed', error: reason, ...about } as const;
   const next = { kind: 'app_action', location: 'cloud', title: remedy, data: { reason }, ...about } as const;

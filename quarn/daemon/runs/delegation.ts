@@ -51,7 +51,7 @@ function ending({ output, stderr, exitCode, durationMs }: RoleRunResult, tag: { 
   return {
     status: exitCode === STOPPED ? 'cancelled' : failed ? 'failed' : 'completed',
     output: { result, exitCode, durationMs, brimlet_subagent },
-    ...(failed && { error: stderr || `exit ${exitCode}` }),
+    ...(failed && { error: stderr.trim() || `exit ${exitCode}` }),
   } as const;
 }
 

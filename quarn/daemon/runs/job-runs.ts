@@ -3,7 +3,7 @@ import { JobRun, Reconciliation } from '@/common/records/job-run';
 import { listOf } from '@/common/records/schema';
 import { type Handed, lasting, write } from '@/quarn/daemon/cloud/lasting';
 import type { Outbox } from '@/quarn/daemon/cloud/outbox';
-import type { UpstreamLike, UpstreamResult } from '@/quarn/daemon/cloud/upstream';
+import { type UpstreamLike, type UpstreamResult, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import type { TurnSnapshot } from './turn-options';
 
 /**
@@ -105,5 +105,5 @@ export async function listLeftRunning(upstream: UpstreamLike): Promise<JobRun[]>
 
 const pathOf = (id: string) => `/job-runs/${encodeURIComponent(id)}`;
 
-const failure = ({ errorMessage, status }: UpstreamResult, sentence: string) =>
-  new Error(errorMessage || `${sentence} (upstream ${status}).`);
+const failure = (answer: UpstreamResult, sentence: string) =>
+  new Error(whyRefused(answer, `${sentence} (upstream ${answer.status}).`));

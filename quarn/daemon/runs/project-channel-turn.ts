@@ -24,7 +24,7 @@ const MAX_HISTORY = 12_000;
 const OWNERS_LINE = /^(?=[^\w\n]*user[^\w\n]*:)/gim;
 
 /** A message, as far as others are told of it. */
-interface Said {
+export interface Said {
   id?: string;
   authorKind: string;
   agentRole?: string | null;

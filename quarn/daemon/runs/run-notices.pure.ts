@@ -40,7 +40,9 @@ export function withAgentRequestNotifications(
     async createMessage(message) {
       await sink.createMessage(message);
       const notice = requestNoticeFor(message);
-      if (notice) notify({ ...notice, projectId: place.projectId, href: agentRequestHref(place) });
+      const { projectId, parentTaskId, projectTaskId } = place;
+      const taskId = parentTaskId ?? projectTaskId;
+      if (notice) notify({ ...notice, projectId, taskId, href: agentRequestHref(place) });
     },
   };
 }

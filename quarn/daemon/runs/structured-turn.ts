@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { capabilityFor } from '@/common/agents/role-capabilities';
-import type { RunArtifact, RunStep } from '@/common/steps/run-records';
+import { BY_OWNER, type RunArtifact, type RunStep } from '@/common/steps/run-records';
 import type { RunError } from '@/quarn/daemon/agents/adapter-types';
 import { keepSettingsSecret } from '@/quarn/daemon/apps/env-file';
 import type { Handed } from '@/quarn/daemon/cloud/lasting';
@@ -94,8 +94,10 @@ function register(daemon: DaemonParts, services: TurnServices, key: string, opts
   return { daemon, services, key, opts, run, control, sink: run.sink, ...own };
 }
 
-/** Somebody begins or has ended: whoever shows the tasks says otherwise from now on. */
-function tellWork({ projectId, projectTaskId, parentTaskId, plans = [] }: ActiveRun): void {
+/** Somebody begins or has ended: whoever shows that, or their task, says otherwise from now on. */
+function tellWork({ projectId, projectTaskId, parentTaskId, plans = [], ...run }: ActiveRun): void {
+  const { conversationId, projectChannelId: channelId, taskId } = run;
+  announceChange({ kind: 'runs', of: { projectId, conversationId, channelId, taskId } });
   refreshConsoleFeed();
   if (projectTaskId) emitTaskChanged({ taskId: projectTaskId, parentTaskId, projectId });
   for (const taskId of plans) emitTaskChanged({ taskId, projectId });
@@ -206,7 +208,8 @@ async function finish(turn: LiveTurn, ending: Ending, job: Handed): Promise<Turn
   const of = { projectId: run.projectId || undefined };
   announceChange({ kind: 'app-files', of }, { kind: 'app-folders', of }, { kind: 'versions', of });
   try {
-    await opts.onFinished?.(end);
+    const { agent: agentType = opts.agentType, model, effort } = run;
+    await opts.onFinished?.({ ...end, ranOn: { agentType, model, effort } });
   } catch (fault) {
     console.error(`[Brimlet Code] What follows the run ${key} failed:`, fault);
   }
@@ -251,7 +254,7 @@ export async function recordRunStep(
 ): Promise<void> {
   const sink = key ? activeRuns.get(key)?.sink : undefined;
   if (sink) await sink.createStep({ messageId: sink.lastMessageId?.(), ...step });
-  else activeConversation.recordProjectStep(outbox, projectId, step);
+  else activeConversation.recordProjectStep(outbox, projectId, { ...step, agent: BY_OWNER });
 }
 
 /** The same for what the owner is given with it, such as the page on which they sign in to an app. */

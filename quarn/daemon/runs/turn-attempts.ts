@@ -9,6 +9,9 @@ import { changedFiles } from './change-summary';
 import { type LiveTurn, tell } from './live-turn';
 import { type AgentSlot, type Briefing, slotFor } from './turn-briefing';
 
+const BROKE_OFF =
+  'THIS WAS ASKED BEFORE AND BROKE OFF. Part of it may be done already: look first, go on from that, and do nothing twice.';
+
 /**
  * The agent of one turn, whichever it turns out to be. An agent that can't start, or that ends without having done
  * anything, is replaced: first by itself in a fresh session, then by the backup. One that did some work never is,
@@ -42,9 +45,10 @@ export class TurnAgent {
   /** Does the turn's task. The result is the last attempt's. */
   async work(): Promise<AttemptResult> {
     const { turn } = this;
+    const { prompt, isAgain } = turn.opts;
     let mayStartAfresh = Boolean(this.session);
     for (;;) {
-      const result = await this.attempt(turn.opts.prompt);
+      const result = await this.attempt(isAgain ? `${prompt}\n\n${BROKE_OFF}` : prompt);
       if (isHalted(turn.control) || result.hadOutput || result.worked) return result;
       if (await this.hasChanged(result)) {
         const isDone = result.error?.code === 'no_answer';

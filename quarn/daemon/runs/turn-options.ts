@@ -17,6 +17,8 @@ export interface RunTurnOpts extends RunIds {
   prompt: string;
   /** What of it the owner wrote, where the rest isn't for their eyes. */
   request?: string;
+  /** It was asked before and broke off, so that part of it may be done. */
+  isAgain?: boolean;
   /** Where the turn reports. Absent: the conversation `conversationId`. */
   sink?: RunSink;
 
@@ -88,6 +90,8 @@ export interface TurnEnd {
   checked?: { gateFailed: boolean; summary: string };
   /** The agent's last words. */
   completionSummary?: string;
+  /** Who did it in the end, which may have been the backup. */
+  ranOn?: Pick<RunTurnOpts, 'agentType' | 'model' | 'effort'>;
 }
 
 /**

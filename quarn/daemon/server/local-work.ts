@@ -4,6 +4,8 @@ import type { RequestNotice } from '@/common/cards/message-type.pure';
 /** What an agent asks of the owner. */
 export interface AgentRequest extends RequestNotice {
   projectId?: string;
+  /** The task it is about, if there is one. */
+  taskId?: string;
   /** The page that shows it. */
   href: string;
 }

@@ -11,7 +11,7 @@ const MIN_SECRET_LENGTH = 8;
 const MAX_DEPTH = 6;
 
 /** Key names whose values are secret. Not "session": a session id is how an agent resumes its work. */
-export const SENSITIVE_KEY = /token|secret|password|passwd|api_?key|credential|authorization|cookie/i;
+const SENSITIVE_KEY = /token|secret|password|passwd|api_?key|credential|authorization|cookie/i;
 
 const SCHEME = String.raw`(?:(?:bearer|basic|digest|token)\s+)?`;
 const QUOTED = `"[^"]*"|'[^']*'`;

@@ -120,6 +120,8 @@ function failRoute(response: ServerResponse, error: unknown): void {
   }
   const message = redact(messageOf(error));
   if (error instanceof CloudRefusal) sendError(response, error.errorCode, message, error.status);
+  else if ((error as NodeJS.ErrnoException | null)?.code === 'ENOSPC')
+    sendError(response, 'internal', 'This computer’s disk is full. Make room, then try again.', 507);
   else sendError(response, 'internal', `Internal daemon error${message && `: ${message}`}`, 500);
 }
 

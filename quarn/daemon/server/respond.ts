@@ -9,6 +9,7 @@ export interface RelayableResult<T = unknown> {
   data?: T;
   errorCode?: QuarnErrorCode;
   errorMessage?: string;
+  isUnexplained?: boolean;
 }
 
 export function sendJson(response: ServerResponse, status: number, body: unknown): void {

@@ -5,6 +5,7 @@ import { devOnlyEnv } from '@/system/dev-only-env';
 import { type Installation, installation } from '@/system/installation';
 import {
   composeGitEnv,
+  gitBashIn,
   gitBinaryIn,
   gitExecDirIn,
   gitRootFrom,
@@ -131,8 +132,15 @@ export function withGitOnPath(
 }
 
 /** The environment of an agent: the product's git first, under the product's name, never asking anything. */
-export const agentGitEnv = (env: NodeJS.Dict<string> = process.env) =>
-  withGitOnPath(gitEnv(env), { first: true });
+export const agentGitEnv = (env: NodeJS.Dict<string> = process.env) => {
+  const own = withGitOnPath(gitEnv(env), { first: true });
+  if (process.platform !== 'win32' || env[GIT_BASH]) return own;
+  const bash = gitBashIn(splitPath(env[pathKeyOf(env)]), isFile);
+  return bash ? { ...own, [GIT_BASH]: bash } : own;
+};
+
+/** Claude Code works in the Bash that comes with git, and looks for it beside the first one on the PATH. Ours has none. */
+const GIT_BASH = 'CLAUDE_CODE_GIT_BASH_PATH';
 
 /** The first git on a PATH that really runs. */
 export function workingGitOnPath(path: string): string | null {

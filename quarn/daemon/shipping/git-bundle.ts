@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { type UpstreamLike, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { devOnlyEnv } from '@/system/dev-only-env';
 import { withFolderLock } from '@/system/folder-lock';
@@ -206,7 +206,7 @@ async function uploadBundle(
     changes: [{ kind: 'versions', of: { projectId } }],
   });
   if (!answer.ok) {
-    const why = answer.errorMessage || `upstream ${answer.status}`;
+    const why = whyRefused(answer, `upstream ${answer.status}`);
     throw new GitSourceError(`uploading source bundle to Brimlet failed: ${why}`);
   }
   if (!answer.data?.ref)

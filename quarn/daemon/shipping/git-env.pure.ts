@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path';
+import { dirname, join, win32 } from 'node:path';
 
 /** The git that this process uses. */
 export interface ResolvedGit {
@@ -7,6 +7,14 @@ export interface ResolvedGit {
   version: string;
   /** Empty for the system's git, which is found through PATH. */
   binDir: string;
+}
+
+/** The Bash that came with a git of the user's own on Windows, wherever that was installed. */
+export function gitBashIn(path: readonly string[], isFile: (path: string) => boolean): string | undefined {
+  return path
+    .filter((folder) => isFile(win32.join(folder, 'git.exe')))
+    .flatMap((folder) => ['.', '../bin', '../../bin'].map((way) => win32.join(folder, way, 'bash.exe')))
+    .find(isFile);
 }
 
 // The layout of the portable git that ships with the app

@@ -7,7 +7,7 @@ import type { SyncResult } from '@/common/apps/source-sync';
 import { AppSource } from '@/common/records/app-source';
 import { messageOf } from '@/common/text/error-message.pure';
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
-import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
+import { type UpstreamLike, whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import { withFolderLock } from '@/system/folder-lock';
 import { LAST_MET, layUnder, recoverCachedBaseline, SERVER_REFS, stageShallowBoundaries } from './git-adopt';
@@ -90,7 +90,7 @@ export async function fetchBranch(
   const answer = await readSource(copy, wanted);
   if (!answer.ok) {
     if (answer.status === 404) return undefined;
-    const why = answer.errorMessage || `upstream ${answer.status}`;
+    const why = whyRefused(answer, `upstream ${answer.status}`);
     throw new GitSourceError(`Couldn't fetch the app's code: ${why}`);
   }
   const { bundleBase64 } = answer.data;

@@ -1,4 +1,5 @@
 import { hasAppSource } from '@/quarn/daemon/apps/app-source';
+import { whyRefused } from '@/quarn/daemon/cloud/upstream';
 import { withFolderLock } from '@/system/folder-lock';
 import { LAST_SENT, SERVER_REFS } from './git-adopt';
 import { cleanupBundle, createBundle, noteSent } from './git-bundle';
@@ -18,7 +19,7 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
   }
   const reply = await readSource(copy, branch);
   if (!reply.ok && reply.status !== 404) {
-    throw new GitSourceError(reply.errorMessage || `could not read server head (upstream ${reply.status})`);
+    throw new GitSourceError(whyRefused(reply, `could not read server head (upstream ${reply.status})`));
   }
   const server = reply.data;
   const target = server?.branch ?? branch;
@@ -43,7 +44,7 @@ export async function syncPushRaw(copy: ServerCopy, cwd: string, branch?: string
       contentType: 'application/x-git-bundle',
       changes: [{ kind: 'versions', of: { projectId: copy.projectId } }],
     });
-    if (!sent.ok) throw new GitSourceError(sent.errorMessage || `push failed (upstream ${sent.status})`);
+    if (!sent.ok) throw new GitSourceError(whyRefused(sent, `push failed (upstream ${sent.status})`));
     await withFolderLock(cwd, () => noteSent(cwd, ref, bundle.head, target));
     return { ref };
   } finally {

@@ -46,6 +46,10 @@ test('commits an app’s code without what is installed, built or secret, also w
     '.gitignore': 'tmp\n',
     '.env': 'KEY=1',
     'api/.env.local': 'KEY=2',
+    '.env.local.bak': 'KEY=3',
+    '.env.test-of-ada~': 'KEY=4',
+    '.envrc': 'KEY=5',
+    '.dev.vars': 'KEY=6',
     'node_modules/a/index.js': '',
     'web/.next/b': '',
     '.claude/worktrees/idea/package.json': '{}',
@@ -55,7 +59,7 @@ test('commits an app’s code without what is installed, built or secret, also w
   commit(app, 'With everything');
   writeFileSync(join(app, '.git/info/exclude'), 'notes\n');
   await materializeLocalGit(app);
-  // As people add to it.
+  // As people add to it: right below what stands there.
   appendFileSync(join(app, '.git/info/exclude'), 'private/\n');
   mkdirSync(join(app, 'private'));
   writeFileSync(join(app, 'private/salaries.csv'), '1');

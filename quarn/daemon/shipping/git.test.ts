@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { bundledGitPath, gitBin, gitEnv, resetGitBinCache, withGitOnPath, workingGitOnPath } from './git-bin';
+import { gitBashIn } from './git-env.pure';
 import { runGit } from './run-git';
 
 let folder: string;
@@ -20,6 +21,24 @@ function fakeGit(name: string, exitCode: number): string {
   chmodSync(join(bin, 'git'), 0o755);
   return bin;
 }
+
+it.each([
+  ['for one user', ['cmd\\git.exe', 'bin\\bash.exe'], 'cmd', 'bin\\bash.exe'],
+  [
+    'with all its tools on the PATH',
+    ['mingw64\\bin\\git.exe', 'bin\\bash.exe'],
+    'mingw64\\bin',
+    'bin\\bash.exe',
+  ],
+  ['by scoop', ['shims\\git.exe', 'shims\\bash.exe'], 'shims', 'shims\\bash.exe'],
+  ['without a Bash', ['cmd\\git.exe'], 'cmd', undefined],
+])('finds the Bash of a git that was installed %s', (_how, files, onPath, bash) => {
+  const root = 'C:\\Users\\ann\\Git\\';
+  // That of the system starts a Linux.
+  const there = new Set(['C:\\Windows\\System32\\bash.exe', ...files.map((file) => root + file)]);
+  const found = gitBashIn(['C:\\Windows\\System32', root + onPath], (path) => there.has(path));
+  expect(found).toBe(bash && root + bash);
+});
 
 it('commits what is on disk, under the product’s name, whatever the user’s global settings say', async () => {
   const home = join(folder, 'home');

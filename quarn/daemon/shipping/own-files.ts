@@ -179,11 +179,24 @@ export async function ignoreLocalFiles(folder: string): Promise<void> {
   }
 }
 
+/** What the block held in earlier versions and is said otherwise by now. */
+const FORMER = [
+  '.env.*.local',
+  '.env.local',
+  ...'dev development test staging preview prod production bak backup old'
+    .split(' ')
+    .map((name) => `.env.${name}`),
+];
+const OURS: ReadonlySet<string> = new Set([...NEVER_BUNDLE, ...FORMER]);
+
+/** Every line that isn't ours is the owner's, wherever it stands. */
 function withOurExcludes(before: string): string {
-  // Ours ends at an empty line: what stands before and behind it is the owner's.
-  const [above = '', ...ours] = before.split(EXCLUDE_HEADER);
-  const below = ours.map((text) => /\n\r?\n([\s\S]*)$/.exec(text)?.[1] ?? '').join('');
-  const theirs = above.trimEnd();
-  const block = [EXCLUDE_HEADER, ...NEVER_BUNDLE].join('\n');
-  return `${theirs && `${theirs}\n\n`}${block}\n\n${below}`;
+  const [above = '', ...block] = before.split(EXCLUDE_HEADER);
+  const lines = block.join('\n').split('\n');
+  const below = lines
+    .filter((line) => !OURS.has(line.trim()))
+    .join('\n')
+    .trim();
+  const parts = [above.trimEnd(), [EXCLUDE_HEADER, ...NEVER_BUNDLE].join('\n'), below];
+  return `${parts.filter(Boolean).join('\n\n')}\n`;
 }

@@ -75,7 +75,8 @@ export async function markRestorePoint(
   return typeof kept === 'string' ? null : kept;
 }
 
-const subjectFor = (label: string) => `Brimlet: before "${label.slice(0, MAX_SUBJECT_LABEL)}"`;
+const subjectFor = (label: string) =>
+  `Brimlet: before "${label.replace(/\p{Cc}+/gu, ' ').slice(0, MAX_SUBJECT_LABEL)}"`;
 
 const MARKED = /^Brimlet: before "(.*)"$/;
 
@@ -105,7 +106,7 @@ async function readPoints(
   besideBranch: readonly string[],
 ): Promise<RestorePoint[]> {
   const root = managedFolder(folder);
-  if (!root) return [];
+  if (!root || !(await hasOwnHistory(root))) return [];
   const count = Math.min(50, Math.max(1, Math.trunc(limit) || 1));
   const lines = await logPoints(root, count, besideBranch, '%H%x00%aI%x00%s');
   return lines.flatMap((line) => {
@@ -113,6 +114,9 @@ async function readPoints(
     return ref ? [{ ref, at, label: MARKED.exec(subject)?.[1] ?? 'a change' }] : [];
   });
 }
+
+/** Git would answer for a new app with the history of the project that it lies in. */
+const hasOwnHistory = async (root: string) => !isInside(appsRoot(), root) || (await isGitRepo(root));
 
 async function logPoints(root: string, count: number, besideBranch: readonly string[], format: string) {
   const args = ['log', `-${count}`, '--grep=^Brimlet: before ', `--format=${format}`, 'HEAD'];
@@ -128,7 +132,7 @@ export type UndoResult = ({ ok: true } & Restored) | { ok: false; error: string 
  */
 export async function undoTo(folder: string, ref: string): Promise<UndoResult> {
   const root = managedFolder(folder);
-  if (!root || !(await headSha(root))) {
+  if (!root || !(await hasOwnHistory(root)) || !(await headSha(root))) {
     return { ok: false, error: 'This app has no folder to restore on this computer.' };
   }
   return withFolderLock(root, async () => {

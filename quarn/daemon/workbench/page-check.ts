@@ -196,21 +196,22 @@ export async function photographPages(
   const without = (error: string) => addresses.map(() => ({ error }));
   if (!open) return without(NO_DESKTOP);
   let page: PageWindow | undefined;
-  try {
-    page = open(size);
-  } catch (error) {
-    return without(messageOf(error));
-  }
+  const take = async (address: () => Promise<string>) => {
+    page ??= open(size);
+    const shot = await photographPage(page, address, width);
+    if ('png' in shot) return shot;
+    // A page that loops for ever holds its window.
+    page.close();
+    page = undefined;
+    return shot;
+  };
   const shots: PageShot[] = [];
   try {
     for (const address of addresses) {
-      page ??= open(size);
-      const shot = await photographPage(page, address, width);
-      shots.push(shot);
-      if ('png' in shot) continue;
-      // A page that loops for ever holds its window, and would take the pictures of all that follow.
-      page.close();
-      page = undefined;
+      const isUsed = page !== undefined;
+      const shot = await take(address);
+      // It may be the page before that began to loop, once its own picture was taken.
+      shots.push('png' in shot || !isUsed ? shot : await take(address));
     }
     return shots;
   } catch (error) {

@@ -5,6 +5,7 @@ import { MADE_IN_APPS } from '@/common/files/made-folders.pure';
 import { messageOf } from '@/common/text/error-message.pure';
 import { packageIn } from '@/quarn/daemon/apps/project-runtime';
 import { isInside } from '@/system/safe-path';
+import { CodeReader } from './code-reader';
 
 /**
  * Whether an app's code keeps what its manifest promises. A pass that isn't one hands the owner a form whose settings
@@ -166,62 +167,22 @@ function filesFor(folder: string, include: string | undefined): string[] | strin
 
 const isCode = (path: string) => CODE_EXTENSIONS.includes(extname(path));
 
-const STRINGS_AND_COMMENTS = {
-  script: /("(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\.|[^`\\])*`)|\/\/.*|\/\*[\s\S]*?\*\//g,
-  // What stands between three quotes is a description.
-  python: /"""[\s\S]*?"""|'''[\s\S]*?'''|("(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*')|#.*/g,
-};
+/** Reading code takes its time, so it is done only where the words in question stand. */
+const readersOf = (folder: string, isWanted: (code: string, path: string) => boolean) =>
+  collectSourceFiles(folder)
+    .filter(isCode)
+    .flatMap((path) => {
+      const code = read(path);
+      return isWanted(code, path) ? [{ path, reader: new CodeReader(path, code) }] : [];
+    });
 
-/**
- * The text without its comments, and without what stands in strings but for the names that are looked for: a mention does
- * nothing. What a string computes is code.
- */
-function codeOf(path: string, names: readonly string[]): string {
-  const grammar = extname(path) === '.py' ? 'python' : 'script';
-  const text = read(path);
-  return text.replace(STRINGS_AND_COMMENTS[grammar], (_, string?: string, ...more) => {
-    if (string === undefined) return ' ';
-    const [quote = '', said] = [string[0], string.slice(1, -1)];
-    if (names.includes(said)) return string;
-    const at = more.findLast((one) => typeof one === 'number') as number;
-    const computes =
-      quote === '`' ? /\$\{([^}]*)\}/g : /f/i.test(text[at - 1] ?? '') ? /\{([^}]*)\}/g : undefined;
-    const computed = computes ? [...said.matchAll(computes)].map(([, code]) => code) : [];
-    return computed.length > 0 ? `(${computed.join(', ')})` : `${quote}${quote}`;
-  });
-}
-
-function readsKeys(folder: string, keys: readonly string[]): StaticCheckResult {
-  const missing = new Set(keys);
-  for (const path of collectSourceFiles(folder).filter(isCode)) {
-    if (missing.size === 0) break;
-    const code = codeOf(path, keys);
-    const isOwn = OWN_ENV.test(code);
-    for (const key of missing) if (envRead(key, isOwn).test(code)) missing.delete(key);
-  }
-  return missing.size === 0
+function readsKeys(folder: string, keys: unknown): StaticCheckResult {
+  if (!Array.isArray(keys) || keys.length === 0) return failed('The check names no keys to look for.');
+  const readers = readersOf(folder, (code) => keys.some((key) => code.includes(key)));
+  const missing = keys.filter((key) => !readers.some(({ reader }) => reader.readsVariable(key)));
+  return missing.length === 0
     ? passed(`The code reads ${keys.join(', ')}.`)
-    : failed(`The code never reads ${[...missing].join(', ')} from its environment.`);
-}
-
-/** The code has an object of its own by that name. */
-const OWN_ENV =
-  /\b(?:const|let|var)\s+env\b(?!\s*(?::[^=\n]*)?=\s*(?:globalThis\.)?(?:process|import\.meta|Deno|Bun)\b)|\bimport\s*\{[^}]*\benv\b/;
-
-function envRead(key: string, isOwn: boolean): RegExp {
-  const name = literal(key);
-  const quoted = `['"\`]${name}['"\`]`;
-  const env = isOwn ? '(?<=\\.\\s*)env' : '\\benv';
-  // To write it is no use of it.
-  const isRead = '(?!\\s*(?:[?|&]{2})?=(?!=))';
-  return new RegExp(
-    [
-      `(?<!\\bdelete\\s+[\\w.]*)${env}\\s*(?:\\?\\.|\\.)\\s*${name}(?![\\w$])${isRead}`,
-      `(?:${env}|\\benviron)\\s*(?:\\?\\.)?\\[\\s*${quoted}\\s*\\]${isRead}`,
-      `(?:\\bgetenv|\\benviron\\.get|${env}\\.get)\\(\\s*${quoted}`,
-      `\\{[^{}]*(?<![\\w$.])${name}(?![\\w$])[^{}]*\\}\\s*=\\s*(?:process|import\\.meta)\\.env\\b`,
-    ].join('|'),
-  );
+    : failed(`The code never reads ${missing.join(', ')} from its environment.`);
 }
 
 const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS'];
@@ -231,44 +192,18 @@ function servesRoute(
   { path, method }: Extract<StaticCheck, { rule: 'route-exists' }>,
 ): StaticCheckResult {
   const methods = method ? [method.toUpperCase()] : METHODS;
-  const declared = routeDeclaration(path, methods);
-  const exported = routeExport(methods);
-  const file = collectSourceFiles(folder)
-    .filter(isCode)
-    .find((candidate) => {
-      const code = codeOf(candidate, [path, path.replace(/^\/+/, ''), ...METHODS]);
-      return declared.test(code) || (isRouteFile(nameIn(folder, candidate), path) && exported.test(code));
-    });
+  const isOwnFile = (file: string) => isRouteFile(nameIn(folder, file), path);
+  const bare = path.replace(/^\/+/, '');
+  const readers = readersOf(folder, (code, file) => code.includes(bare) || isOwnFile(file));
+  const found = readers.find(
+    ({ path: file, reader }) =>
+      reader.servesPath(path, methods) || (isOwnFile(file) && reader.exports(methods)),
+  );
   const route = `${method ? `${method.toUpperCase()} ` : ''}${path}`;
-  return file ? passed(`${nameIn(folder, file)} serves ${route}.`) : failed(`Nothing serves ${route}.`);
+  return found
+    ? passed(`${nameIn(folder, found.path)} serves ${route}.`)
+    : failed(`Nothing serves ${route}.`);
 }
-
-/** Options alone make it a request; before something that answers they are the route's. */
-const ANSWERED = '(?!\\s*\\{(?:[^{}]|\\{[^{}]*\\})*\\}\\s*\\))';
-
-/** A call that hands a router the path and what answers it, or a handler marked with the path. */
-function routeDeclaration(path: string, methods: readonly string[]): RegExp {
-  const verbs = `(?:${methods.map((name) => `${name.toLowerCase()}|${name}`).join('|')}|all)`;
-  const marks = methods.map((name) => `[${name[0]}${name[0]?.toLowerCase()}]${name.slice(1).toLowerCase()}`);
-  const bare = literal(path.replace(/^\/+/, ''));
-  const named = `[^)]*\\bmethods\\s*=[^)]*['"](?:${methods.join('|')})['"]`;
-  const unnamed = methods.includes('GET') ? '|(?![^)]*\\bmethods\\b)' : '';
-  return new RegExp(
-    [
-      // A request to a server is written the same way, but nothing answers in it.
-      `(?<!\\b(?:axios|got|ky|superagent|https?|\\w*[cC]lient)\\s*)\\.\\s*${verbs}\\(\\s*(['"\`])/${bare}\\1\\s*,${ANSWERED}`,
-      `@(?:\\w+\\.)*(?:${marks.join('|')})\\(\\s*(['"\`])/?${bare}\\2`,
-      // A mark of any method, which answers GET unless it names others.
-      `@\\w+\\.route\\(\\s*(['"])/${bare}\\3(?:${named}${unnamed})`,
-    ].join('|'),
-  );
-}
-
-const routeExport = (methods: readonly string[]) =>
-  new RegExp(
-    `\\bexport\\s+(?:(?:async\\s+)?function\\s*\\*?|const|let|var)\\s+(?:${methods.join('|')})\\b|` +
-      `\\bexport\\s*\\{[^}]*\\b(?:${methods.join('|')})\\b\\s*[,}]`,
-  );
 
 /** `app/health/route.ts` serves "/health"; a folder in parentheses is no part of the address. */
 function isRouteFile(name: string, path: string): boolean {

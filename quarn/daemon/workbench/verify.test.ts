@@ -198,6 +198,17 @@ test.each<[what: string, file: string, code: string, check: StaticCheck]>([
   ['an object of its own', 'a.ts', `const env = { KEY: 1 }; use(env.KEY, env['KEY']);`, READS_KEY],
   ['code inside a string', 'a.ts', `const example = "app.get('/ping', answer)";`, SERVES_PING],
   ['a request', 'a.ts', `await api.get('/ping', { timeout: 5, headers: { a: 1 } });`, SERVES_PING],
+  [
+    'a client under any name',
+    'a.ts',
+    `const app = axios.create(); export const ask = (order) => app.post('/ping', order);`,
+    SERVES_PING,
+  ],
+  ['a request with an answer to it', 'a.js', `$.get('/ping', (answer) => show(answer));`, SERVES_PING],
+  ['a request in Python', 'a.py', `session.get("/ping", timeout=3)`, SERVES_PING],
+  ['a faked answer', 'a.test.ts', `fetchMock.get('/ping', () => 200);`, SERVES_PING],
+  ['a sentence on a page', 'a.tsx', `const p = <p>Set process.env.KEY to go on.</p>;`, READS_KEY],
+  ['settings of its own', 'a.ts', `import env from './settings'; use(env.KEY);`, READS_KEY],
 ])('%s is neither a setting that is read nor a route', (_, file, code, check) => {
   const folder = mkdtempSync(join(tmpdir(), 'verify-'));
   writeFileSync(join(folder, file), code);
@@ -208,6 +219,22 @@ test.each<[what: string, file: string, code: string, check: StaticCheck]>([
   };
   writeFileSync(join(folder, 'real.ts'), real[check.rule as keyof typeof real]);
   expect(runStaticCheck(folder, check).ok).toBe(true);
+});
+
+test.each<[file: string, code: string, check: StaticCheck]>([
+  ['a.ts', `fastify.get<Reply>('/ping', answer);`, SERVES_PING],
+  ['a.ts', `export default (router: Router) => router.route('/ping').get(answer);`, SERVES_PING],
+  ['a.ts', `export default new Hono().get('/pong', a).get('/ping', (c) => c.text('ok'));`, SERVES_PING],
+  ['a.py', `@router.get("/ping")\nasync def ping(): ...`, SERVES_PING],
+  ['a.ts', 'const odd = /`/; use(process.env.KEY); const t = `a`;', READS_KEY],
+  ['a.ts', `export default { fetch: (request, env) => answer(env.KEY) };`, READS_KEY],
+  ['a.ts', `import { env } from 'node:process'; use(env['KEY'] ?? (process.env as any).KEY);`, READS_KEY],
+  ['a.ts', `app.get('/', (c) => c.text(c.env.KEY));`, READS_KEY],
+  ['a.py', `print(f"{os.getenv('KEY')}")`, READS_KEY],
+])('%s: %s holds', (file, code, check) => {
+  const folder = mkdtempSync(join(tmpdir(), 'verify-'));
+  writeFileSync(join(folder, file), code);
+  expect(runStaticCheck(folder, check)).toMatchObject({ ok: true });
 });
 
 test('checks the code before it asks the deployed app, which may not be there yet', async () => {

@@ -147,9 +147,10 @@ function Standing({ task, steps }: Pick<TaskRecords, 'task' | 'steps'>) {
       return <ErrorNote reason={reason || 'The task failed, and nothing says why.'} />;
     case 'cancelled':
       return <p className="text-muted-foreground">Stopped</p>;
+    case 'waiting_human':
     case 'in_progress':
       return steps.some((step) => step.status === 'in_progress' && !isNote(step)) ? null : (
-        <Spinner label="Working…" />
+        <Spinner label={task.current_step || 'Working on it...'} />
       );
     case 'pending':
       return <WaitingForAgent />;

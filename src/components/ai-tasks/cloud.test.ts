@@ -4,7 +4,7 @@ import { aiTaskRecord, localTaskRun } from '@/common/tasks/ai-task-record.pure';
 import { threadState } from './ai-agent-task-view';
 import { closingWords, groupByAgent } from './ai-task-steps';
 import { sizeLabel } from './cloud-artifact-tile';
-import { modelOfTask } from './start-ai-task';
+import { modelOfTask, promptOf } from './start-ai-task';
 
 const request = { projectId: 'p', prompt: 'Clean up', metadata: { source: 'composer' } };
 
@@ -33,6 +33,12 @@ test('an agent of this computer gets a file from its folder, the cloud from its 
   const lines = '- /home/ada/rye.txt — The recipe\n- https://cloud/rye.txt — The recipe';
   expect(run).toMatchObject({ prompt: expect.stringContaining(lines) });
   expect(aiTaskRecord({ ...request, files }).files).toEqual([stored, stored]);
+});
+
+test('a folder that was pointed at is where the agent works, too', () => {
+  const { metadata } = promptOf('Tidy up', [{ type: 'folder', label: 'invoicer', value: '/code/invoicer' }]);
+  const run = localTaskRun({ ...request, metadata, model: 'local:codex##' }, '/work');
+  expect(run).toMatchObject({ cwd: '/work', folders: ['/code/invoicer'] });
 });
 
 test('what follows on a task is offered what the task ran on, unless it failed there', () => {

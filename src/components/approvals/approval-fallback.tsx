@@ -1,9 +1,13 @@
 'use client';
 
-import { useEffect, useRef, useState } from 'react';
+import { DismissableLayer } from 'radix-ui/internal';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useFrontDialog } from '@/src/components/kit/front-dialog';
 import { passFocusToPage } from '@/src/components/kit/use-return-focus';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useApprovalCenter } from './approval-center';
+import type { ApprovalDecision } from './approval-decision.pure';
 import { DecisionCard } from './decision-card';
 
 /**
@@ -33,26 +37,45 @@ function useApprovalsInApp(open: string): boolean {
 
 /** Decisions that no page shows in its own place. */
 export function ApprovalFallback() {
-  const { decisions, claimed, respond } = useApprovalCenter();
-  const section = useRef<HTMLElement>(null);
-  const open = decisions.filter(({ id }) => !claimed.has(id));
+  const { decisions, claimed } = useApprovalCenter();
+  const dialog = useFrontDialog();
+  // What a page shows can't be reached behind a dialog.
+  const open = dialog ? decisions : decisions.filter(({ id }) => !claimed.has(id));
   const inApp = useApprovalsInApp(decisions.map(({ id }) => id).join());
-  /** The button that was pressed goes with its question: the keyboard goes on at the next one, or in the page. */
+  if (!inApp || open.length === 0) return null;
+  return dialog ? (
+    createPortal(<OpenDecisions decisions={open} dialog={dialog} />, dialog)
+  ) : (
+    <OpenDecisions decisions={open} />
+  );
+}
+
+/** In a dialog they are a part of it for mouse, keyboard and screen readers, and still stand in the window's corner. */
+function OpenDecisions({ decisions, dialog }: { decisions: ApprovalDecision[]; dialog?: HTMLElement }) {
+  const { respond } = useApprovalCenter();
+  const section = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (dialog) section.current?.showPopover();
+  }, [dialog]);
+  /** The button that was pressed goes with its question: the keyboard goes on at the next one, or in what is open. */
   const answer = async (id: string, allow: boolean) => {
     await respond(id, allow);
-    if (section.current && document.activeElement === document.body) section.current.focus();
+    const next = section.current ?? (dialog?.isConnected ? dialog : null);
+    if (next && document.activeElement === document.body) next.focus();
     else passFocusToPage();
   };
-  if (!inApp || open.length === 0) return null;
   return (
-    <section
+    // A press on it is none beside the dialog, which would close that.
+    <DismissableLayer.Branch
       ref={section}
+      role="region"
       tabIndex={-1}
+      popover={dialog && 'manual'}
       aria-label="Approvals waiting for you"
       // The room around the cards is their shadows'; what lies under it can still be pressed.
-      className="pointer-events-none fixed right-0 bottom-0 z-40 flex max-h-[80vh] w-104 max-w-full flex-col gap-2 overflow-y-auto p-4 outline-none"
+      className="pointer-events-none fixed inset-auto right-0 bottom-0 z-40 flex max-h-[80vh] w-104 max-w-full flex-col gap-2 overflow-y-auto bg-transparent p-4 text-foreground outline-none"
     >
-      {open.map((decision, place) => (
+      {decisions.map((decision, place) => (
         <DecisionCard
           key={decision.id}
           place={place}
@@ -62,6 +85,6 @@ export function ApprovalFallback() {
           onDeny={() => answer(decision.id, false)}
         />
       ))}
-    </section>
+    </DismissableLayer.Branch>
   );
 }

@@ -11,6 +11,10 @@ import { DecisionCard } from './decision-card';
 /** The window takes the focus from whatever the user is typing in: keys count only after a pause. */
 const TYPING_PAUSE_MS = 1_000;
 
+/** Keys that answer, by themselves or by pressing the button that has the focus. */
+const ANSWERS = new Set(['Enter', ' ', 'Escape']);
+const MOVES = new Set(['Tab', 'Shift']);
+
 /** All questions that wait, the oldest on top. It fills a window of its own over every application. */
 export function ApprovalHud() {
   const { requests, respond } = useApprovalRequests();
@@ -60,12 +64,15 @@ function useAnswerKeys(
       quietSince.current = Date.now();
     };
     const onKey = (event: KeyboardEvent) => {
+      // Who moves to a button is here already; what is typed for another window are letters.
+      if (MOVES.has(event.key)) return;
       const settled = Date.now() - quietSince.current >= TYPING_PAUSE_MS;
       restart();
-      const onButton = event.key === 'Enter' && event.target instanceof HTMLButtonElement;
+      if (!ANSWERS.has(event.key)) return;
+      const onButton = event.target instanceof HTMLButtonElement && event.key !== 'Escape';
       if (!settled) {
         event.preventDefault();
-      } else if (!onButton && !event.repeat && (event.key === 'Enter' || event.key === 'Escape')) {
+      } else if (!onButton && !event.repeat && event.key !== ' ') {
         event.preventDefault();
         respond(id, event.key === 'Enter' ? 'allow' : 'deny');
       }

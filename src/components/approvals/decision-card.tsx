@@ -76,9 +76,12 @@ export function DecisionCard({
         <ShieldAlert aria-hidden="true" className="size-3.5" />
         {RISK_LABEL[risk]}
         {remaining !== undefined && !expired ? (
-          <span className="text-faint tabular-nums">· {timeLeftLabel(remaining)}</span>
+          <span aria-live="off" className="text-faint tabular-nums">
+            · {timeLeftLabel(remaining)}
+          </span>
         ) : null}
       </p>
+      <p className="sr-only">{isEnding(remaining) ? 'Less than 30 seconds left' : null}</p>
       <h2 id={titleId} className="mt-1.5 font-semibold text-lg">
         {decision.title}
       </h2>
@@ -156,6 +159,9 @@ function Fact({ name, value }: { name: string; value: string }) {
     </>
   );
 }
+
+/** Said once: a clock that is heard every second drowns the question. */
+const isEnding = (remaining = Number.POSITIVE_INFINITY) => remaining > 0 && remaining <= 30_000;
 
 const SETTLE_MS = 500;
 

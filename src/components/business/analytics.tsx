@@ -39,7 +39,7 @@ export function BusinessAnalytics({ projectId }: { projectId: string }) {
 
 function Figures({ totals, top_products, currency }: SalesOverview) {
   const money = (amount: number | null | undefined) => formatMoney(amount, currencyOf(currency));
-  const count = (number: number | null | undefined) => String(number ?? '—');
+  const count = (number: number | null | undefined) => String(number ?? 0);
   return (
     <>
       <div className="grid grid-cols-2 gap-3 lg:grid-cols-5">

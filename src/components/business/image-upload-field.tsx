@@ -73,6 +73,8 @@ export function ImageUploadField({
     void upload(event.dataTransfer.files[0]);
   };
 
+  // What is no whole address yet would be looked for in this app.
+  const isBroken = value !== '' && (broken === value || !URL.canParse(value));
   const small = shape === 'icon';
   const [action, Icon] = value ? ['Replace image', ImageIcon] : ['Upload image', Upload];
   return (
@@ -84,7 +86,7 @@ export function ImageUploadField({
             small ? 'size-12' : 'size-18',
           )}
         >
-          {value && broken !== value ? (
+          {value && !isBroken ? (
             // biome-ignore lint/performance/noImgElement: the address may be anywhere
             <img
               src={value}
@@ -162,7 +164,7 @@ export function ImageUploadField({
           onChange={({ target }) => onChange(target.value)}
         />
       ) : null}
-      {value && broken === value ? <ErrorNote compact reason="That image URL could not be loaded." /> : null}
+      {isBroken ? <ErrorNote compact reason="That image URL could not be loaded." /> : null}
       <WriteProblemNote problem={problem} />
     </div>
   );

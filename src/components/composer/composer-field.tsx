@@ -1,6 +1,6 @@
 'use client';
 
-import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useMemo, useRef } from 'react';
+import { type KeyboardEvent, type Ref, useEffect, useId, useImperativeHandle, useMemo, useRef } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
 import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
@@ -9,7 +9,7 @@ import { AttachmentPreviews } from '@/src/components/files/attachment-previews';
 import { SelectionChip, useCanvasSelection } from './canvas-selection';
 import { dropPaths } from './mention/dropped-files';
 import type { MentionItem } from './mention/mention-filter.pure';
-import { MentionPopup } from './mention/mention-popup';
+import { MentionPopup, optionId } from './mention/mention-popup';
 import { MentionTextarea } from './mention/mention-textarea';
 import { insertMentionsAt } from './mention/mention-trigger.pure';
 import { useMentionAutocomplete } from './mention/use-mention-autocomplete';
@@ -77,6 +77,9 @@ export function ComposerField({
     contextTags,
   });
 
+  const listId = useId();
+  const chosen = mention.items.length > 0 ? optionId(listId, mention.selectedIndex) : undefined;
+
   useImperativeHandle(ref, () => {
     const focus = () => textarea.current?.focus();
     const greet = () => {
@@ -135,7 +138,7 @@ export function ComposerField({
   };
   return (
     <div className="relative px-3.5 pt-2.5">
-      <MentionPopup {...mention} onSelect={mention.handleSelect} onClose={mention.close} />
+      <MentionPopup {...mention} id={listId} onSelect={mention.handleSelect} onClose={mention.close} />
       <div className="mb-2 flex flex-wrap gap-2 empty:hidden">
         <SelectionChip />
         <AttachmentPreviews
@@ -160,6 +163,7 @@ export function ComposerField({
         disabled={Boolean(locked)}
         placeholder={locked || placeholder}
         aria-label="Message"
+        list={mention.isOpen ? { id: listId, chosen } : undefined}
         rows={rows}
         className="max-h-60 overflow-y-auto text-base"
       />

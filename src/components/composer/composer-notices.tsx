@@ -2,9 +2,11 @@
 
 import { Clock, MessageCircleQuestion, Play, RotateCcw, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { agentProductName } from '@/common/agents/agent-catalogue';
 import { type AgentAsk, askTitle } from '@/common/cards/agent-blocks.pure';
 import { splitMentions, stripMentions, unsentText } from '@/common/mentions/mention-tokens.pure';
 import { parsePointedAt } from '@/common/mentions/selection-context.pure';
+import type { ProjectTask } from '@/common/records/project-task';
 import { plural } from '@/common/text/title-case.pure';
 import { Button, ErrorNote, IconButton, useBusy, useTry } from '@/src/components/kit';
 import { type DispatchOutcome, describeHeld, resumableHold } from './dispatch-outcome.pure';
@@ -43,7 +45,7 @@ export function NeedsYou({
       <span className="shrink-0 font-medium text-warning">
         {count > 1 ? `Needs you · ${count}` : 'Needs you'}
       </span>
-      <span className="min-w-0 flex-1 truncate text-muted-foreground">
+      <span className="min-w-0 flex-1 basis-56 truncate text-muted-foreground">
         {first.title || first.why || askTitle(first)}
       </span>
       {byEnter ? <span className="shrink-0 text-faint">Enter answers it</span> : null}
@@ -86,6 +88,8 @@ export interface ContinueProps {
   isWorking: boolean;
   /** Failed steps that can be tried again. */
   retrying: number;
+  /** A step that can't start until its agent is here. */
+  withoutAgent?: Pick<ProjectTask, 'title' | 'plannedRunner'>;
   onContinue: () => Promise<DispatchOutcome>;
   /** Starts a step that the owner stopped. */
   onRestart: (stepId: string) => Promise<unknown>;
@@ -97,6 +101,7 @@ export function ContinueWork({
   starting,
   isWorking,
   retrying,
+  withoutAgent,
   onContinue,
   onRestart,
 }: ContinueProps) {
@@ -114,6 +119,15 @@ export function ContinueWork({
   const held = outcome?.kind === 'held' ? outcome.held : null;
   const stopped = held && resumableHold(held);
   const isAnother = retrying > 0 || held !== null;
+  if (withoutAgent && !isStarting) {
+    const agent = agentProductName(withoutAgent.plannedRunner?.agentType ?? '');
+    return (
+      <p role="status" className="px-2 py-1 text-sm">
+        “{withoutAgent.title}” waits for {agent}, which isn’t on this computer. Connect it, or choose another
+        agent for the step.
+      </p>
+    );
+  }
   if (pending === 0 && !isStarting && !held && outcome?.kind !== 'error') return null;
 
   const text = isStarting
@@ -191,9 +205,9 @@ function Unanswered({ messages }: { messages: readonly WaitingMessage[] }) {
   return (
     <ul aria-label="Without an answer" className="px-2 py-1">
       {messages.map((waiting) => (
-        <li key={waiting.id} className="flex min-h-6.5 items-center gap-2 text-xs">
+        <li key={waiting.id} className="flex min-h-6.5 flex-wrap items-center gap-x-2 text-xs">
           <MessageCircleQuestion aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
-          <span className="min-w-0 flex-1 truncate text-muted-foreground">
+          <span className="min-w-0 flex-1 basis-56 truncate text-muted-foreground">
             No answer yet: {textOf(waiting)}
           </span>
           {waiting.error ? (
@@ -228,7 +242,7 @@ function Unsent({
   return (
     <ul aria-label="Waiting to be sent" className="px-2 py-1">
       {messages.map((waiting) => (
-        <li key={waiting.id} className="flex min-h-6.5 items-center gap-2 text-xs">
+        <li key={waiting.id} className="flex min-h-6.5 flex-wrap items-center gap-x-2 text-xs">
           <Clock aria-hidden="true" className="size-3.5 shrink-0 text-faint" />
           <span className="min-w-0 flex-1 truncate text-muted-foreground">
             {textOf(waiting)}

@@ -3,9 +3,9 @@
 import { useSyncExternalStore } from 'react';
 import { parseJson } from '@/common/daemon/json.pure';
 import { id, listOf, optionalText, type Read, readAs, record } from '@/common/records/schema';
-import { askDaemon } from '@/src/quarn-client/ask-daemon';
 import { plainText, recall, remember, rememberedKeys } from '@/src/quarn-client/remembered';
-import { type TalkPlace, turnPathOf } from './talk-place.pure';
+import { type TalkPlace, turnPathOf } from '@/src/quarn-client/talk-place.pure';
+import { readTurn, watchTurn } from '@/src/quarn-client/turns';
 import {
   type ChannelMessageToSend,
   type ChannelSendResult,
@@ -28,7 +28,6 @@ const WaitingMessage = record({
 export type WaitingMessage = Read<typeof WaitingMessage>;
 
 const PREFIX = 'brimlet-waiting-messages:';
-const LOOK_MS = 1_000;
 const EMPTY: readonly WaitingMessage[] = [];
 
 const listeners = new Set<() => void>();
@@ -93,24 +92,15 @@ function change(place: string, id: string, changes: Partial<WaitingMessage>): vo
   );
 }
 
-/** Whether somebody works there now; nothing while the daemon can't say. */
-async function isBusy(place: TalkPlace): Promise<boolean | undefined> {
-  const { data } = await askDaemon({ path: turnPathOf(place) });
-  return data?.active;
-}
-
 /** A teammate can answer while others work on the plan; the daemon says when somebody else is being answered. */
 const isForTeammate = ({ message, error }: WaitingMessage) =>
   !error && message.to === 'conversation' && Boolean(message.options.agentRole);
 
 /** Sends the first message of a place that can go out now. Only one window does it at a time. */
-async function deliver(place: string): Promise<void> {
+async function deliver(place: string, isBusy: boolean): Promise<void> {
   await navigator.locks.request(PREFIX + place, { ifAvailable: true }, async (lock) => {
     if (!lock) return;
-    const [first] = read(place);
-    const busy = first && (await isBusy(first.message));
-    if (busy === undefined) return;
-    const next = busy ? read(place).find(isForTeammate) : firstOf(place);
+    const next = isBusy ? read(place).find(isForTeammate) : firstOf(place);
     if (!next || next.error) return;
     const { message } = next;
     if (message.to === 'channel') {
@@ -123,7 +113,7 @@ async function deliver(place: string): Promise<void> {
     }
     const started = await startConversationTurn(message);
     if (started.ok) takeBackMessage(next);
-    else if (started.reason !== 'agent_busy') {
+    else if (started.reason !== 'agent_busy' && !started.isUnanswered) {
       change(place, next.id, { error: started.message ?? refusalText(started.reason) });
     }
   });
@@ -137,7 +127,12 @@ export async function putIntoChannel(
   send: (message: ChannelMessageToSend) => Promise<ChannelSendResult>,
   message: ChannelMessageToSend,
 ): Promise<void> {
-  if (isQueued(message) || (await isBusy(message))) return queueMessage(message);
+  const isBusy = await readTurn(message).then(
+    ({ active }) => active,
+    // Sending tells why the daemon doesn't answer.
+    () => false,
+  );
+  if (isQueued(message) || isBusy) return queueMessage(message);
   const sent = await send(message);
   if (sent.ok) return;
   if (sent.reason === 'agent_busy') return queueMessage(sent.message);
@@ -151,19 +146,30 @@ function placesWaiting(): string[] {
     .filter(isWaiting);
 }
 
-let timer: ReturnType<typeof setTimeout> | undefined;
+/** By place: stops looking there. */
+const watched = new Map<string, () => void>();
 
-/** Looks after what waits for as long as something does. */
+/** Looks after what waits for as long as something does: it goes out when the turn before it has ended. */
 function watch(): void {
-  if (timer !== undefined) return;
-  timer = setTimeout(async () => {
-    await Promise.allSettled(placesWaiting().map(deliver));
-    timer = undefined;
-    if (placesWaiting().length > 0) watch();
-  }, LOOK_MS);
+  const waiting = new Set(placesWaiting());
+  for (const [place, leave] of watched) {
+    if (waiting.has(place)) continue;
+    watched.delete(place);
+    leave();
+  }
+  for (const place of waiting) {
+    const [first] = read(place);
+    if (watched.has(place) || !first) continue;
+    const look = ({ active }: { active: boolean }) => void deliver(place, active).finally(watch);
+    watched.set(place, watchTurn(first.message, look));
+  }
 }
 
-if (typeof window !== 'undefined' && placesWaiting().length > 0) watch();
+if (typeof window !== 'undefined') {
+  watch();
+  // Another window may have written something, or its owner has come back.
+  window.addEventListener('storage', watch);
+}
 
 function subscribe(listener: () => void): () => void {
   listeners.add(listener);

@@ -313,7 +313,8 @@ export function PromptInputSubmit({
       className={cn('rounded-full', stops && 'bg-foreground text-background hover:bg-foreground/85')}
       type={stops ? 'button' : 'submit'}
       label={label}
-      onClick={stops ? onStop : undefined}
+      // The second half of a double click was meant for sending.
+      onClick={stops ? ({ detail }) => detail < 2 && onStop() : undefined}
       {...rest}
     >
       {stops ? <Square aria-hidden="true" className="size-3 fill-current" /> : <ArrowUp aria-hidden="true" />}

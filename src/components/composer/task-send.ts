@@ -42,10 +42,19 @@ export type TurnOptions = Read<typeof TurnOptions>;
 
 export type TurnRefusal =
   'empty' | 'no_workspace' | 'unsupported' | 'agent_not_available' | 'agent_busy' | 'failed';
-export type TurnResult = { ok: true } | { ok: false; reason: TurnRefusal; message?: string };
+export type TurnResult =
+  | { ok: true }
+  | {
+      ok: false;
+      reason: TurnRefusal;
+      message?: string;
+      /** Nobody was there to ask: a message that waits goes on waiting. */
+      isUnanswered?: boolean;
+    };
 
-function readStart({ data, error }: ApiFetchResult<TurnStart>): TurnResult {
+function readStart({ status, data, error }: ApiFetchResult<TurnStart>): TurnResult {
   if (data?.started) return { ok: true };
+  if (status === 0) return { ok: false, reason: 'failed', message: error?.message, isUnanswered: true };
   const message = error?.message ?? data?.message;
   let reason: TurnRefusal = 'failed';
   if (data?.supported === false) reason = 'unsupported';

@@ -3,7 +3,7 @@ import type { ConsoleAgent, ConsoleApp, ConsoleAsk, ConsolePayload } from '@/com
 import { to } from '@/common/daemon/routes';
 import type { ProjectTask } from '@/common/records/project-task';
 import { roleMeta } from '@/common/tasks/roles.pure';
-import { stopPathOf } from '@/src/components/composer/talk-place.pure';
+import { stopPathOf } from '@/src/quarn-client/talk-place.pure';
 
 /** What goes on in the project, in one sentence. */
 export function consoleHeadline({ apps, unattached }: Pick<ConsolePayload, 'apps' | 'unattached'>): string {

@@ -106,7 +106,7 @@ export function SaveBar({
   if (unsaved === 0 && !status && !canRedo) return null;
   return (
     <div
-      className="flex max-w-lg flex-col gap-1 rounded-lg bg-raised p-1 text-sm shadow-lg"
+      className="order-last flex max-w-lg flex-col gap-1 rounded-lg bg-raised p-1 text-sm shadow-lg @3xl/board:order-none"
       data-board-panel
       role="status"
     >

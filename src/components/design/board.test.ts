@@ -6,7 +6,15 @@ import { promptWithBrand } from '@/src/components/common/image-generation.pure';
 import { firstView, resized, toBoard, visibleIn, zoomedAt } from './board-view.pure';
 import { assign, suggested } from './brand-import.pure';
 import { linkGeometry, strokesAt } from './canvasAnnotations.pure';
-import { addChange, changeBetween, findAgain, type Unsaved } from './edit-history.pure';
+import {
+  addChange,
+  changeBetween,
+  findAgain,
+  historyAt,
+  NO_HISTORY,
+  record,
+  type Unsaved,
+} from './edit-history.pure';
 import { pageForLink } from './flow-match.pure';
 import { handedOverAgo } from './hand-over.pure';
 import { readFrameNews } from './inspector.pure';
@@ -105,18 +113,14 @@ test('a change that is taken back is none, and others are found again in a page 
   expect(changed.shop!['1.0']!.after.text).toBe('Old cakes');
   expect(addChange(changed, changeBetween('shop', blue, element)!, name)).toEqual({});
 
-  const layer = (id: string, label: string): LayerNode => ({
-    id,
-    tag: 'h1',
-    label,
-    leaf: true,
-    children: [],
+  const again = (places: [string, string][]) => findAgain((changed as Unsaved).shop!, new Map(places));
+  expect(Object.keys(again([['1.0', '1.1']]).found)).toEqual(['1.1']);
+  expect(again([['1.1', '1.0']])).toMatchObject({ found: {}, lost: [{ label: 'Fresh cakes' }] });
+  const history = record(record(NO_HISTORY, change), { ...change, nodeId: '1.5' });
+  expect(historyAt(history, 'shop', new Map([['1.5', '1.6']]))).toMatchObject({
+    entries: [{ nodeId: '1.6' }],
+    index: 1,
   });
-  const tree = (...children: LayerNode[]) => ({ ...layer('', 'html'), children });
-  const again = (...layers: LayerNode[]) => findAgain((changed as Unsaved).shop!, tree(...layers));
-  expect(Object.keys(again(layer('1.0', 'New'), layer('1.1', 'Fresh cakes')).found)).toEqual(['1.1']);
-  const twins = [layer('1.1', 'Fresh cakes'), layer('1.2', 'Fresh cakes')];
-  expect(again(...twins)).toMatchObject({ found: {}, lost: [{ label: 'Fresh cakes' }] });
 });
 
 test.each<[Partial<EditReport>[], string, string]>([

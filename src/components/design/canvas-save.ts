@@ -1,8 +1,9 @@
 'use client';
 
 import { useCallback, useRef } from 'react';
-import type { DesignPage } from '@/common/design/design-records';
+import type { DesignPage, EditReport } from '@/common/design/design-records';
 import type { DesignEdit } from '@/common/design/frame-messages';
+import type { PageOutline } from '@/common/design/page-outline.pure';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { NOTHING_TO_SAVE, type SaveStatus, saveStatus } from './save-status.pure';
 import type { PageFrames } from './use-page-frames';
@@ -13,6 +14,7 @@ const COLLECT_MS = 1500;
 interface Told {
   edits: DesignEdit[];
   left: number;
+  asked: number;
 }
 
 export interface SaveOutcome {
@@ -21,29 +23,50 @@ export interface SaveOutcome {
   saved: Record<string, string[] | 'all'>;
   /** The pages whose files are different now. */
   changed: readonly DesignPage[];
+  /** By page: what its frame shows now, and the file's time where that is all of the file. */
+  left: Record<string, NonNullable<EditReport['left']>>;
 }
 
 /** Asks pages for their changes and has them written into their files. The pages themselves hold the changes. */
 export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'post'>) {
   const call = useQuarnAction();
-  const waiting = useRef<{ pages: Set<string>; told: Map<string, Told>; finish: () => void }>(undefined);
+  const waiting = useRef<{ pages: Map<string, number>; told: Map<string, Told>; finish: () => void }>(
+    undefined,
+  );
+  const questions = useRef(0);
+
+  /** A page that loads just now is asked again once it has its changes back: before that it knows of none. */
+  const ask = useCallback(
+    (pageId: string) => {
+      if (!waiting.current?.pages.has(pageId)) return;
+      const asked = ++questions.current;
+      waiting.current.pages.set(pageId, asked);
+      post(pageId, { type: 'bm-inspect:collect', asked });
+    },
+    [post],
+  );
 
   const onEdits = useCallback((pageId: string, told: Told) => {
     const { current: round } = waiting;
-    if (!round?.pages.delete(pageId)) return;
+    if (!round || round.pages.get(pageId) !== told.asked) return;
+    round.pages.delete(pageId);
     round.told.set(pageId, told);
     if (round.pages.size === 0) round.finish();
   }, []);
 
   const save = useCallback(
-    async (pages: readonly DesignPage[]): Promise<SaveOutcome> => {
+    async (
+      pages: readonly DesignPage[],
+      outlinesNow: () => Readonly<Record<string, PageOutline>>,
+    ): Promise<SaveOutcome> => {
       const told = new Map<string, Told>();
       await new Promise<void>((finish) => {
-        waiting.current = { pages: new Set(pages.map(({ id }) => id)), told, finish };
+        waiting.current = { pages: new Map(pages.map(({ id }) => [id, 0])), told, finish };
         setTimeout(finish, COLLECT_MS);
-        for (const { id } of pages) post(id, { type: 'bm-inspect:collect' });
+        for (const { id } of pages) ask(id);
       });
       waiting.current = undefined;
+      const outlines = outlinesNow();
 
       const saved: SaveOutcome['saved'] = {};
       const files = pages.flatMap(({ id, file }) => {
@@ -68,30 +91,35 @@ export function useCanvasSave(projectId: string, { post }: Pick<PageFrames, 'pos
             };
       if (files.length === 0) {
         const status = withRemarks({ tone: 'warn', message: NOTHING_TO_SAVE, reasons: [] });
-        return { saved, changed: [], status };
+        return { saved, changed: [], left: {}, status };
       }
 
       const answer = await call({
         path: '/design-pages/edit',
         method: 'POST',
-        body: { projectId, files: files.map(({ file, edits }) => ({ file, edits })) },
+        body: {
+          projectId,
+          files: files.map(({ id, file, edits }) => ({ file, edits, shown: outlines[id] })),
+        },
       });
       if (!answer.ok) {
         const message = answer.error.message || 'Brimlet could not save those changes.';
-        return { saved, changed: [], status: { tone: 'error', message, reasons: [] } };
+        return { saved, changed: [], left: {}, status: { tone: 'error', message, reasons: [] } };
       }
       const { reports } = answer.data;
+      const left: SaveOutcome['left'] = {};
       for (const { id, file, edits } of files) {
         const report = reports.find((one) => one.file === file);
+        if (report?.left) left[id] = report.left;
         const refused = new Set(report?.refused.map(({ nodeId }) => nodeId));
         const landed = edits.map(({ nodeId }) => nodeId).filter((nodeId) => !refused.has(nodeId));
         saved[id] = report ? landed : [];
       }
       const changed = pages.filter(({ file }) => reports.some((one) => one.file === file && one.changed));
-      return { saved, changed, status: withRemarks(saveStatus(reports)) };
+      return { saved, changed, left, status: withRemarks(saveStatus(reports)) };
     },
-    [call, post, projectId],
+    [call, ask, projectId],
   );
 
-  return { save, onEdits };
+  return { save, onEdits, ask };
 }

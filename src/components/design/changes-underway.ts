@@ -1,4 +1,4 @@
-import type { InspectedNode } from '@/common/design/frame-messages';
+import type { ElementPatch, InspectedNode } from '@/common/design/frame-messages';
 import { changeBetween, type ElementChange } from './edit-history.pure';
 
 export interface SentChange {
@@ -6,6 +6,9 @@ export interface SentChange {
   nodeId: string;
   /** `edit` is new, `step` moves through the history, `again` restores what a page held before it was loaded anew. */
   kind: 'edit' | 'step' | 'again';
+  patch: ElementPatch;
+  /** The element as it was when it was chosen, of an edit. */
+  chosen?: InspectedNode;
   /** Known before the page answers, of a step. */
   change?: ElementChange;
 }
@@ -24,32 +27,22 @@ export interface ChangeMade {
 /** The changes that pages were asked for and haven't made yet. Only what was sent can come back as done. */
 export class ChangesUnderway {
   private sent: SentChange[] = [];
-  /** By page, every element as it was last told, to see what a change changed. */
-  private readonly told = new Map<string, Map<string, InspectedNode>>();
 
   add(change: SentChange): void {
     this.sent.push(change);
   }
 
-  /** A page tells of an element that nobody has changed just now. */
-  tell(pageId: string, node: InspectedNode): void {
-    const nodes = this.told.get(pageId) ?? new Map<string, InspectedNode>();
-    this.told.set(pageId, nodes.set(node.id, node));
-  }
-
   /** A page says that it has changed an element. Undefined when it wasn't asked to. */
-  finish(pageId: string, node: InspectedNode): ChangeMade | undefined {
+  finish(pageId: string, before: InspectedNode, node: InspectedNode): ChangeMade | undefined {
     const place = this.sent.findIndex((one) => one.pageId === pageId && one.nodeId === node.id);
     if (place < 0) return undefined;
     const [{ kind, change }] = this.sent.splice(place, 1) as [SentChange];
-    const before = this.told.get(pageId)?.get(node.id);
-    this.tell(pageId, node);
     return {
       kind,
       pageId,
       node,
-      label: (before ?? node).path.at(-1)?.label ?? node.tag,
-      change: kind === 'edit' ? before && changeBetween(pageId, before, node) : change,
+      label: before.path.at(-1)?.label ?? node.tag,
+      change: kind === 'edit' ? changeBetween(pageId, before, node) : change,
     };
   }
 
@@ -58,14 +51,14 @@ export class ChangesUnderway {
     return this.sent.some((one) => one.pageId === pageId && one.kind !== 'again');
   }
 
-  /** A page that is loaded anew knows nothing of what it was sent. */
-  forgetPage(pageId: string): void {
+  /** A page that is loaded anew knows nothing of what it was sent: this has to be sent again. */
+  takeBack(pageId: string): SentChange[] {
+    const lost = this.sent.filter((one) => one.pageId === pageId && one.kind !== 'again');
     this.sent = this.sent.filter((one) => one.pageId !== pageId);
-    this.told.delete(pageId);
+    return lost;
   }
 
   forgetAll(): void {
     this.sent = [];
-    this.told.clear();
   }
 }

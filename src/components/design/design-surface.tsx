@@ -150,7 +150,7 @@ export function DesignSurface({ projectId }: { projectId: string }) {
           className="@container/board pointer-events-none absolute inset-3 z-40 flex flex-col justify-between [&_[data-board-panel]]:pointer-events-auto"
           onPointerDown={(event) => event.stopPropagation()}
         >
-          <div className="flex items-start justify-between gap-3">
+          <div className="flex flex-wrap items-start justify-between gap-3">
             {pages.length > 0 ? (
               <PagePicker title={active?.title} count={pages.length}>
                 {(close) => (

@@ -1,4 +1,4 @@
-import type { ElementPatch, InspectedNode, LayerNode } from '@/common/design/frame-messages';
+import type { ElementAddress, ElementPatch, InspectedNode } from '@/common/design/frame-messages';
 
 /** What was changed on the pages of the board since their files were last written, and the way back. */
 
@@ -123,27 +123,30 @@ export function dropElements(unsaved: Unsaved, pageId: string, nodeIds: readonly
   return withPage(unsaved, pageId, Object.fromEntries(left));
 }
 
-/**
- * Finds the changed elements of a page again after it was loaded anew. Its file may have been written meanwhile: an
- * element may stand elsewhere now, or be gone.
- */
+/** Where elements stand after their page was loaded anew, by where they stood. What is missing can't be told any more. */
+export type Places = ReadonlyMap<ElementAddress, ElementAddress>;
+
+/** The changed elements of a page at their new places, and those that weren't found again. */
 export function findAgain(
   elements: Readonly<Record<string, UnsavedElement>>,
-  tree: LayerNode | null,
+  places: Places,
 ): { found: Record<string, UnsavedElement>; lost: UnsavedElement[] } {
-  const layers: LayerNode[] = [];
-  const collect = (layer: LayerNode) => {
-    layers.push(layer);
-    layer.children.forEach(collect);
-  };
-  if (tree) collect(tree);
   const found: Record<string, UnsavedElement> = {};
   const lost: UnsavedElement[] = [];
   for (const [nodeId, element] of Object.entries(elements)) {
-    const alike = layers.filter(({ tag, label }) => tag === element.tag && label === element.label);
-    const layer = alike.find(({ id }) => id === nodeId) ?? (alike.length === 1 ? alike[0] : undefined);
-    if (layer) found[layer.id] = element;
-    else lost.push(element);
+    const place = places.get(nodeId);
+    if (place === undefined) lost.push(element);
+    else found[place] = element;
   }
   return { found, lost };
+}
+
+/** The way back on a page that was loaded anew. What can't be found can't be taken back either. */
+export function historyAt({ entries, index }: EditHistory, pageId: string, places: Places): EditHistory {
+  const moved = (changes: readonly ElementChange[]) =>
+    changes.flatMap((change) => {
+      const nodeId = change.pageId === pageId ? places.get(change.nodeId) : change.nodeId;
+      return nodeId === undefined ? [] : [{ ...change, nodeId }];
+    });
+  return { entries: moved(entries), index: moved(entries.slice(0, index)).length };
 }

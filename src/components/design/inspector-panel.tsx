@@ -20,16 +20,21 @@ export function InspectorPanel({
   tree,
   truncated,
   node,
+  elementKey,
   pictures,
   tab,
   disabled,
   onTab,
   onSelect,
   onPatch,
+  onPatchLater,
+  onTyping,
 }: {
   tree: LayerNode | null;
   truncated: boolean;
   node: InspectedNode | null;
+  /** Of the selected element, which can get another address. */
+  elementKey: string;
   pictures: PictureTools;
   tab: InspectorTab;
   /** While changes are saved, no new ones come in between. */
@@ -37,12 +42,19 @@ export function InspectorPanel({
   onTab: (tab: InspectorTab) => void;
   onSelect: (id: string) => void;
   onPatch: (patch: ElementPatch) => void;
+  onPatchLater: (making: Promise<ElementPatch | null>) => void;
+  /** Something was typed that the page doesn't have yet, until the field is left. */
+  onTyping: (typing: boolean) => void;
 }) {
   return (
     <aside
       aria-label="Selected element"
       className="flex w-[280px] shrink-0 flex-col border-l bg-surface"
       inert={disabled}
+      onInput={({ target }) =>
+        (target as Element).matches('textarea, input:not([type=color])') && onTyping(true)
+      }
+      onBlur={() => onTyping(false)}
     >
       <h3 className="px-3 pt-2.5 pb-1.5 font-medium text-xs">Layers</h3>
       <Layers tree={tree} truncated={truncated} onSelect={onSelect} selected={node?.id ?? null} />
@@ -59,14 +71,20 @@ export function InspectorPanel({
               className="mx-3 mb-2.5"
             />
             {tab === 'code' ? (
-              <StyleCode node={node} onPatch={onPatch} />
+              <StyleCode key={elementKey} node={node} onPatch={onPatch} />
             ) : (
               <>
                 {node.editableText ? (
-                  <ContentField key={`text ${node.id}`} node={node} onPatch={onPatch} />
+                  <ContentField key={`text ${elementKey}`} node={node} onPatch={onPatch} />
                 ) : null}
-                <PictureSection node={node} onPatch={onPatch} tools={pictures} />
-                <StyleFields key={`style ${node.id}`} tab={tab} node={node} onPatch={onPatch} />
+                <PictureSection
+                  key={`picture ${elementKey}`}
+                  node={node}
+                  onPatch={onPatch}
+                  onPatchLater={onPatchLater}
+                  tools={pictures}
+                />
+                <StyleFields key={`style ${elementKey}`} tab={tab} node={node} onPatch={onPatch} />
               </>
             )}
           </>

@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { DesignEdit, InspectedNode, LayerNode } from '@/common/design/frame-messages';
+import { type PageOutline, readOutline } from '@/common/design/page-outline.pure';
 import { readEdits } from '@/common/design/read-edits.pure';
 
 /**
@@ -16,10 +17,11 @@ export interface PageTree {
 }
 
 export type FrameNews = { nonce: string } & (
-  | ({ type: 'ready' } & PageTree)
-  | { type: 'select' | 'patched'; node: InspectedNode }
+  | ({ type: 'ready'; outline: PageOutline } & PageTree)
+  | { type: 'select'; node: InspectedNode; again: boolean }
+  | { type: 'patched'; before: InspectedNode; node: InspectedNode }
   /** `left` are changes in a form that can't be saved. */
-  | { type: 'edits'; edits: DesignEdit[]; left: number }
+  | { type: 'edits'; edits: DesignEdit[]; left: number; asked: number }
   | { type: 'reset-done' }
   | { type: 'navigate'; path: string; search: string; hash: string }
 );
@@ -39,16 +41,31 @@ export function readFrameNews(data: unknown): FrameNews | undefined {
   if (!nonce) return undefined;
   switch (data.type) {
     case 'bm-inspect:ready':
-      return { type: 'ready', nonce, tree: readTree(data.tree), truncated: data.truncated === true };
-    case 'bm-inspect:select':
-    case 'bm-inspect:patched': {
+      return {
+        type: 'ready',
+        nonce,
+        tree: readTree(data.tree),
+        truncated: data.truncated === true,
+        outline: readOutline(data.outline),
+      };
+    case 'bm-inspect:select': {
       const node = readNode(data.node);
-      return node && { type: data.type === 'bm-inspect:select' ? 'select' : 'patched', nonce, node };
+      return node && { type: 'select', nonce, node, again: data.again === true };
+    }
+    case 'bm-inspect:patched': {
+      const [before, node] = [readNode(data.before), readNode(data.node)];
+      return before && node && { type: 'patched', nonce, before, node };
     }
     case 'bm-inspect:edits': {
       if (!Array.isArray(data.edits)) return undefined;
       const edits = readEdits(data.edits);
-      return { type: 'edits', nonce, edits, left: data.edits.length - edits.length };
+      return {
+        type: 'edits',
+        nonce,
+        edits,
+        left: data.edits.length - edits.length,
+        asked: number(data.asked),
+      };
     }
     case 'bm-inspect:reset-done':
       return { type: 'reset-done', nonce };

@@ -1,11 +1,14 @@
-import type { InspectedNode } from '@/common/design/frame-messages';
+import type { ElementPatch, InspectedNode } from '@/common/design/frame-messages';
+import { type PageOutline, sameElements } from '@/common/design/page-outline.pure';
 import type { ChangeMade } from './changes-underway';
 import {
   addChange,
   dropElements,
   type EditHistory,
-  type findAgain,
+  findAgain,
+  historyAt,
   NO_HISTORY,
+  type Places,
   record,
   type Unsaved,
   withoutPage,
@@ -17,12 +20,18 @@ import type { SaveStatus } from './save-status.pure';
 export interface SelectedElement {
   pageId: string;
   node: InspectedNode;
+  /** Stays the same for as long as it is selected, wherever its page puts it. */
+  key: string;
 }
+
+export type Outlines = Readonly<Record<string, PageOutline>>;
 
 /** What the board knows of its pages while they are edited. */
 export interface PageEdits {
   /** The layers of every page that has loaded. */
   trees: Readonly<Record<string, PageTree>>;
+  /** What pages consisted of when their frames were loaded. All addresses here are those of that time. */
+  outlines: Outlines;
   selection: SelectedElement | null;
   unsaved: Unsaved;
   history: EditHistory;
@@ -30,8 +39,9 @@ export interface PageEdits {
   status: SaveStatus | null;
 }
 
-export const editsFrom = (unsaved: Unsaved): PageEdits => ({
+export const editsFrom = (unsaved: Unsaved, outlines: Outlines): PageEdits => ({
   trees: {},
+  outlines,
   selection: null,
   unsaved,
   history: NO_HISTORY,
@@ -39,34 +49,54 @@ export const editsFrom = (unsaved: Unsaved): PageEdits => ({
   status: null,
 });
 
-/** The page has loaded, perhaps anew: what was selected on it is another element now. */
-export function withLoaded(edits: PageEdits, pageId: string, tree: PageTree): PageEdits {
-  const { trees, selection } = edits;
-  return {
-    ...edits,
-    trees: { ...trees, [pageId]: tree },
-    selection: selection?.pageId === pageId ? null : selection,
-  };
+interface Titled {
+  id: string;
+  title: string;
 }
 
-/** Of the changes on a page that was loaded anew, only those whose elements were found again are left. */
-export function withFoundAgain(
+/** The page has loaded, perhaps anew: its elements may stand elsewhere now, or be gone. `places` says where. */
+export function withLoaded(
   edits: PageEdits,
-  page: { id: string; title: string },
-  { found, lost }: ReturnType<typeof findAgain>,
-): PageEdits {
+  page: Titled,
+  { outline, ...tree }: PageTree & { outline: PageOutline },
+): { edits: PageEdits; places: Places } {
+  const { trees, outlines, selection } = edits;
+  const places = sameElements(outlines[page.id] ?? [], outline);
+  const { found, lost } = findAgain(edits.unsaved[page.id] ?? {}, places);
   const { [page.id]: _, ...others } = edits.unsaved;
-  const unsaved = Object.keys(found).length > 0 ? { ...others, [page.id]: found } : others;
-  if (lost.length === 0) return { ...edits, unsaved };
+  const place = selection?.pageId === page.id ? places.get(selection.node.id) : undefined;
+  const next: PageEdits = {
+    ...edits,
+    trees: { ...trees, [page.id]: tree },
+    outlines: { ...outlines, [page.id]: outline },
+    unsaved: Object.keys(found).length > 0 ? { ...others, [page.id]: found } : others,
+    history: historyAt(edits.history, page.id, places),
+    selection:
+      selection?.pageId !== page.id
+        ? selection
+        : place === undefined
+          ? null
+          : { ...selection, node: { ...selection.node, id: place } },
+  };
+  return { edits: withLost(next, page, lost), places };
+}
+
+/** Says which changes no longer fit their page. */
+export function withLost(
+  edits: PageEdits,
+  { title }: Titled,
+  lost: readonly { tag: string; label: string; after: ElementPatch }[],
+): PageEdits {
+  if (lost.length === 0) return edits;
   const status: SaveStatus = {
     tone: 'warn',
-    message: `"${page.title}" was changed elsewhere, and not all of your changes fit it any more.`,
+    message: `"${title}" was changed elsewhere, and not all of your changes fit it any more.`,
     reasons: lost.map(
       ({ tag, label, after }) =>
         `${label} (${tag})${after.text === undefined ? '' : `, which you changed to: ${after.text}`}`,
     ),
   };
-  return { ...edits, unsaved, status };
+  return { ...edits, status };
 }
 
 /** An element looks as it was asked to. */
@@ -78,7 +108,11 @@ export function withChange(edits: PageEdits, made: ChangeMade): PageEdits {
     ...edits,
     status: null,
     // Whoever has gone on to another element stays there.
-    selection: isSelected || kind === 'step' ? { pageId, node } : selection,
+    selection: isSelected
+      ? { ...selection, node }
+      : kind === 'step'
+        ? { pageId, node, key: crypto.randomUUID() }
+        : selection,
   };
   if (!change) return next;
   return {
@@ -97,10 +131,11 @@ function withLabel(trees: PageEdits['trees'], pageId: string, { id, text }: Insp
     : trees;
 }
 
-/** What was saved is in the files. Once all of it is, there is no way back. */
+/** What was saved is in the files, whose pages look as `outlines` say. Once all of it is, there is no way back. */
 export function withSaved(
   edits: PageEdits,
   landed: readonly { pageId: string; nodeIds: readonly string[] }[],
+  outlines: Outlines,
   status: SaveStatus,
 ): PageEdits {
   const unsaved = landed.reduce(
@@ -108,7 +143,14 @@ export function withSaved(
     edits.unsaved,
   );
   const history = Object.keys(unsaved).length === 0 ? NO_HISTORY : edits.history;
-  return { ...edits, unsaved, history, status, saving: false };
+  return {
+    ...edits,
+    outlines: { ...edits.outlines, ...outlines },
+    unsaved,
+    history,
+    status,
+    saving: false,
+  };
 }
 
 export const withAllDiscarded = (edits: PageEdits): PageEdits => ({

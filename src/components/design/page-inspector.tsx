@@ -24,7 +24,7 @@ export function PageInspector({
   const [tab, setTab] = useState<InspectorTab>('simple');
   const { selection, trees, saving } = edits;
   const node = selection?.node ?? null;
-  const pictures = usePictureTools(projectId, page, node, url);
+  const pictures = usePictureTools(projectId, page, selection, url);
   if (!open) return null;
   const layers = page && trees[page.id];
   return (
@@ -33,13 +33,15 @@ export function PageInspector({
       tree={layers?.tree ?? null}
       truncated={layers?.truncated ?? false}
       node={node}
+      elementKey={selection?.key ?? ''}
       pictures={pictures}
       tab={tab}
       onTab={setTab}
       disabled={saving}
       onSelect={(id) => page && edits.select(page.id, id)}
-      // A picture can take a while: it goes to the element that it was made for.
       onPatch={(patch) => selection && edits.patch(selection, patch)}
+      onPatchLater={(making) => selection && edits.patchLater(selection, making)}
+      onTyping={(typing) => edits.setTyping(typing && page ? page.id : null)}
     />
   );
 }

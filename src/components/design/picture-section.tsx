@@ -1,7 +1,7 @@
 'use client';
 
 import { ImageUp, Sparkles } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { ElementPatch, InspectedNode } from '@/common/design/frame-messages';
 import { Button, Mono, Textarea } from '@/src/components/kit';
 import { pictureOf } from './style-fields.pure';
@@ -22,41 +22,42 @@ export function PictureSection({
   node,
   tools,
   onPatch,
+  onPatchLater,
 }: {
   node: InspectedNode;
   tools: PictureTools;
   onPatch: (patch: ElementPatch) => void;
+  /** For pictures that take a while. */
+  onPatchLater: (making: Promise<ElementPatch | null>) => void;
 }) {
   const [writing, setWriting] = useState(false);
   const [prompt, setPrompt] = useState('');
   const [filed, setFiled] = useState<string | null>(null);
   const [broken, setBroken] = useState<string | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it was about the element before
-  useEffect(() => setFiled(null), [node.id]);
   const picture = pictureOf(node);
   const isImage = node.tag === 'img';
 
-  const put = (address: string | null) => {
-    if (!address) return false;
-    if (isImage) onPatch({ attrs: { src: address } });
-    else {
-      // Words would cover it. Without them the element needs a height of its own.
-      const covered = node.editableText && node.text !== '';
-      onPatch({
-        styles: {
-          'background-image': `url("${address.replace(/["\\\n]/g, encodeURIComponent)}")`,
-          'background-size': 'cover',
-          'background-position': 'center',
-          'background-repeat': 'no-repeat',
-          ...(covered && { 'min-height': `${Math.round(node.rect.height)}px` }),
-        },
-        ...(covered && { text: '' }),
-      });
-    }
-    return true;
+  const showing = (address: string): ElementPatch => {
+    if (isImage) return { attrs: { src: address } };
+    // Words would cover it. Without them the element needs a height of its own.
+    const covered = node.editableText && node.text !== '';
+    return {
+      styles: {
+        'background-image': `url("${address.replace(/["\\\n]/g, encodeURIComponent)}")`,
+        'background-size': 'cover',
+        'background-position': 'center',
+        'background-repeat': 'no-repeat',
+        ...(covered && { 'min-height': `${Math.round(node.rect.height)}px` }),
+      },
+      ...(covered && { text: '' }),
+    };
   };
+  const put = (making: Promise<string | null>) =>
+    onPatchLater(making.then((address) => (address ? showing(address) : null)));
   const generate = async () => {
-    if (!put(await tools.generate(prompt.trim()))) return;
+    const making = tools.generate(prompt.trim());
+    put(making);
+    if (!(await making)) return;
     setWriting(false);
     setPrompt('');
   };
@@ -92,7 +93,7 @@ export function PictureSection({
         </div>
       ) : null}
       <div className="flex gap-1.5">
-        <Button size="xs" variant="outline" disabled={busy} onClick={async () => put(await tools.choose())}>
+        <Button size="xs" variant="outline" disabled={busy} onClick={() => put(tools.choose())}>
           <ImageUp aria-hidden="true" />
           From a file
         </Button>

@@ -141,11 +141,10 @@ export function StyleCode({ node, onPatch }: { node: InspectedNode; onPatch: OnP
   const own = styleText(node.inline);
   const [draft, setDraft] = useState(own);
   const [error, setError] = useState<string | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another element begins anew, also with the same style
   useEffect(() => {
     setDraft(own);
     setError(null);
-  }, [own, node.id]);
+  }, [own]);
   const commit = () => {
     const parsed = parseStyle(draft);
     setError(parsed.ok ? null : parsed.error);

@@ -41,10 +41,11 @@ export interface Artboards {
   nonceOf: (pageId: string) => string | undefined;
   /** The frame of a page has loaded, or never will. */
   onLoaded: (pageId: string) => void;
-  /** From now on these files are written by the board itself, whose frames show the changes already, ... */
-  hold: (pageIds: readonly string[]) => void;
-  /** ... until here: this is how they were left. */
-  release: (pages: readonly DesignPage[]) => void;
+  /**
+   * Keeps these frames as they are until the function is called that it gives. Where a frame shows by then all that its file
+   * holds, that is told the file's time.
+   */
+  hold: (pageIds: readonly string[]) => (shown?: Readonly<Record<string, number>>) => void;
 }
 
 /** Which pages of the board are live, and where their frames are loaded from. `kept` are live wherever one looks. */
@@ -59,7 +60,7 @@ export function useArtboards(
   const latest = useRef(sources);
   latest.current = sources;
   const recent = useRef<readonly string[]>([]);
-  const held = useRef(new Set<string>());
+  const holders = useRef(new Set<readonly string[]>());
   const loading = useRef(new Map<string, ReturnType<typeof setTimeout>>());
   const [turn, setTurn] = useState(0);
 
@@ -86,7 +87,7 @@ export function useArtboards(
     const gone = Object.entries(sources).flatMap(([id, source]) => {
       const page = pages.find((one) => one.id === id);
       const stays = source && page && live.has(id);
-      if (stays && held.current.has(id)) return [];
+      if (stays && [...holders.current].some((ids) => ids.includes(id))) return [];
       const asIs = stays && page.modifiedAt === source.version;
       return asIs && (page.kind === 'picture' || source.inUse === inUse) ? [] : id;
     });
@@ -143,21 +144,22 @@ export function useArtboards(
   );
 
   const hold = useCallback((ids: readonly string[]) => {
-    for (const id of ids) held.current.add(id);
-  }, []);
-  const release = useCallback((left: readonly DesignPage[]) => {
-    for (const { id } of left) held.current.delete(id);
-    setSources((before) => {
-      const next = { ...before };
-      for (const { id, modifiedAt } of left) if (next[id]) next[id] = { ...next[id], version: modifiedAt };
-      return next;
-    });
-    setTurn((count) => count + 1);
+    const holder = [...ids];
+    holders.current.add(holder);
+    return (shown: Readonly<Record<string, number>> = {}) => {
+      holders.current.delete(holder);
+      setSources((before) => {
+        const next = { ...before };
+        for (const [id, version] of Object.entries(shown)) if (next[id]) next[id] = { ...next[id], version };
+        return next;
+      });
+      setTurn((count) => count + 1);
+    };
   }, []);
   const pageOf = useCallback(
     (nonce: string) => Object.keys(latest.current).find((id) => latest.current[id]?.nonce === nonce),
     [],
   );
   const nonceOf = useCallback((id: string) => latest.current[id]?.nonce, []);
-  return { live, sources, pageOf, nonceOf, onLoaded: settle, hold, release };
+  return { live, sources, pageOf, nonceOf, onLoaded: settle, hold };
 }

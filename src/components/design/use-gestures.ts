@@ -33,9 +33,9 @@ export function useGestures(
       onEnd: (_, by) => by === null && !held && mode === 'pan' && onPress(),
     });
   };
-  /** A press that nothing on the board has taken. */
+  /** A press that nothing on the board has taken. A button whose press the board followed would never hear of it. */
   const onPointerDown = (event: PointerEvent) => {
-    if (pulling.isPulling()) return;
+    if (pulling.isPulling() || (event.target as Element).closest('button')) return;
     if (event.button === 1 || (event.button === 0 && held)) pan(event);
     else if (event.button !== 0) return;
     else if (mode === 'draw' && erasing) ink.rub(event);

@@ -9,11 +9,12 @@ import {
   record,
   type Schema,
   textOr,
+  texts,
   withDefault,
 } from '@/common/records/schema';
 import { jsonOf, recall, remember } from '@/src/quarn-client/remembered';
 import type { Unsaved } from './edit-history.pure';
-import { editsFrom, type PageEdits } from './page-edits.pure';
+import { editsFrom, type Outlines, type PageEdits } from './page-edits.pure';
 
 export interface KeptEdits {
   /** As they are drawn. */
@@ -24,17 +25,19 @@ export interface KeptEdits {
 }
 
 const keyOf = (projectId: string) => `brimlet.design.unsaved:${projectId}`;
+const outlinesOf = (projectId: string) => `brimlet.design.outlines:${projectId}`;
 
 /** The edits of a project's pages. What their files don't have yet is kept from one visit to the next. */
 export function useKeptEdits(projectId: string): KeptEdits {
-  const [edits, show] = useState(() => editsFrom(readUnsaved(projectId)));
+  const [edits, show] = useState(() => editsFrom(readUnsaved(projectId), readOutlines(projectId)));
   const latest = useRef(edits);
   const change = useCallback(
     (make: (edits: PageEdits) => PageEdits) => {
-      const { unsaved } = latest.current;
+      const { unsaved, outlines } = latest.current;
       latest.current = make(latest.current);
       show(latest.current);
-      if (latest.current.unsaved !== unsaved) keepUnsaved(projectId, latest.current.unsaved);
+      const { current: next } = latest;
+      if (next.unsaved !== unsaved || next.outlines !== outlines) keep(projectId, next);
     },
     [projectId],
   );
@@ -46,7 +49,16 @@ const Patch: Schema<ElementPatch> = record({ styles: values, attrs: values, text
 const Element = record({ tag: textOr(''), label: textOr(''), before: Patch, after: Patch });
 const Kept = withDefault(dictionary(dictionary(Element)), {});
 
+const KeptOutlines = withDefault(dictionary(texts()), {});
+
 const readUnsaved = (projectId: string): Unsaved => recall(keyOf(projectId), jsonOf(Kept));
 
-const keepUnsaved = (projectId: string, unsaved: Unsaved) =>
-  remember(keyOf(projectId), Object.keys(unsaved).length > 0 ? unsaved : null);
+const readOutlines = (projectId: string): Outlines => recall(outlinesOf(projectId), jsonOf(KeptOutlines));
+
+/** By its outline, a page's elements are found again when it was written in between. */
+function keep(projectId: string, { unsaved, outlines }: PageEdits): void {
+  const ids = Object.keys(unsaved);
+  const needed = Object.fromEntries(ids.map((id) => [id, outlines[id] ?? []]));
+  remember(outlinesOf(projectId), ids.length > 0 ? needed : null);
+  remember(keyOf(projectId), ids.length > 0 ? unsaved : null);
+}

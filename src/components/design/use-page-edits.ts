@@ -1,18 +1,19 @@
 'use client';
 
-import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
-import type { CanvasMode, ElementPatch } from '@/common/design/frame-messages';
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { DesignPage } from '@/common/design/design-records';
+import type { CanvasMode, ElementPatch, InspectedNode } from '@/common/design/frame-messages';
 import { useCanvasSave } from './canvas-save';
 import { ChangesUnderway, type SentChange } from './changes-underway';
-import { findAgain, stepIn } from './edit-history.pure';
+import { stepIn } from './edit-history.pure';
 import { pageForLink } from './flow-match.pure';
-import type { FrameNews, PageTree } from './inspector.pure';
+import type { FrameNews } from './inspector.pure';
 import {
   type SelectedElement,
   withAllDiscarded,
   withChange,
-  withFoundAgain,
   withLoaded,
+  withLost,
   withPageDeleted,
   withSaved,
 } from './page-edits.pure';
@@ -23,6 +24,13 @@ import type { KeptEdits } from './use-kept-edits';
 import { usePageFrames } from './use-page-frames';
 
 export type PageEditing = ReturnType<typeof usePageEdits>;
+
+/** An element that something is being made for; without an address once it can't be told any more. */
+interface Awaiting {
+  pageId: string;
+  nodeId: string | undefined;
+  chosen: InspectedNode;
+}
 
 /**
  * Changes pages where they are shown. A page holds its changes itself; the board remembers them too, so that a page that is
@@ -47,8 +55,11 @@ export function usePageEdits({
   onPick: (pageId: string, byLink: boolean) => void;
 }) {
   const [underway] = useState(() => new ChangesUnderway());
+  const [awaiting] = useState(() => new Set<Awaiting>());
+  const saved = useRef<Promise<void>>(undefined);
+  const stopTyping = useRef<() => void>(undefined);
   const frames = usePageFrames(frame, artboards, hear);
-  const { save: write, onEdits } = useCanvasSave(projectId, frames);
+  const { save: write, onEdits, ask } = useCanvasSave(projectId, frames);
   /** Pages in use neither show changes nor answer. */
   const isInUse = mode === 'use';
 
@@ -61,20 +72,16 @@ export function usePageEdits({
   function hear(pageId: string, news: FrameNews): void {
     switch (news.type) {
       case 'ready': {
-        const { tree, truncated } = news;
-        underway.forgetPage(pageId);
-        change((before) => withLoaded(before, pageId, { tree, truncated }));
         frames.post(pageId, { type: 'bm-inspect:mode', mode });
-        restore(pageId, tree);
+        restore(pageId, news);
         break;
       }
       case 'select':
-        underway.tell(pageId, news.node);
-        change((before) => ({ ...before, selection: { pageId, node: news.node } }));
-        onPick(pageId, false);
+        change((before) => ({ ...before, selection: selected(before.selection, pageId, news.node) }));
+        if (!news.again) onPick(pageId, false);
         break;
       case 'patched': {
-        const made = underway.finish(pageId, news.node);
+        const made = underway.finish(pageId, news.before, news.node);
         if (made && made.kind !== 'again') change((before) => withChange(before, made));
         break;
       }
@@ -89,21 +96,49 @@ export function usePageEdits({
     }
   }
 
-  function restore(pageId: string, tree: PageTree['tree']): void {
-    const elements = now().unsaved[pageId];
-    if (!elements) return;
-    const again = findAgain(elements, tree);
-    for (const [nodeId, { after }] of Object.entries(again.found)) {
-      send({ pageId, nodeId, kind: 'again' }, after);
+  const named = (pageId: string) => ({
+    id: pageId,
+    title: pages.find(({ id }) => id === pageId)?.title ?? 'This page',
+  });
+
+  /** A page that was loaded anew gets back what it held, each change where its element stands now. */
+  function restore(
+    pageId: string,
+    { tree, truncated, outline }: Extract<FrameNews, { type: 'ready' }>,
+  ): void {
+    const { edits: next, places } = withLoaded(now(), named(pageId), { tree, truncated, outline });
+    change(() => next);
+    for (const target of awaiting) {
+      if (target.pageId === pageId) target.nodeId = target.nodeId && places.get(target.nodeId);
     }
-    const title = pages.find(({ id }) => id === pageId)?.title ?? 'This page';
-    change((before) => withFoundAgain(before, { id: pageId, title }, again));
+    const unheard = underway.takeBack(pageId);
+    for (const [nodeId, { after }] of Object.entries(next.unsaved[pageId] ?? {})) {
+      send({ pageId, nodeId, kind: 'again', patch: after });
+    }
+    for (const sent of unheard) {
+      const nodeId = places.get(sent.nodeId);
+      if (nodeId === undefined) lose(sent);
+      else send({ ...sent, nodeId, ...(sent.change && { change: { ...sent.change, nodeId } }) });
+    }
+    ask(pageId);
+    const { selection } = next;
+    if (selection?.pageId === pageId) {
+      frames.post(pageId, { type: 'bm-inspect:pick', nodeId: selection.node.id, again: true });
+    }
   }
 
-  function send(sent: SentChange, patch: ElementPatch): boolean {
-    const { pageId, nodeId } = sent;
+  function lose({ pageId, chosen, patch }: Pick<SentChange, 'pageId' | 'chosen' | 'patch'>): void {
+    if (!chosen) return;
+    const { tag, path } = chosen;
+    const element = { tag, label: path.at(-1)?.label ?? tag, after: patch };
+    change((before) => withLost(before, named(pageId), [element]));
+  }
+
+  function send(sent: SentChange): boolean {
+    const { pageId, nodeId, patch } = sent;
     const isHeard = frames.post(pageId, { type: 'bm-inspect:patch', nodeId, ...patch });
-    if (isHeard) underway.add(sent);
+    // What is new waits for a page that is just being loaded.
+    if (isHeard || sent.kind === 'edit') underway.add(sent);
     return isHeard;
   }
 
@@ -111,15 +146,54 @@ export function usePageEdits({
     const next = stepIn(now().history, by);
     if (!next || now().saving || isInUse) return;
     const { pageId, nodeId, after } = next.change;
-    if (!send({ pageId, nodeId, kind: 'step', change: next.change }, after)) return;
+    if (!send({ pageId, nodeId, kind: 'step', patch: after, change: next.change })) return;
     change((before) => ({ ...before, history: next.history }));
+  }
+
+  async function saveAll(dirty: readonly DesignPage[]): Promise<void> {
+    const release = artboards.hold(dirty.map(({ id }) => id));
+    const { saved: done, changed, left, status } = await write(dirty, () => now().outlines);
+    const landed = Object.entries(done).map(([pageId, nodeIds]) => ({
+      pageId,
+      nodeIds: nodeIds === 'all' ? Object.keys(now().unsaved[pageId] ?? {}) : nodeIds,
+    }));
+    for (const { pageId, nodeIds } of landed) frames.post(pageId, { type: 'bm-inspect:saved', nodeIds });
+    const read = await readNow();
+    const shown = Object.entries(left);
+    const outlines = Object.fromEntries(shown.map(([pageId, { outline }]) => [pageId, outline]));
+    const apps = read ? appsOf(read, changed) : undefined;
+    change((before) => withSaved(before, landed, outlines, { ...status, apps }));
+    // A file that somebody else has written meanwhile is shown anew.
+    release(
+      Object.fromEntries(shown.flatMap(([id, { modifiedAt }]) => (modifiedAt ? [[id, modifiedAt]] : []))),
+    );
   }
 
   return {
     ...edits,
     select: (pageId: string, nodeId: string) => void frames.post(pageId, { type: 'bm-inspect:pick', nodeId }),
     patch({ pageId, node }: SelectedElement, patch: ElementPatch) {
-      if (!now().saving) send({ pageId, nodeId: node.id, kind: 'edit' }, patch);
+      if (!now().saving) send({ pageId, nodeId: node.id, kind: 'edit', patch, chosen: node });
+    },
+    /** Changes an element once something is made for it, wherever its page has put it by then. */
+    async patchLater({ pageId, node }: SelectedElement, making: Promise<ElementPatch | null>) {
+      const target: Awaiting = { pageId, nodeId: node.id, chosen: node };
+      awaiting.add(target);
+      try {
+        const patch = await making;
+        if (!patch) return;
+        while (now().saving) await saved.current;
+        const { nodeId } = target;
+        if (nodeId === undefined) lose({ ...target, patch });
+        else send({ ...target, nodeId, kind: 'edit', patch });
+      } finally {
+        awaiting.delete(target);
+      }
+    },
+    /** While something is typed about an element, its page isn't loaded anew. */
+    setTyping(pageId: string | null) {
+      stopTyping.current?.();
+      stopTyping.current = pageId ? artboards.hold([pageId]) : undefined;
     },
     undo: () => step(-1),
     redo: () => step(1),
@@ -128,17 +202,8 @@ export function usePageEdits({
       const dirty = pages.filter(({ id }) => unsaved[id] || underway.isChanging(id));
       if (saving || dirty.length === 0 || isInUse) return;
       change((before) => ({ ...before, saving: true, status: null }));
-      artboards.hold(dirty.map(({ id }) => id));
-      const { saved, changed, status } = await write(dirty);
-      const landed = Object.entries(saved).map(([pageId, nodeIds]) => ({
-        pageId,
-        nodeIds: nodeIds === 'all' ? Object.keys(now().unsaved[pageId] ?? {}) : nodeIds,
-      }));
-      for (const { pageId, nodeIds } of landed) frames.post(pageId, { type: 'bm-inspect:saved', nodeIds });
-      const read = await readNow();
-      artboards.release(dirty.map((page) => read?.pages.find(({ id }) => id === page.id) ?? page));
-      const apps = read ? appsOf(read, changed) : undefined;
-      change((before) => withSaved(before, landed, { ...status, apps }));
+      saved.current = saveAll(dirty);
+      await saved.current;
     },
     discard() {
       const changed = Object.keys(now().unsaved);
@@ -153,4 +218,10 @@ export function usePageEdits({
     forget: (pageId: string) => change((before) => withPageDeleted(before, pageId)),
     setStatus: (status: SaveStatus | null) => change((before) => ({ ...before, status })),
   };
+}
+
+/** The same element stays what it was, so that what is being typed about it does, too. */
+function selected(before: SelectedElement | null, pageId: string, node: InspectedNode): SelectedElement {
+  const isSame = before?.pageId === pageId && before.node.id === node.id;
+  return { pageId, node, key: isSame ? before.key : crypto.randomUUID() };
 }

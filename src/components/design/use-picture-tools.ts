@@ -3,7 +3,6 @@
 import { useState } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { DesignPage } from '@/common/design/design-records';
-import type { InspectedNode } from '@/common/design/frame-messages';
 import { MOST_PICTURE_BYTES, PICTURE_TOO_LARGE } from '@/common/design/picture-limit';
 import { GeneratedImages } from '@/common/records/generated-images';
 import { messageOf } from '@/common/text/error-message.pure';
@@ -11,6 +10,7 @@ import { readAsDataUrl } from '@/src/components/common/file-upload';
 import { useBusy } from '@/src/components/kit';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
+import type { SelectedElement } from './page-edits.pure';
 import type { PictureTools } from './picture-section';
 import { describeSelection } from './style-fields.pure';
 
@@ -18,17 +18,20 @@ import { describeSelection } from './style-fields.pure';
 export function usePictureTools(
   projectId: string,
   page: DesignPage | undefined,
-  node: InspectedNode | null,
+  selection: SelectedElement | null,
   pageUrl: string | undefined,
 ): PictureTools {
   const call = useQuarnAction();
   const { createTask } = useTaskActions();
-  const [error, setError] = useState<string | null>(null);
+  /** It is told where it happened, and not of the next element. */
+  const [failed, setFailed] = useState<{ key: string | undefined; reason: string } | null>(null);
+  const node = selection?.node;
+  const key = selection?.key;
   /** What it throws is told in the panel. */
   const [busy, run] = useBusy((work: () => Promise<string | null>) => {
-    setError(null);
+    setFailed(null);
     return work().catch((thrown) => {
-      setError(messageOf(thrown) || 'That didn’t work. Try again.');
+      setFailed({ key, reason: messageOf(thrown) || 'That didn’t work. Try again.' });
       return null;
     });
   });
@@ -43,7 +46,7 @@ export function usePictureTools(
   };
   return {
     busy,
-    error,
+    error: failed?.key === key ? (failed?.reason ?? null) : null,
     choose: () =>
       run(async () => {
         const file = await pickFile();

@@ -35,7 +35,10 @@ export async function revealArtifact({ href, local }: Place, cwd?: string | null
 export type ArtifactOpeners = Pick<Openers, 'onOpenTab' | 'onOpenPage' | 'onOpenArtifactSet'>;
 
 /** What shows a thing inside Brimlet, and where. A tab that the panel beside the conversation doesn't have is no place. */
-export function placeOf(card: Pick<Deliverable, 'kind' | 'href' | 'title'>): {
+export function placeOf(
+  card: Pick<Deliverable, 'kind' | 'href' | 'title'>,
+  hasAppTab: boolean,
+): {
   viewer: ArtifactViewer;
   place: OpeningPlace;
 } {
@@ -46,7 +49,10 @@ export function placeOf(card: Pick<Deliverable, 'kind' | 'href' | 'title'>): {
   const isRead = (told === 'file' && shown !== 'generic') || (told === 'link' && shown === 'pptx');
   const viewer = isRead ? 'text' : told;
   const place = artifactOpensIn(kind, viewer);
-  const hasTab = place.where === 'tab' && isPanelTab(place.tab) && (place.tab !== 'report' || isReport(href));
+  const hasTab =
+    place.where === 'tab' &&
+    (place.tab === 'target' ? hasAppTab : isPanelTab(place.tab)) &&
+    (place.tab !== 'report' || isReport(href));
   return { viewer, place: place.where === 'tab' && !hasTab ? { where: 'dialog' } : place };
 }
 

@@ -262,7 +262,7 @@ export function VideoPlayer({
       )}
       <div
         className={cn(
-          'absolute inset-x-0 bottom-0 bg-linear-to-t from-black/75 to-transparent px-3 pt-6 pb-1.5 transition-opacity duration-300 focus-within:opacity-100',
+          'absolute inset-x-0 bottom-0 bg-linear-to-t from-black/75 to-transparent px-3 pt-6 pb-1.5 transition-opacity duration-300 has-focus-visible:opacity-100',
           !shown && playing && 'opacity-0',
         )}
       >

@@ -4,6 +4,7 @@ import { ExternalLink, File, FileDiff, Globe, type LucideIcon, Rocket, ShieldChe
 import { type ReactNode, useState } from 'react';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { cn } from '@/src/components/kit';
+import { useHasAppTab } from './app-tab';
 import { type ArtifactOpeners, openTogether, placeOf } from './artifact-open';
 import {
   type Deliverable,
@@ -102,7 +103,7 @@ function ArtifactChip({
   wide: boolean;
   onClick: () => void;
 }) {
-  const leaves = placeOf(card).place.where === 'tab';
+  const leaves = placeOf(card, useHasAppTab()).place.where === 'tab';
   return (
     <button
       type="button"

@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { artifactBrimletOpenLabel, hasBrimletArtifactDestination } from '@/common/files/open-rules.pure';
 import { localArtifactPath } from '@/common/files/path-text.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
+import { useHasAppTab } from './app-tab';
 import { ArtifactDialog } from './artifact-dialog';
 import {
   type ArtifactOpeners,
@@ -33,19 +34,20 @@ export function useArtifactChoice({
   open: (artifact: ConversationArtifact) => void;
   dialogs: ReactNode;
 } {
+  const hasAppTab = useHasAppTab();
   const [chosen, setChosen] = useState<ConversationArtifact | null>(null);
   const [shown, setShown] = useState<Deliverable | null>(null);
 
   const card = chosen && toDeliverable(chosen);
   // What is only words lies nowhere else: there is nothing to choose.
-  const words = card?.href === null && placeOf(card).place.where === 'dialog' ? card : null;
+  const words = card?.href === null && placeOf(card, hasAppTab).place.where === 'dialog' ? card : null;
   const dialogs = (
     <>
       {chosen && !words ? (
         <ArtifactOpenDialog
           open
           onOpenChange={() => setChosen(null)}
-          {...openingOf(chosen, { ...openers, cwd, preview, onDialog: setShown })}
+          {...openingOf(chosen, { ...openers, hasAppTab, cwd, preview, onDialog: setShown })}
         />
       ) : null}
       <ArtifactDialog
@@ -59,7 +61,13 @@ export function useArtifactChoice({
     </>
   );
   const open = (artifact: ConversationArtifact) => {
-    const { onPreview } = openingOf(artifact, { ...openers, cwd, preview, onDialog: setShown });
+    const { onPreview } = openingOf(artifact, {
+      ...openers,
+      hasAppTab,
+      cwd,
+      preview,
+      onDialog: setShown,
+    });
     if (onPreview) onPreview();
     else setChosen(artifact);
   };
@@ -71,18 +79,20 @@ export function openingOf(
   artifact: ConversationArtifact,
   {
     cwd,
+    hasAppTab = false,
     preview,
     onDialog,
     ...openers
   }: ArtifactOpeners & {
     cwd?: string | null;
+    hasAppTab?: boolean;
     preview?: (artifact: ConversationArtifact) => boolean;
     onDialog: (card: Deliverable) => void;
   },
 ) {
   const card = toDeliverable(artifact);
   const { href, local } = card;
-  const { viewer, place } = placeOf(card);
+  const { viewer, place } = placeOf(card, hasAppTab);
   const shows =
     // A page of the cloud has no folder to run in; a dialog shows how it looks.
     (viewer === 'page' && !local && href !== null) ||

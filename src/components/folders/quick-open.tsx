@@ -7,6 +7,7 @@ import type { FileTreeEntry } from '@/common/channels/files';
 import { parentPathOf } from '@/common/files/path-text.pure';
 import { getFileIcon } from '@/src/components/files/file-icons';
 import { cn } from '@/src/components/kit';
+import { inFront } from '@/src/components/kit/front-dialog';
 import { useReturnFocus } from '@/src/components/kit/use-return-focus';
 import { findFiles } from './find-files.pure';
 import { useWholeFolder } from './folder-reads';
@@ -31,6 +32,7 @@ export function QuickOpenDialog(props: QuickOpenProps) {
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-50 bg-black/20" />
         <Dialog.Content
+          ref={inFront}
           onCloseAutoFocus={returnFocus}
           className="fixed top-[12vh] left-1/2 z-50 flex max-h-[min(28rem,70vh)] w-[min(36rem,calc(100vw-3rem))] -translate-x-1/2 flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none"
         >

@@ -42,6 +42,7 @@ export function ConfirmDialog({
       description={description}
       width="narrow"
       busy={busy}
+      forgets
       onClose={onClose}
       footer={
         <>

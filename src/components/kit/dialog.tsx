@@ -4,6 +4,7 @@ import { X } from 'lucide-react';
 import { Dialog as Primitive, Slot } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
+import { inFront } from './front-dialog';
 
 export function Dialog(props: ComponentProps<typeof Primitive.Root>) {
   return <Primitive.Root data-slot="dialog" {...props} />;
@@ -31,6 +32,7 @@ export function DialogContent({
       <Primitive.Overlay className="overlay-motion fixed inset-0 z-50 bg-black/40 backdrop-blur-[4px]" />
       <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center overflow-y-auto p-4">
         <Primitive.Content
+          ref={inFront}
           data-slot="dialog-content"
           data-theme="dark"
           className={cn(

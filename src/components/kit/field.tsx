@@ -26,6 +26,8 @@ export function OptionalNumberInput({ value, onChange, ...rest }: NumberProps<nu
       value={typed ?? value ?? ''}
       onChange={({ target }) => {
         setTyped(target.value);
+        // What lies beyond its limits changes nothing, and is gone once the box is left.
+        if (target.validity.rangeUnderflow || target.validity.rangeOverflow) return;
         onChange(target.value === '' ? undefined : Number(target.value));
       }}
       onBlur={() => setTyped(null)}

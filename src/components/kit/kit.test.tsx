@@ -8,7 +8,7 @@ import { APP_TYPE_META } from '@/common/apps/app-kinds';
 import { ROLES } from '@/common/tasks/roles.pure';
 import { CATEGORY_META, INFRA_OPTIONS } from '@/common/tasks/task-vocabulary.pure';
 import { Button } from './button';
-import { Input, NumberInput, OptionalNumberInput } from './field';
+import { Input, NumberInput, OptionalNumberInput, ValueInput } from './field';
 import { IconRenderer } from './icon-renderer';
 import { Modal } from './modal';
 import { OverlayDrawer } from './overlay-drawer';
@@ -107,6 +107,41 @@ test('a dialog that a menu opened can be written in at once, and leads back to t
   await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByText('Options')));
 });
 
+function Wish({ about, onClose, onCreate }: { about: string; onClose: () => void; onCreate: () => void }) {
+  const [wish, setWish] = useState('');
+  const [key, setKey] = useState('');
+  return (
+    <Modal title={about} onClose={onClose} footer={<Button onClick={onCreate}>Create “{wish}”</Button>}>
+      <Input aria-label="Wish" value={wish} onChange={({ target }) => setWish(target.value)} />
+      {wish ? (
+        <ValueInput masked aria-label="Key" value={key} onChange={(e) => setKey(e.target.value)} />
+      ) : null}
+    </Modal>
+  );
+}
+
+test('what was typed in a dialog outlives Escape, until it is sent, and stays with its dialog', async () => {
+  const open = (about: string) => {
+    const close = () => unmount();
+    const { unmount } = render(<Wish about={about} onClose={close} onCreate={close} />);
+    return screen.getByLabelText<HTMLInputElement>('Wish');
+  };
+  open('New task');
+  await userEvent.type(screen.getByLabelText('Wish'), 'A bakery');
+  await userEvent.type(screen.getByLabelText('Key'), 'secret');
+  await userEvent.keyboard('{Escape}');
+  expect(screen.queryByRole('dialog')).toBeNull();
+
+  expect(open('New card').value).toBe('');
+  await userEvent.keyboard('{Escape}');
+
+  open('New task');
+  await userEvent.click(await screen.findByRole('button', { name: 'Create “A bakery”' }));
+  expect(open('New task').value).toBe('');
+  await userEvent.type(screen.getByLabelText('Wish'), 'x');
+  expect(screen.getByLabelText<HTMLTextAreaElement>('Key').value).toBe('');
+});
+
 test('an action that is under way can’t be pressed again', async () => {
   const onClick = vi.fn();
   render(
@@ -200,7 +235,7 @@ function Limit({ onChange }: { onChange: (value: number) => void }) {
     onChange(next);
     setValue(next);
   };
-  return <NumberInput aria-label="Limit" value={value} onChange={change} />;
+  return <NumberInput aria-label="Limit" min={1} max={100} value={value} onChange={change} />;
 }
 
 function Warmth({ onChange }: { onChange: (value: number | undefined) => void }) {
@@ -231,8 +266,9 @@ test('an emptied number box changes nothing, and takes the next number as it is 
   await userEvent.type(box, '80');
   expect([box.value, changed.mock.lastCall]).toEqual(['80', [80]]);
   await userEvent.clear(box);
+  await userEvent.type(box, '-5');
   await userEvent.tab();
-  expect(box.value).toBe('80');
+  expect([box.value, changed.mock.lastCall]).toEqual(['80', [80]]);
 });
 
 function Create({ work }: { work: Parameters<typeof useTry<[]>>[0] }) {

@@ -2,10 +2,12 @@
 
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type FormEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { useUnsaved } from '@/src/quarn-client/unsaved';
 import { Button } from './button';
 import { cn } from './cn';
+import { inFront } from './front-dialog';
+import { useKeptText } from './use-kept-text';
 import { useReturnFocus } from './use-return-focus';
 
 const WIDTH = { narrow: 'max-w-[26rem]', normal: 'max-w-[34rem]', wide: 'max-w-[56rem]' };
@@ -50,6 +52,7 @@ export function Modal({
   busy = false,
   filled = false,
   keeps = false,
+  forgets = false,
   className,
   children,
 }: {
@@ -67,19 +70,38 @@ export function Modal({
   filled?: boolean;
   /** What is typed in it is kept while it is typed: a click outside closes it nonetheless. */
   keeps?: boolean;
+  /** What is typed in it confirms something, and is asked for anew each time. */
+  forgets?: boolean;
   className?: string;
   children?: ReactNode;
 }) {
   const returnFocus = useReturnFocus();
   const { typed, onChange } = useTypedText();
+  const text = useKeptText();
+  const shown = useCallback(
+    (dialog: HTMLElement | null) => {
+      const ends = [inFront(dialog), text.watch(dialog)];
+      return () => {
+        for (const end of ends) end?.();
+      };
+    },
+    [text],
+  );
   const holds = filled || typed;
   useUnsaved('typed', holds);
+  const leave = () => {
+    if (busy) return;
+    // Escape is also pressed to leave a menu, or the way in which a screen reader types.
+    if (!keeps && !forgets) text.keep();
+    onClose();
+  };
   return (
-    <Primitive.Root open onOpenChange={(open) => !open && !busy && onClose()}>
+    <Primitive.Root open onOpenChange={(open) => !open && leave()}>
       <Primitive.Portal>
         <Primitive.Overlay className="overlay-motion fixed inset-0 z-50 bg-black/30 backdrop-blur-[3px]" />
         <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center p-6">
           <Primitive.Content
+            ref={shown}
             className={cn(
               'dialog-motion pointer-events-auto flex max-h-full w-full flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none',
               WIDTH[width],

@@ -3,6 +3,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from './cn';
+import { inFront } from './front-dialog';
 
 const FOCUSABLE = [
   'a[href]',
@@ -39,6 +40,7 @@ export function OverlayDrawer({
 
   useEffect(() => {
     if (!open) return;
+    const leaveFront = inFront(panel.current);
     const before = document.activeElement;
     panel.current?.focus();
     const onKey = (event: KeyboardEvent) => {
@@ -51,6 +53,7 @@ export function OverlayDrawer({
     };
     document.addEventListener('keydown', onKey, true);
     return () => {
+      leaveFront?.();
       document.removeEventListener('keydown', onKey, true);
       if (before instanceof HTMLElement) before.focus();
     };

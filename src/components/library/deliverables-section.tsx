@@ -26,7 +26,7 @@ const CATEGORIES: { id: TaskArtifactFilter; label: string }[] = [
 const HELD_BACK_FROM = 3;
 
 /** The files that tasks made, by task: to leaf through, and to find one again. */
-export function DeliverablesSection({ groups, loading, failed, readEarlier }: Deliverables) {
+export function DeliverablesSection({ groups, loading, failed, partial, readEarlier }: Deliverables) {
   const [category, setCategory] = useState<TaskArtifactFilter>('all');
   const [query, setQuery] = useState('');
   const [view, setView] = useState<'grid' | 'list'>('grid');
@@ -118,14 +118,14 @@ export function DeliverablesSection({ groups, loading, failed, readEarlier }: De
           );
         })}
       </div>
-      {groups.length > 0 && failed ? (
+      {groups.length > 0 && (failed || partial) ? (
         <p role="alert" className="mt-4 text-danger">
-          Couldn't load deliverables.
+          {failed ? "Couldn't load deliverables." : 'Some deliverables couldn’t be read.'}
         </p>
       ) : null}
       {readEarlier ? (
         <Button size="sm" variant="outline" className="mt-6" disabled={loading} onClick={readEarlier}>
-          {loading ? 'Loading…' : failed ? 'Try again' : 'Look through earlier tasks'}
+          {loading ? 'Loading…' : failed || partial ? 'Try again' : 'Look through earlier tasks'}
         </Button>
       ) : null}
     </section>

@@ -23,12 +23,16 @@ export interface Deliverables {
   groups: readonly DeliverableGroup[];
   loading: boolean;
   failed: boolean;
+  /** Some are missing, which couldn't be read. */
+  partial: boolean;
   /** Reads further back, or again what failed; nothing when all has been read. */
   readEarlier?: () => void;
 }
 
 interface Known {
   groups: readonly DeliverableGroup[];
+  /** The files of some tasks couldn't be read. */
+  partial: boolean;
   pages: number;
   hasMore: boolean;
 }
@@ -51,11 +55,13 @@ export function useDeliverableGroups(projectId: string | null): Deliverables {
     );
   };
   useRetry(earlier === 'failed', readEarlier);
-  const again = error ? () => void reload() : undefined;
+  const partial = data?.partial ?? false;
+  const again = error || partial ? () => void reload() : undefined;
   return {
     groups: data?.groups ?? NOTHING,
     loading: loading || earlier === 'loading',
-    failed: error !== null || earlier === 'failed',
+    failed: error !== null || earlier === 'failed' || (partial && data?.groups.length === 0),
+    partial,
     readEarlier: again ?? (data?.hasMore ? readEarlier : undefined),
   };
 }
@@ -73,14 +79,19 @@ function deliverablesOf(projectId: string): Log<Known> {
       return {
         add: (known) =>
           known.groups.some(isKnown)
-            ? { ...known, groups: merged(known.groups, page.groups) }
+            ? { ...known, partial: page.partial, groups: merged(known.groups, page.groups) }
             : { ...page, pages: 1 },
       };
     },
     async earlier({ pages, hasMore: isThere }) {
       if (!isThere) return undefined;
-      const { groups, hasMore } = await read(pages);
-      return (known) => ({ groups: merged(known.groups, groups), pages: pages + 1, hasMore });
+      const { groups, partial, hasMore } = await read(pages);
+      return (known) => ({
+        groups: merged(known.groups, groups),
+        partial: known.partial || partial,
+        pages: pages + 1,
+        hasMore,
+      });
     },
   };
 }
@@ -106,7 +117,7 @@ async function readPage(project: string, page: number): Promise<Omit<Known, 'pag
         )
       : [],
   ]);
-  const groups = await Promise.all([
+  const reads = await Promise.allSettled([
     ...cloud.map(async (task) => ({
       taskId: task.id,
       title: taskTitle(task),
@@ -120,11 +131,13 @@ async function readPage(project: string, page: number): Promise<Omit<Known, 'pag
       artifacts: await filesOf(task.id, task.conversationId),
     })),
   ]);
+  const groups = reads.flatMap((read) => (read.status === 'fulfilled' ? read.value : []));
   return {
     groups: merged(
       [],
       groups.filter(({ artifacts }) => artifacts.length > 0),
     ),
+    partial: groups.length < reads.length,
     hasMore: cloud.length === PAGE || own.length === PAGE,
   };
 }

@@ -158,7 +158,7 @@ function Questions({
         <>
           <Textarea
             autoFocus
-            aria-label="Description"
+            aria-label="Anything else we should know?"
             className="min-h-28 text-base"
             maxLength={2000}
             placeholder="For example: a booking app for my local studio"
@@ -185,7 +185,9 @@ function Choices({
   const [other, setOther] = useState(own);
   const [writing, setWriting] = useState(Boolean(own));
   return (
-    <div className="flex flex-col gap-1.5">
+    // The dialog that it is the title of stays the same from question to question, and is read only once.
+    // biome-ignore lint/a11y/useSemanticElements: its name is the dialog's title already
+    <div role="group" aria-label={step.question} className="flex flex-col gap-1.5">
       {step.options.map(({ label, hint }, index) => (
         <Choice
           key={label}

@@ -6,6 +6,7 @@ import { toast } from 'sonner';
 import type { ApprovalSurface, DeckConfig } from '@/common/channels/shell';
 import { messageOf } from '@/common/text/error-message.pure';
 import { updateUser } from '@/src/actions/account';
+import { useReadAloud } from '@/src/components/common/terminal-view/use-read-aloud';
 import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { Button, Input, SegmentedTabs, Switch, useBusy } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
@@ -23,6 +24,7 @@ export function GeneralSettings() {
     <SettingsPage title="General">
       <Account />
       <Appearance />
+      {inApp ? <Accessibility /> : null}
       {inApp ? <Desktop /> : null}
       <SettingsGroup title="Agents">
         <SettingsRow label="Your agents" hint="The main agent, its backup and subagents, and their models">
@@ -122,6 +124,21 @@ function Appearance() {
             icon: <Icon aria-hidden="true" />,
           }))}
         />
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}
+
+function Accessibility() {
+  const [readsAloud, choose] = useReadAloud();
+  return (
+    <SettingsGroup title="Accessibility">
+      <SettingsRow
+        label="Read terminals aloud"
+        hint="Gives a screen reader what terminals print. On by itself where your system reports one."
+        htmlFor="read-terminals"
+      >
+        <Switch id="read-terminals" checked={readsAloud} onCheckedChange={choose} />
       </SettingsRow>
     </SettingsGroup>
   );

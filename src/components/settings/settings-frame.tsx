@@ -21,7 +21,7 @@ export function SettingsFrame({ children }: { children: ReactNode }) {
   return (
     <div className="flex h-full">
       <aside className="flex w-56 shrink-0 flex-col overflow-y-auto border-r px-3 pt-2 pb-4 max-[900px]:w-44">
-        <h1 className="px-2 font-semibold text-lg">Settings</h1>
+        <h2 className="px-2 font-semibold text-lg">Settings</h2>
         <SearchField
           lens
           label="Search settings"

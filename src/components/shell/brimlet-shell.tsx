@@ -7,6 +7,7 @@ import {
   type Dispatch,
   type ReactNode,
   type SetStateAction,
+  Suspense,
   useEffect,
   useRef,
   useState,
@@ -29,8 +30,10 @@ import { BridgeBanner } from './bridge-banner';
 import { CommandPalette, type PaletteTab } from './command-palette';
 import { CommandStrip } from './command-strip';
 import { FramePart } from './frame-part';
+import { PageTitle } from './page-title';
 import { ProjectSidebar } from './project-sidebar';
 import { GlobalSidebar } from './sidebar';
+import { SpokenNews } from './spoken-news';
 import { UpdateBanner } from './update-banner';
 
 const OPEN_WIDTH = 204;
@@ -106,6 +109,10 @@ export function BrimletShell({
           <CommandPalette tab={palette} onTab={setPalette} onClose={() => setPalette(null)} />
         ) : null}
         <ApprovalFallback />
+        <SpokenNews />
+        <Suspense>
+          <PageTitle />
+        </Suspense>
         <FirstRunQuestionnaire />
       </FramePart>
     </RecentWorkProvider>

@@ -8,6 +8,7 @@ import { paletteAge } from '@/common/text/relative-time.pure';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { cn, Kbd, SegmentedTabs, Spinner, StatusDot } from '@/src/components/kit';
+import { inFront } from '@/src/components/kit/front-dialog';
 import { shortcutLabel } from '@/src/components/kit/shortcut';
 import { passFocusToPage, useReturnFocus } from '@/src/components/kit/use-return-focus';
 import { useOrganizationProjects } from '@/src/components/organization/project-switcher';
@@ -76,6 +77,7 @@ export function CommandPalette({
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-50 bg-black/20" />
         <Dialog.Content
+          ref={inFront}
           aria-describedby={undefined}
           onCloseAutoFocus={passFocus}
           className="fixed top-[12vh] left-1/2 z-50 flex max-h-[min(34rem,76vh)] w-[min(40rem,calc(100vw-3rem))] -translate-x-1/2 flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none"

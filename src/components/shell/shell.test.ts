@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { activeDestination, pushedPath, sidebarProject } from '@/src/components/common/navigation.pure';
 import { searchGroups, searchIndex, taskGroups, workEntries } from './palette.pure';
+import { teamNews } from './team-news.pure';
 
 test.each([
   ['/projects/p1/home', 'now', 'p1'],
@@ -93,4 +94,19 @@ describe('palette', () => {
     expect(groups.map(({ title }) => title)).toEqual(['Needs you', 'Actions']);
     expect(taskGroups([], '', 'Working', project).empty).toBe('No working tasks right now.');
   });
+});
+
+test('what comes up in a project is said once, in words, unless its own page is open', () => {
+  const nothing = { apps: [], unattached: [], asks: [], attention: [], handedOver: [] };
+  const later = {
+    ...nothing,
+    unattached: [{ runKey: 'r', agent: 'claude-code', channelId: 'general', startedAt: 0 }],
+    asks: [{ id: 'a', runKey: 'r', type: 'input', title: '**Which size?**', createdAt: 0 }],
+    handedOver: [{ taskId: 't1', title: 'Walrus', deliveredAt: '', targets: [] }],
+  };
+  const question = 'Claude Code has a question: Which size?';
+  expect(teamNews(nothing, later, '/projects')).toEqual([question, 'Walrus is finished.']);
+  expect(teamNews(nothing, later, '/projects/p/channel/general')).toEqual(['Walrus is finished.']);
+  expect(teamNews(nothing, later, '/projects/p/tasks?task=t1')).toEqual([question]);
+  expect(teamNews(later, later, '/projects')).toEqual([]);
 });

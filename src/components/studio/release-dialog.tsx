@@ -47,7 +47,11 @@ export function ReleaseDialog({
   const isUnreachable = lastProduction && !lastProduction.url && !brandedUrl && !deploymentUrl;
   const released = `Production has been updated.${isUnreachable ? ` ${withoutAddress(app.type).words}` : ''}`;
   const close = () => {
-    // A release that only waits for its turn ends with the dialog; one that runs goes on.
+    // What was confirmed goes on, also while it waits for its turn.
+    if (!waitsUntil) publishing.forget();
+    onClose();
+  };
+  const cancel = () => {
     publishing.forget();
     onClose();
   };
@@ -64,9 +68,9 @@ export function ReleaseDialog({
       footer={
         <>
           <p className="mr-auto min-w-0 text-faint text-xs">
-            {done && isUnreachable ? null : noteFor(phase)}
+            {done && isUnreachable ? null : noteFor(waitsUntil ? 'running' : phase)}
           </p>
-          <QuietAction disabled={starting} onClick={close}>
+          <QuietAction disabled={starting} onClick={cancel}>
             {done ? 'Done' : phase === 'running' ? 'Close' : 'Cancel'}
           </QuietAction>
           {done ? null : (

@@ -28,6 +28,7 @@ export function TaskFoot({ page }: { page: TaskPageState }) {
         running={talk.running}
         begin={talk.begin}
       />
+      {talk.missed ? <ErrorNote reason={talk.missed.reason} onRetry={talk.missed.retry} /> : null}
       {task && waiting.length === 0 && !isUntouched(task) ? (
         <div className="-m-1 overflow-x-auto p-1 [scrollbar-width:none] [&>div]:flex-nowrap [&_button]:shrink-0">
           <TaskSuggestions

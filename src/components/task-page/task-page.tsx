@@ -8,6 +8,7 @@ import { isBeingChecked } from '@/src/components/conversation/thread/manager-rul
 import { TaskThread } from '@/src/components/conversation/thread/task-thread';
 import type { ThreadSubtask } from '@/src/components/conversation/thread/types';
 import { useProjectTabs } from '@/src/components/conversation/thread/use-project-tabs';
+import { HasAppTab } from '@/src/components/files/app-tab';
 import { Button, ErrorNote, SidePane } from '@/src/components/kit';
 import { SubtaskBrief } from '@/src/components/tasks/subtask-brief';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
@@ -46,7 +47,9 @@ export function TaskPage(props: TaskPageProps) {
   }
   return (
     <CanvasSelectionProvider>
-      <TaskView key={props.taskId} {...props} projectId={data?.projectId ?? props.projectId} />
+      <HasAppTab value={data?.targets.some(({ appId }) => appId) ?? false}>
+        <TaskView key={props.taskId} {...props} projectId={data?.projectId ?? props.projectId} />
+      </HasAppTab>
     </CanvasSelectionProvider>
   );
 }

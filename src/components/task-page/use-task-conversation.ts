@@ -1,6 +1,6 @@
 'use client';
 
-import { useCallback, useRef } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import { to } from '@/common/daemon/routes';
 import type { TaskDetail } from '@/common/records/project-task';
 import { isQueued, queueMessage } from '@/src/components/composer/message-queue';
@@ -12,6 +12,8 @@ import { useTaskTurn } from '@/src/components/tasks/use-task-turn';
 import { useConversation } from '@/src/quarn-client/use-conversation';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 import { useCloudRun } from './use-cloud-run';
+
+const LOADS_WITHIN_MS = 10_000;
 
 export interface TaskPlace {
   projectId: string;
@@ -36,7 +38,7 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     return conversation.reload();
   }, [conversation.reload, onChange]);
   const turn = useTaskTurn(conversationId, refresh);
-  const cloud = useCloudRun(projectId, conversationId, refresh);
+  const cloud = useCloudRun(projectId, conversationId, conversation.messages, refresh);
 
   const sendNow = async (message: ComposedMessage, more: Partial<TurnOptions> = {}) => {
     const { text, mentions, target } = message;
@@ -73,14 +75,13 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     throw new Error(result.message ?? refusalText(result.reason));
   };
 
-  const latest = useRef({ task, sendNow });
-  latest.current = { task, sendNow };
+  const latest = useRef(sendNow);
+  latest.current = sendNow;
+  const loaded = useLoaded(task !== null);
   /** Who writes faster than the task loads needn't try again. */
   const send: typeof sendNow = async (...message) => {
-    for (let tries = 0; !latest.current.task && tries < 100; tries++) {
-      await new Promise((done) => setTimeout(done, 100));
-    }
-    return latest.current.sendNow(...message);
+    await loaded();
+    return latest.current(...message);
   };
 
   /** Writes into the talk without asking for an answer. */
@@ -97,9 +98,27 @@ export function useTaskConversation({ projectId, task, cwd, runOn, onChange }: T
     send,
     post,
     refresh,
-    running: turn.running || cloud.working !== null,
+    running: turn.running || cloud.working,
+    missed: cloud.missed,
     begin: turn.begin,
     /** Only an agent on this computer can be stopped. */
     stop: turn.running ? turn.stop : undefined,
   };
+}
+
+/** Waits until something is there, or takes too long. */
+function useLoaded(isThere: boolean): () => Promise<void> {
+  const known = useRef(isThere);
+  known.current = isThere;
+  const waiting = useRef<(() => void)[]>([]);
+  useEffect(() => {
+    if (isThere) for (const goOn of waiting.current.splice(0)) goOn();
+  }, [isThere]);
+  return useCallback(async () => {
+    if (known.current) return;
+    await new Promise<void>((goOn) => {
+      waiting.current.push(goOn);
+      setTimeout(goOn, LOADS_WITHIN_MS);
+    });
+  }, []);
 }

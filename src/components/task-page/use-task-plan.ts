@@ -1,25 +1,18 @@
 'use client';
 
 import { toast } from 'sonner';
-import type { ProjectTask, TaskDetail } from '@/common/records/project-task';
+import type { TaskDetail } from '@/common/records/project-task';
 import { planningRequest } from '@/common/tasks/planning-request.pure';
 import { appsOf } from '@/common/tasks/project-task';
-import {
-  type DispatchOutcome,
-  describeHeld,
-  resumableHold,
-} from '@/src/components/composer/dispatch-outcome.pure';
+import { type DispatchOutcome, describeHeld } from '@/src/components/composer/dispatch-outcome.pure';
 import type { TurnOptions } from '@/src/components/composer/task-send';
-import { isUntouched } from '@/src/components/tasks/task-presentation.pure';
+import { lacksPlan } from '@/src/components/tasks/task-presentation.pure';
 import { usePlanAutonomy, useSelfStart } from '@/src/components/tasks/use-plan-autonomy';
 import { useTaskActions } from '@/src/components/tasks/use-task-actions';
 import { useTaskDispatch } from '@/src/components/tasks/use-task-dispatch';
 import { useAppWorkspaces, type WorkspaceApp } from './use-app-workspaces';
 
 const NO_APPS: readonly WorkspaceApp[] = [];
-
-/** The task itself counts as being worked on until its owner decides what becomes of such a step. */
-const isHalted = ({ status, stoppedAt }: ProjectTask) => status === 'failed' || stoppedAt !== null;
 
 function tell(outcome: DispatchOutcome): void {
   if (outcome.kind === 'error') toast.error(`Couldn't start — ${outcome.message}`);
@@ -80,16 +73,10 @@ export function useTaskPlan({
     make,
     restart,
     retry: (stepId: string) => restart(stepId).then(tell),
+    /** The one thing that can be done for a task on which nobody works. */
     async resume() {
-      // Of what nobody has planned, nothing could start.
-      if (task && isUntouched(task)) return make();
-      const [step, ...others] = task?.subtasks.filter(isHalted) ?? [];
-      // Asked to go on first, the team would say that it can't, because of this very step.
-      if (step?.stoppedAt && others.length === 0) return tell(await restart(step.id));
-      let outcome = await dispatch.continueNow();
-      const stopped = outcome.kind === 'held' ? resumableHold(outcome.held) : undefined;
-      if (stopped?.id) outcome = await restart(stopped.id);
-      tell(outcome);
+      if (task && lacksPlan(task)) return make();
+      tell(await dispatch.resume());
     },
   };
 }

@@ -134,19 +134,31 @@ export function presentTask(task: Presented, more: TaskPresentationInput = {}): 
     approvalState: proposal === 'planning' ? 'awaiting' : null,
     ...more,
   });
-  return presented.state === 'stopped' && isUntouched(task) ? { ...presented, ...OPEN_PROBLEM } : presented;
+  const isWaiting = presented.state === 'stopped' || presented.state === 'queued';
+  if (!isWaiting || !lacksPlan(task)) return presented;
+  return {
+    ...presented,
+    ...(isUntouched(task) ? OPEN_PROBLEM : proposal === 'stopped' ? PLANNING_STOPPED : NO_PLAN),
+  };
 }
 
 /** While somebody works, only what they work on is named. */
 const stepsToName = (steps: readonly ProjectTask[], { workers }: TaskWork) =>
   workers.length === 0 ? steps : steps.filter(({ id }) => workers.some(({ stepId }) => stepId === id));
 
+/** Nobody has planned it, and nobody does: all that can be done is to ask the manager for a plan. */
+export const lacksPlan = ({ subtaskTotal, status, work }: Presented) =>
+  subtaskTotal === 0 && work.workers.length === 0 && work.questions.length === 0 && !isFinished(status);
+
 /** A problem that was noticed by itself, and against which nobody has planned anything. */
 export const isUntouched = ({ subtaskTotal, status, category = null, createdByKind = null }: Presented) =>
   subtaskTotal === 0 && isOpenAutomaticIncident({ status, category, createdByKind });
 
+const CONTINUE = { kind: 'resume', label: 'Continue' };
 const OPEN_PROBLEM = {
   state: 'needs_attention',
   statusText: 'Open problem · nobody is on it',
-  primaryAction: { kind: 'resume', label: 'Continue' },
+  primaryAction: CONTINUE,
 } satisfies Partial<TaskPresentation>;
+const PLANNING_STOPPED = { primaryAction: CONTINUE };
+const NO_PLAN = { statusText: 'It has no plan yet', primaryAction: { kind: 'resume', label: 'Plan it' } };

@@ -80,7 +80,7 @@ test('a task says that somebody works, or that a plan waits, only while that is 
     planned: 'Review the plan to start the work',
     managerAsks: 'Waiting for your answer',
     planningFailed: 'Stopped',
-    neverPlanned: 'Ready to start',
+    neverPlanned: 'It has no plan yet',
     secondStepRuns: 'Working on “Show the cart”',
     managerTalks: 'Working',
     nobodyLeft: 'Stopped at “Store orders”',

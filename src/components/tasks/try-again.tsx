@@ -24,9 +24,11 @@ export function TryAgain({
   const mayHaveFailed = !running && last !== undefined && last.role === 'system' && isNews(last);
   const { data } = useQuarnFetch(mayHaveFailed && '/jobs');
   const job = data?.jobs.find(({ runKey }) => runKey === conversationId);
-  const failed =
-    mayHaveFailed && job?.status === 'failed' && Date.parse(job.endedAt ?? '') >= Date.parse(last.created_at);
-  if (!failed) return null;
+  if (!mayHaveFailed || !job) return null;
+  // What its owner stopped says so; whatever else was interrupted ended with the app, which tells that at its next start.
+  const wasCut = job.status === 'interrupted' && !job.error;
+  const hasFailed = job.status === 'failed' && Date.parse(job.endedAt ?? '') >= Date.parse(last.created_at);
+  if (!wasCut && !hasFailed) return null;
   const retry = async () => {
     const reply = await begin(() =>
       call({ path: to('/jobs/:jobId/retry', { jobId: job.id }), method: 'POST' }),

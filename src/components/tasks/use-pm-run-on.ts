@@ -13,13 +13,19 @@ const NOBODY: TaskRunner = { agentType: null, model: null, effort: null };
 const isManager = ({ role }: RoleConfig) => role === 'pm';
 
 /** The manager's card with a change on it. Another agent starts from its own defaults. */
-function withManagerRunOn(config: AgentConfig, change: Partial<TaskRunner>): AgentConfig {
+function withManagerRunOn(
+  config: AgentConfig,
+  change: Partial<TaskRunner>,
+  /** What a new card begins with. */
+  skills?: readonly string[],
+): AgentConfig {
   const manager: RoleConfig = config.roles.find(isManager) ?? {
     id: catalogueRoleId('pm'),
     role: 'pm',
     agent: toRoleAgent(config.mainAgent),
     backupAgent: null,
     enabled: true,
+    ...(skills && { skills: [...skills] }),
   };
   const agent: RoleAgent = change.agentType ? toRoleAgent(change.agentType) : manager.agent;
   const keeps = agent === manager.agent;
@@ -94,9 +100,11 @@ async function saveRunOn(projectId: string, change: Partial<TaskRunner>): Promis
   const team = { path: '/agent-config', query: { projectId } } as const;
   const stored = await askDaemon(team);
   if (!stored.ok) return stored.error.message;
+  const packs = stored.data.roles.some(isManager) ? null : await askDaemon({ path: '/skills/packs' });
   const { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles } = withManagerRunOn(
     stored.data,
     change,
+    packs?.data?.roles.pm,
   );
   const body = { mainAgent, backupAgent, mainAgentConfig, backupAgentConfig, roles };
   const saved = await askDaemon({ ...team, method: 'PUT', body });

@@ -44,13 +44,13 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
   const [pending, setPending] = useState(0);
   const [startingSince, setStartingSince] = useState<number | null>(null);
 
-  const start = useCallback(async (retries: boolean): Promise<DispatchOutcome> => {
+  const start = useCallback(async (how: 'ready' | 'retry' | 'resume'): Promise<DispatchOutcome> => {
     const { task: now, options: given } = latest.current;
     const { projectId, conversationId, cwd, onDispatched } = given;
     if (!now) return { kind: 'error', message: "This task hasn't loaded yet." };
     if (!conversationId) return { kind: 'error', message: 'This task has no conversation to run in yet.' };
     if (!cwd) return { kind: 'error', message: 'This task has no folder on this machine yet.' };
-    if (retries) {
+    if (how === 'retry') {
       const failure = await requeueFailedTaskSteps(now.subtasks);
       if (failure) {
         onDispatched?.();
@@ -58,7 +58,8 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
       }
     }
     await given.folders?.();
-    const outcome = await dispatch(now.id, { projectId, conversationId, cwd });
+    const byOwner = how === 'resume' || undefined;
+    const outcome = await dispatch(now.id, { projectId, conversationId, cwd, byOwner });
     if (outcome.kind === 'started') {
       setPending(0);
       setStartingSince(Date.now());
@@ -73,7 +74,10 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
   const approved = task?.approvalState === 'approved' && !isOver;
   const retrying = approved ? retryableTaskSteps(subtasks).length : 0;
   const isWorking = subtasks.some(({ work }) => work.workers.length > 0);
-  const waiting = retrying || subtasks.filter(({ status }) => status === 'todo').length;
+  // What the owner has stopped waits for their word.
+  const open = subtasks.filter(({ status, stoppedAt }) => status === 'todo' && !stoppedAt);
+  const withoutAgent = open.filter(({ plannedRunner }) => plannedRunner?.isMissing);
+  const waiting = retrying || open.length - withoutAgent.length;
   const key = task && options.conversationId && options.cwd ? planKey(task, options.nonce) : null;
   const taskId = task?.id;
   const seen = useRef<{ taskId?: string; key: string } | null>(null);
@@ -87,7 +91,7 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
     else if (isFirstLook || retrying > 0) setPending(isWorking ? 0 : waiting);
     else if (changed) {
       setPending(0);
-      void start(false);
+      void start('ready');
     }
   }, [key, taskId, approved, waiting, retrying, isWorking, start]);
 
@@ -98,16 +102,21 @@ export function useTaskDispatch(task: TaskDetail | null | undefined, options: Di
     return () => clearTimeout(timer);
   }, [startingSince, isWorking]);
 
-  const continueNow = useCallback(() => start(true), [start]);
+  const continueNow = useCallback(() => start('retry'), [start]);
   /** Starts what is ready and leaves failed steps alone. */
-  const startReady = useCallback(() => start(false), [start]);
+  const startReady = useCallback(() => start('ready'), [start]);
+  /** Goes on wherever the plan has stopped. */
+  const resume = useCallback(() => start('resume'), [start]);
   return {
     pending,
     starting: startingSince !== null && !isWorking,
     isWorking,
     retrying,
+    /** The first step whose agent isn't on this computer, where nothing else could start. */
+    withoutAgent: approved && !isWorking && waiting === 0 ? withoutAgent[0] : undefined,
     continueNow,
     startReady,
+    resume,
   };
 }
 

@@ -3,6 +3,7 @@
 import { Shield } from 'lucide-react';
 import { useState } from 'react';
 import { agentProductName } from '@/common/agents/agent-catalogue';
+import { isForeignModel } from '@/common/agents/model-ids.pure';
 import { prettyModelName } from '@/common/agents/model-names.pure';
 import { type RoleFamily, roleMeta } from '@/common/tasks/roles.pure';
 import { RoleAvatar } from '@/src/components/agents/role-avatar';
@@ -136,7 +137,8 @@ function RoleRow({
         {enabled ? (
           <>
             {agentProductName(agent)}
-            {model ? ` · ${prettyModelName(model)}` : null}
+            {/* A model of another maker was stored for another tool, and isn't used here. */}
+            {model && !isForeignModel(model, agent) ? ` · ${prettyModelName(model)}` : null}
           </>
         ) : (
           'Off — not on this team'

@@ -136,7 +136,7 @@ function RunsOn({ member, onChange }: PartProps) {
         title="Runs on"
         hint={
           role === 'pm'
-            ? 'What you choose for a message in a task counts for that one turn.'
+            ? 'Who answers in a task is chosen here, too: it holds for the whole project.'
             : 'Agent and model.'
         }
       >

@@ -128,22 +128,22 @@ function ChargeDialog({
   onClose: () => void;
 }) {
   const { task_id } = row;
-  const { data, error, reload } = useCloudRead(
-    `usage/charge ${organizationId} ${task_id}`,
-    async () => {
-      if (!task_id) return { charges: [], task: null };
-      const [{ charges }, task] = await Promise.all([
-        getCreditUsageDetail(organizationId, task_id),
-        readChargedTask(task_id),
-      ]);
-      return { charges, task };
-    },
+  // Each half is worth seeing without the other.
+  const charges = useCloudRead(
+    task_id && `usage/charge ${organizationId} ${task_id}`,
+    () => getCreditUsageDetail(organizationId, task_id!).then((detail) => detail.charges),
     { about: { kind: 'usage' } },
   );
-  const task = data?.task;
+  const read = useCloudRead(task_id && `ai-agent-tasks/${task_id}/charged`, () => readChargedTask(task_id!), {
+    about: { kind: 'ai-tasks' },
+  });
+  const task = read.data;
+  const isReading = [charges, read].some(({ loading, data }) => loading && !data);
   return (
     <Modal title={task?.title ?? row.remark ?? 'Charge'} onClose={onClose}>
-      {data ? (
+      {isReading ? (
+        <Spinner label="Reading the task…" />
+      ) : (
         <div className="space-y-5">
           {task ? (
             <div className="flex flex-wrap items-center gap-x-5 gap-y-2">
@@ -159,12 +159,20 @@ function ChargeDialog({
                 </Link>
               ) : null}
             </div>
+          ) : read.error ? (
+            <ErrorNote reason={`The task couldn’t be read. ${read.error.message}`} onRetry={read.reload} />
           ) : (
             <p className="text-muted-foreground">
               {task_id ? 'Its task is no longer there.' : 'This charge belongs to no task.'}
             </p>
           )}
-          {data.charges.length > 0 ? (
+          {charges.error && !charges.data ? (
+            <ErrorNote
+              reason={`What it has cost couldn’t be read. ${charges.error.message}`}
+              onRetry={charges.reload}
+            />
+          ) : null}
+          {charges.data?.length ? (
             <table className={TABLE}>
               <thead>
                 <tr>
@@ -176,7 +184,7 @@ function ChargeDialog({
                 </tr>
               </thead>
               <tbody>
-                {data.charges.map((charge) => (
+                {charges.data.map((charge) => (
                   <tr key={charge.id}>
                     <td>{dateOf(charge.created_at)}</td>
                     <td>
@@ -193,10 +201,6 @@ function ChargeDialog({
             </p>
           )}
         </div>
-      ) : error ? (
-        <ErrorNote reason={error.message} onRetry={reload} />
-      ) : (
-        <Spinner label="Reading the task…" />
       )}
     </Modal>
   );

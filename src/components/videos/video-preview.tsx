@@ -2,9 +2,9 @@
 
 import { Clapperboard, ExternalLink, Folder, FolderPen, RotateCw } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import { framedAddress } from '@/common/apps/preview-address.pure';
 import { to } from '@/common/daemon/routes';
 import type { VideoPreviewStart } from '@/common/records/video-workspace';
-import { framedAddress } from '@/src/components/apps/running/preview-address.pure';
 import { PreviewFrame } from '@/src/components/apps/running/preview-frame';
 import { openExternalUrl, openInlineMention } from '@/src/components/common/open-links';
 import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';

@@ -37,7 +37,7 @@ const AROUND = words(
 );
 /** What may stand around a choice. */
 const CHOOSING = words(
-  'option number choice answer one ones choose pick take use go with for select prefer turn make on’s i’ll would rather ' +
+  'option number choice answer one ones of choose pick take use go with for select prefer turn make on’s i’ll would rather ' +
     'first place want give me bitte nimm nehme ich den die das 我要 我 要 的',
 );
 

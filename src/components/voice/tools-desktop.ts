@@ -137,7 +137,10 @@ export const desktopTools = {
     return orSay('Error listing directory', async () => {
       const answer = await desktopApi()?.voiceListFolder(folder);
       if (answer && !answer.success) throw new Error(answer.error);
-      const lines = answer?.entries.map(({ name, type }) => `${type === 'directory' ? '📁' : '📄'} ${name}`);
+      const lines = answer?.entries.map(
+        ({ name, type, size }) =>
+          `${type === 'directory' ? '📁' : '📄'} ${name}${size === undefined ? '' : ` (${size} bytes)`}`,
+      );
       return lines?.join('\n') || `No files found in ${folder}.`;
     });
   },

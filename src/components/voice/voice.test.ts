@@ -42,6 +42,7 @@ test.each([
   ['choice', 'not 2, the green one', { selected: ['not 2, the green one'] }],
   ['choice', 'I want you to take anything but red', { selected: ['I want you to take anything but red'] }],
   ['choice', 'I’d like the red one, please', { selected: ['c0'] }],
+  ['choice', 'the one of green, please', { selected: ['c2'] }],
   ['choice', '7', { selected: ['7'] }],
   ['input', ' Friday ', { value: 'Friday' }],
 ])('%s answered with "%s"', (type, words, response) => {

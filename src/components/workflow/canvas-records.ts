@@ -23,6 +23,15 @@ type CanvasEdgeData = {
 };
 export type CanvasEdge = Edge<CanvasEdgeData>;
 
+/** What a person changed of a node or trigger; absent is unchanged. */
+export interface NodeChanges {
+  name?: string;
+  /** Of a trigger: its configuration. */
+  parameters?: WorkflowParameters;
+  /** Of a trigger. */
+  enabled?: boolean;
+}
+
 /** What every panel is given that edits one node, or one trigger. */
 export interface NodePanelProps {
   node: { id: string; type: string };

@@ -4,6 +4,14 @@ import type { ToolkitEvent } from '@/common/records/connection';
 
 export type EventValues = Record<string, unknown>;
 
+/** What was answered. A box that nobody ticked says "no" where an answer is needed. */
+export function answered(event: ToolkitEvent, values: EventValues): EventValues {
+  const unticked = Object.entries(event.config.properties).filter(
+    ([, { type, nullable }]) => type === 'boolean' && nullable === false,
+  );
+  return { ...Object.fromEntries(unticked.map(([name]) => [name, false])), ...values };
+}
+
 /** A property that may not be absent and was left out. "No" and nought are answers. */
 export function missingSettings(event: ToolkitEvent, values: EventValues): Record<string, string> {
   return Object.fromEntries(

@@ -28,6 +28,7 @@ import {
   StatusPill,
   type Tone,
 } from '@/src/components/kit';
+import { inFront } from '@/src/components/kit/front-dialog';
 import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { isLive } from './workflow-badges.pure';
 
@@ -156,6 +157,7 @@ export function ExecutionOverlay({ executionId, onClose }: { executionId: string
         <Primitive.Overlay className="overlay-motion fixed inset-0 z-50 bg-black/30 backdrop-blur-[3px]" />
         <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center">
           <Primitive.Content
+            ref={inFront}
             aria-describedby={undefined}
             className="dialog-motion pointer-events-auto flex h-[80vh] w-[85vw] max-w-[1200px] flex-col overflow-hidden rounded-xl bg-raised shadow-lg outline-none"
           >

@@ -11,20 +11,11 @@ import {
   isAppNode,
 } from '@/src/components/connections/node-types';
 import { cn, IconButton, IconRenderer, Input, Switch } from '@/src/components/kit';
-import type { CanvasEdge, CanvasNode } from './canvas-records';
+import type { CanvasEdge, CanvasNode, NodeChanges } from './canvas-records';
+import { LeadsTo, type NodeLinks } from './leads-to';
 import { APP_PANEL, NODE_PANELS } from './panels';
 import { ParametersField } from './parameters-field';
 import { triggerLogo } from './trigger-logo';
-import type { WorkflowParameters } from './workflow-daemon-client';
-
-/** What a person changed of a node or trigger; absent is unchanged. */
-export interface NodeChanges {
-  name?: string;
-  /** Of a trigger: its configuration. */
-  parameters?: WorkflowParameters;
-  /** Of a trigger. */
-  enabled?: boolean;
-}
 
 function kindOf(type: string, label: string, isApp: boolean): string {
   const name = getNodeTypeDisplayName(type);
@@ -54,6 +45,8 @@ export function NodePanelHost({
   workflowId,
   note,
   onChange,
+  onConnect,
+  onDisconnect,
   onDelete,
   onClose,
 }: {
@@ -65,6 +58,8 @@ export function NodePanelHost({
   /** Said above the panel. */
   note?: string;
   onChange: (changes: NodeChanges) => void;
+  onConnect: NodeLinks['onConnect'];
+  onDisconnect: NodeLinks['onDisconnect'];
   onDelete: () => void;
   onClose: () => void;
 }) {
@@ -121,6 +116,7 @@ export function NodePanelHost({
             onParametersChange={(next) => onChange({ parameters: next })}
           />
         )}
+        <LeadsTo node={node} nodes={nodes} edges={edges} onConnect={onConnect} onDisconnect={onDisconnect} />
       </div>
     </div>
   );

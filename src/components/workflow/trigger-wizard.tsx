@@ -11,7 +11,13 @@ import { ConnectAppDialog } from '@/src/components/connections/connect-app-dialo
 import { Button, ErrorNote, IconButton, Modal, Spinner, useBusy, useBusyWith } from '@/src/components/kit';
 import { addTrigger } from './add-trigger';
 import { EventFields } from './event-fields';
-import { type EventValues, eventConfiguration, eventName, missingSettings } from './event-settings.pure';
+import {
+  answered,
+  type EventValues,
+  eventConfiguration,
+  eventName,
+  missingSettings,
+} from './event-settings.pure';
 import { ScheduleFields, TimezoneField } from './schedule-fields';
 import { FIRST_CHOICE, ownTimeZone, scheduleCron, scheduleProblem } from './trigger-schedule.pure';
 
@@ -259,9 +265,10 @@ function EventSettings({
       className="space-y-4"
       onSubmit={(submitted) => {
         submitted.preventDefault();
-        const missing = missingSettings(event, values);
+        const answers = answered(event, values);
+        const missing = missingSettings(event, answers);
         setErrors(missing);
-        if (Object.keys(missing).length === 0) onCreate(values);
+        if (Object.keys(missing).length === 0) onCreate(answers);
       }}
     >
       <EventFields event={event} values={values} errors={errors} onChange={setValues} />

@@ -5,8 +5,7 @@ import { useMemo } from 'react';
 import { toast } from 'sonner';
 import type { NodeType, Workflow } from '@/common/records/workflow';
 import { addTrigger, newWebhook, syncSchedules } from './add-trigger';
-import type { CanvasEdge, CanvasNode } from './canvas-records';
-import type { NodeChanges } from './node-panel-host';
+import type { CanvasEdge, CanvasNode, NodeChanges } from './canvas-records';
 import { ownTimeZone } from './trigger-schedule.pure';
 import { useWorkflowSave } from './use-workflow-save';
 import { renameReferences } from './variable-fields.pure';
@@ -56,6 +55,11 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
     setEdges((shown) => addEdge<CanvasEdge>(edge, shown));
   };
 
+  const disconnect = ({ id }: CanvasEdge) => {
+    saving.deleteConnection(id);
+    setEdges((shown) => shown.filter((edge) => edge.id !== id));
+  };
+
   const onNodesChange: typeof showNodeChanges = (changes) => {
     showNodeChanges(changes);
     // Also from the keyboard.
@@ -76,7 +80,14 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
         connect({ source, target, sourceHandle: 'main', targetHandle: 'main' });
     setNodes((shown) => {
       const own = shown.filter(({ type }) => type === 'workflowNode');
-      return [...triggerNodes(found, own), ...own];
+      // Those on the canvas may hold what is still on its way to the cloud.
+      const known = new Map(shown.map((node) => [node.id, node]));
+      const drawn = triggerNodes(found, own).map((node) => ({
+        ...node,
+        ...known.get(node.id),
+        position: node.position,
+      }));
+      return [...drawn, ...own];
     });
   };
 
@@ -155,6 +166,7 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
     onEdgesChange,
     saving,
     connect,
+    disconnect,
     change,
     forget,
     readTriggers,

@@ -4,7 +4,7 @@ import { useRef } from 'react';
 import { isSameJson, withChanges } from '@/common/daemon/json-changes.pure';
 import type { Workflow } from '@/common/records/workflow';
 import { syncSchedules } from './add-trigger';
-import type { NodeChanges } from './node-panel-host';
+import type { NodeChanges } from './canvas-records';
 import { type SaveStatus, useCanvasSave } from './use-canvas-save';
 import { useNodeChanges } from './use-node-changes';
 import {

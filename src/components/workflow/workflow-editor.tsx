@@ -5,10 +5,11 @@ import '@xyflow/react/dist/base.css';
 
 import { Background, BackgroundVariant, Controls, ReactFlow, ReactFlowProvider } from '@xyflow/react';
 import { Plus, Zap } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { Button, EmptyState, SidePane, useResizablePane } from '@/src/components/kit';
 import { syncSchedules } from './add-trigger';
+import { withNames } from './canvas-names.pure';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { DeleteNodes } from './delete-nodes';
 import { EditorHeader, isActive, type Pane } from './editor-header';
@@ -44,6 +45,7 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
   const { id: workflowId } = workflow;
   const drawn = useDrawnWorkflow(workflow, projectId);
   const { nodes, edges, saving } = drawn;
+  const named = useMemo(() => withNames(nodes, edges), [nodes, edges]);
   const [name, setName] = useState(workflow.name);
   const [status, setStatus] = useState(workflow.status);
   const [pane, setPane] = useState<Pane>(choosesStart && workflow.triggers.length === 0 ? 'triggers' : null);
@@ -116,8 +118,8 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
       <div ref={side.containerRef} className="flex min-h-0 flex-1">
         <div ref={area} className="relative min-w-0 flex-1">
           <ReactFlow<CanvasNode, CanvasEdge>
-            nodes={nodes}
-            edges={edges}
+            nodes={named.nodes}
+            edges={named.edges}
             nodeTypes={NODE_LOOKS}
             edgeTypes={EDGE_LOOKS}
             onNodesChange={drawn.onNodesChange}
@@ -185,6 +187,10 @@ function Editor({ workflow, projectId, choosesStart }: EditorProps) {
                   : undefined
               }
               onChange={(changes) => drawn.change(chosen.id, changes)}
+              onConnect={(sourceHandle, target) =>
+                drawn.connect({ source: chosen.id, target, sourceHandle, targetHandle: 'main' })
+              }
+              onDisconnect={drawn.disconnect}
               onDelete={() => void remove(chosen)}
               onClose={() => setPane(null)}
             />

@@ -1,6 +1,5 @@
 import type { Workflow, WorkflowNode, WorkflowTrigger } from '@/common/records/workflow';
-import type { CanvasEdge, CanvasNode } from './canvas-records';
-import type { NodeChanges } from './node-panel-host';
+import type { CanvasEdge, CanvasNode, NodeChanges } from './canvas-records';
 import type { WorkflowParameters } from './workflow-daemon-client';
 
 /** Between a workflow as it is stored and as it is drawn. */

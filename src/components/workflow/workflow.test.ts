@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { readAs } from '@/common/records/schema';
 import { Workflow, type WorkflowExecution, WorkflowTrigger } from '@/common/records/workflow';
+import { withNames } from './canvas-names.pure';
 import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { scheduleSummary } from './trigger-schedule.pure';
 import {
@@ -127,4 +128,12 @@ test('the latest run is that of the asked workflow', () => {
     ({ id, workflow_id, started_at, status: 'success' }) as WorkflowExecution;
   const runs = [run('1', 'a', '2026-01-01'), run('2', 'a', '2026-01-03'), run('3', 'b', '2026-01-05')];
   expect([latestExecution(runs, 'a')?.id, latestExecution(runs, 'c')]).toEqual(['2', null]);
+});
+
+test('nodes and connections are known by their names to whoever hears them', () => {
+  const check = { ...node('check', 0), data: { label: 'Check', nodeType: 'condition' } };
+  const edges = [{ ...edge('check', 'a'), sourceHandle: 'true' }, edge('a', 'check')];
+  const named = withNames([check, node('a', 0)], edges);
+  expect(named.nodes[0]!.ariaLabel).toMatch(/^Check, .*leads to a$/);
+  expect(named.edges.map(({ ariaLabel }) => ariaLabel)).toEqual(['From Check, true to a', 'From a to Check']);
 });

@@ -168,15 +168,15 @@ export function PastTurns({ turns }: { turns: readonly PastTurn[] }) {
   return (
     <ul className="space-y-1 text-sm">
       {turns.slice(0, SHOWN).map(({ id, time, ok, taskId, note }) => (
-        <li key={id} className="flex items-center gap-2">
+        <li key={id} className="flex gap-2">
           {ok ? (
-            <CircleCheck aria-label="Done" className="size-3.5 shrink-0 text-success" />
+            <CircleCheck aria-label="Done" className="mt-0.5 size-3.5 shrink-0 text-success" />
           ) : (
-            <CircleX aria-label="Failed" className="size-3.5 shrink-0 text-danger" />
+            <CircleX aria-label="Failed" className="mt-0.5 size-3.5 shrink-0 text-danger" />
           )}
           <span className="shrink-0 tabular-nums">{new Date(time).toLocaleString()}</span>
           {taskId ? <TaskLink taskId={taskId} /> : null}
-          {note ? <span className="min-w-0 truncate text-muted-foreground">{note}</span> : null}
+          {note ? <span className="wrap-anywhere min-w-0 text-muted-foreground">{note}</span> : null}
         </li>
       ))}
     </ul>

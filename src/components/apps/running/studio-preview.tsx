@@ -5,6 +5,7 @@ import dynamic from 'next/dynamic';
 import { type ReactNode, useEffect, useState } from 'react';
 import { appServesAPage, resolveAppIframeUrl } from '@/common/apps/app-types.pure';
 import { isReadyStatus } from '@/common/apps/deploy-status.pure';
+import { framedAddress } from '@/common/apps/preview-address.pure';
 import type { Environment } from '@/common/apps/ship-status';
 import type { AppRecord } from '@/common/records/app';
 import type { AppFolder } from '@/common/records/app-folder';
@@ -15,7 +16,7 @@ import { ProductionHealthBadge } from '@/src/components/apps/production-health-b
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { PointButton, PreviewAddress, usePointing } from '@/src/components/composer/use-pointing';
 import { Button, cn, EmptyState, ErrorNote, IconButton, SegmentedTabs, Spinner } from '@/src/components/kit';
-import { framedAddress } from './preview-address.pure';
+import { useQuarnFetch } from '@/src/quarn-client/use-quarn';
 import { PreviewFrame } from './preview-frame';
 import { StartProblem } from './start-problem';
 import type { ArrivingCode } from './use-app-folder';
@@ -33,6 +34,14 @@ const SITES = [
   { value: 'preview', label: 'Preview' },
   { value: 'production', label: 'Production' },
 ] as const;
+
+/** Whether the code on this computer was changed, or put back, after it was last on the test site. */
+function useIsNewerHere(folder: AppFolder | null, deployments: readonly Deployment[] | null): boolean {
+  const cwd = folder?.local_path;
+  const { data } = useQuarnFetch(cwd && '/undo', { query: { cwd } });
+  const built = deployments?.find(({ environment }) => environment === 'preview')?.created_at;
+  return Date.parse(data?.points.at(0)?.at ?? '') > Date.parse(built ?? '');
+}
 
 /** What one wants to look at where, the first that there is. */
 const FIRST: Record<AreaId, readonly Site[]> = {
@@ -78,7 +87,9 @@ export function StudioPreview({
     production: resolveAppIframeUrl(app, 'production'),
   };
   const sites = SITES.filter(({ value }) => value === 'here' || online[value]);
-  const wanted = chosen?.area === area ? [chosen.site] : FIRST[area];
+  const isNewerHere = useIsNewerHere(folder, deployments);
+  const first: readonly Site[] = area === 'release' && isNewerHere ? ['here'] : FIRST[area];
+  const wanted = chosen?.area === area ? [chosen.site] : first;
   const site = wanted.find((one) => sites.some(({ value }) => value === one)) ?? 'here';
   const isHere = site === 'here';
   const dev = useDevServer(projectId, app, {

@@ -5,7 +5,7 @@ export interface CodeEditorProps {
   filename?: string;
   onChange?: (text: string) => void;
   readOnly?: boolean;
-  /** Names it for people who listen to the page. */
+  /** Names it for people who listen to the page; else the file's name does. */
   label?: string;
   /** Shown while it is empty. */
   placeholder?: string;

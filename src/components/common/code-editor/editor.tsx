@@ -20,7 +20,7 @@ import {
   placeholder,
 } from '@codemirror/view';
 import { tags } from '@lezer/highlight';
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { cn } from '@/src/components/kit';
 import type { CodeEditorProps } from './code-editor-props';
 import { loadLanguage } from './language-support';
@@ -34,16 +34,20 @@ export function Editor(props: CodeEditorProps) {
   const { value, filename, readOnly = false, height = '100%', className, reveal } = props;
   const language = props.language ?? editorLanguage(filename);
   const place = useRef<HTMLDivElement>(null);
+  const wayOut = useId();
   const view = useRef<EditorView>(undefined);
   // The editor lives longer than the functions it was given.
   const latest = useRef(props);
   latest.current = props;
 
   useLayoutEffect(() => {
-    const editor = new EditorView({ parent: place.current!, state: stateOf(latest.current.value, latest) });
+    const editor = new EditorView({
+      parent: place.current!,
+      state: stateOf(latest.current.value, latest, wayOut),
+    });
     view.current = editor;
     return () => editor.destroy();
-  }, []);
+  }, [wayOut]);
 
   // A text from outside starts anew: undoing must not bring back what belongs to another file. At once, because after the
   // next letter the page's own echo of this one would count as such a text.
@@ -51,10 +55,10 @@ export function Editor(props: CodeEditorProps) {
     const editor = view.current!;
     const { state } = editor;
     if (value === textOf(state)) return;
-    const next = stateOf(value, latest, languagePart.get(state));
+    const next = stateOf(value, latest, wayOut, languagePart.get(state));
     const anchor = Math.min(state.selection.main.head, next.doc.length);
     editor.setState(next.update({ selection: { anchor } }).state);
-  }, [value]);
+  }, [value, wayOut]);
 
   useEffect(() => {
     view.current!.dispatch({ effects: readOnlyPart.reconfigure(EditorState.readOnly.of(readOnly)) });
@@ -87,7 +91,19 @@ export function Editor(props: CodeEditorProps) {
     editor.focus();
   }, [reveal]);
 
-  return <div ref={place} className={cn('min-h-0 overflow-hidden', className)} style={{ height }} />;
+  return (
+    <div className={cn('flex min-h-0 flex-col overflow-hidden', className)} style={{ height }}>
+      <div ref={place} className="peer min-h-0 flex-1" />
+      {readOnly ? null : (
+        <p
+          id={wayOut}
+          className="hidden shrink-0 bg-[#171717] px-4 py-1 text-[#a3a3a3] text-xs peer-has-[:focus]:block"
+        >
+          Esc, then Tab leaves the editor.
+        </p>
+      )}
+    </div>
+  );
 }
 
 /** What comes out has the line ends that went in. */
@@ -101,7 +117,12 @@ function lineEnds(text: string): Extension {
   return lineEnd.of('\r\n');
 }
 
-function stateOf(text: string, latest: { current: CodeEditorProps }, language: Extension = []): EditorState {
+function stateOf(
+  text: string,
+  latest: { current: CodeEditorProps },
+  wayOut: string,
+  language: Extension = [],
+): EditorState {
   return EditorState.create({
     doc: text,
     extensions: [
@@ -121,7 +142,10 @@ function stateOf(text: string, latest: { current: CodeEditorProps }, language: E
       EditorView.updateListener.of(({ docChanged, state }) => {
         if (docChanged) latest.current.onChange?.(textOf(state));
       }),
-      EditorView.contentAttributes.of(latest.current.label ? { 'aria-label': latest.current.label } : {}),
+      EditorView.contentAttributes.of({
+        'aria-label': latest.current.label ?? latest.current.filename ?? 'Code',
+        'aria-describedby': wayOut,
+      }),
       latest.current.placeholder ? placeholder(latest.current.placeholder) : [],
       languagePart.of(language),
       readOnlyPart.of(EditorState.readOnly.of(latest.current.readOnly ?? false)),

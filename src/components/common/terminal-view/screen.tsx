@@ -7,6 +7,7 @@ import { useEffect, useRef } from 'react';
 import { cn } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { watchTerminal } from './terminal-sessions';
+import { useReadAloud } from './use-read-aloud';
 
 const shown = new Set<string>();
 
@@ -22,6 +23,7 @@ export function Screen({
 }) {
   const place = useRef<HTMLDivElement>(null);
   const terminal = useRef<Terminal>(undefined);
+  const [readsAloud] = useReadAloud();
 
   useEffect(() => {
     const desktop = desktopApi();
@@ -87,6 +89,12 @@ export function Screen({
       screen.dispose();
     };
   }, [id]);
+
+  // With another id comes another screen.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => {
+    terminal.current!.options.screenReaderMode = readsAloud;
+  }, [readsAloud, id]);
 
   useEffect(() => {
     if (active && takesFocus) terminal.current?.focus();

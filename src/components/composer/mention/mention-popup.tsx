@@ -27,11 +27,14 @@ const ROWS = 80;
 const HIGHEST = 280;
 const LOWEST = 120;
 
+export const optionId = (listId: string, index: number) => `${listId}-${index}`;
+
 /** As high as there is room between the field it belongs to and the edge of the page. */
 const popupHeight = (room: number) => Math.min(HIGHEST, Math.max(LOWEST, room - 12));
 
 /** What can be mentioned, above the text field, or below it where there is more room. Stands in a positioned element around that field. */
 export function MentionPopup({
+  id,
   isOpen,
   isLoading,
   isPartial,
@@ -41,6 +44,8 @@ export function MentionPopup({
   onClose,
   variant = 'light',
 }: {
+  /** What the field names as its list; its rows have theirs from `optionId`. */
+  id: string;
   isOpen: boolean;
   isLoading: boolean;
   isPartial: boolean;
@@ -89,6 +94,7 @@ export function MentionPopup({
   return (
     <div
       ref={list}
+      id={id}
       role="listbox"
       aria-label="Mention"
       tabIndex={-1}
@@ -103,12 +109,13 @@ export function MentionPopup({
       }}
     >
       {shown.map((item, index) => (
-        <div key={item.id}>
+        <div key={item.id} role="presentation">
           {items[index - 1]?.type !== item.type ? (
             <p className="px-2 pt-1.5 pb-1 text-faint text-xs">{HEADINGS[item.type]}</p>
           ) : null}
           <button
             type="button"
+            id={optionId(id, index)}
             role="option"
             aria-selected={index === selectedIndex}
             tabIndex={-1}

@@ -34,6 +34,8 @@ export interface MentionTextareaProps {
   disabled?: boolean;
   autoFocus?: boolean;
   'aria-label'?: string;
+  /** The list that is open for what is typed, and its chosen row. */
+  list?: { id: string; chosen?: string };
   /** Takes over every file that is dropped or pasted. A dropped folder is mentioned all the same. */
   onFilesDropped?: (files: File[]) => void;
   /** Hears of dropped files and folders once their mentions stand in the text. */
@@ -54,6 +56,7 @@ export function MentionTextarea({
   autoFocus = false,
   onFilesDropped,
   onPathsDropped,
+  list,
   ...rest
 }: MentionTextareaProps) {
   const [field] = useState(() => new ChipField(value));
@@ -136,6 +139,10 @@ export function MentionTextarea({
         aria-label={rest['aria-label'] ?? placeholder}
         aria-placeholder={placeholder}
         aria-disabled={disabled || undefined}
+        aria-autocomplete="list"
+        aria-haspopup="listbox"
+        aria-controls={list?.id}
+        aria-activedescendant={list?.chosen}
         contentEditable={!disabled}
         suppressContentEditableWarning
         spellCheck

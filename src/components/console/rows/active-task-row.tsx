@@ -15,7 +15,7 @@ export function ActiveTaskRow({
   task,
   sessions = [],
   projectId,
-  canContinue = false,
+  canContinue: mayContinue = false,
   onChanged,
   routing = false,
   onOpen,
@@ -37,6 +37,8 @@ export function ActiveTaskRow({
   const [open, setOpen] = useState(false);
   const { taskId, title, status, key, subtaskDone, subtaskTotal } = task;
   const live = task.work.workers.length > 0;
+  // What has no plan is planned on its own page.
+  const canContinue = mayContinue && subtaskTotal > 0;
   const { statusText } = presentTask(task, {
     verification: status === 'checking' && live ? { passed: 0, total: 0, running: true } : null,
     canResume: canContinue,

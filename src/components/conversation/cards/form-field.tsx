@@ -14,7 +14,7 @@ import {
   ValueInput,
 } from '@/src/components/kit';
 import { texts } from './card-data.pure';
-import type { FormField } from './form-rules.pure';
+import { type FormField, leastOf } from './form-rules.pure';
 
 interface FieldProps {
   field: FormField;
@@ -95,7 +95,7 @@ function Control({ field, value, onChange, control }: FieldProps & { control: { 
       );
     }
     case 'slider': {
-      const least = min ?? 0;
+      const least = leastOf(field);
       return (
         <span className="flex items-center gap-3">
           <Slider

@@ -27,14 +27,19 @@ export type FormValues = Readonly<Record<string, unknown>>;
 const valueAt = (values: FormValues, name: string) =>
   Object.hasOwn(values, name) ? values[name] : undefined;
 
+/** Where a slider rests. */
+export const leastOf = ({ min }: Pick<FormField, 'min'>): number => min ?? 0;
+
 /** What a form starts with. Secrets that were sent before don't come back. */
 export function initialValues(fields: readonly FormField[], sent?: unknown): FormValues {
   const given = isRecord(sent) ? sent : {};
   const secrets = new Set(fields.filter(({ type }) => type === 'password').map(({ name }) => name));
   return Object.fromEntries<unknown>([
-    ...fields.flatMap((field) =>
-      field.default_value === undefined ? [] : [[field.name, field.default_value] as const],
-    ),
+    ...fields.flatMap((field) => {
+      // A slider always stands somewhere, and what one sees is what is sent.
+      const value = field.default_value ?? (field.type === 'slider' ? leastOf(field) : undefined);
+      return value === undefined ? [] : [[field.name, value] as const];
+    }),
     ...Object.entries(given).filter(([name]) => !secrets.has(name)),
   ]);
 }

@@ -46,7 +46,9 @@ export function arrangeRows<T extends TableRow>(
     : rows;
   if (!sort) return found;
   const direction = sort.descending ? -1 : 1;
-  return found.toSorted((a, b) => direction * cell(a, sort.key).localeCompare(cell(b, sort.key)));
+  return found.toSorted(
+    (a, b) => direction * cell(a, sort.key).localeCompare(cell(b, sort.key), undefined, { numeric: true }),
+  );
 }
 
 /** The same column again turns the order round. */

@@ -41,6 +41,12 @@ test('a form opens again with what was sent, but for its secrets', () => {
     { name: 'code', type: 'password' },
     { name: 'food', type: 'multi_select' },
   ]);
+  // A slider stands somewhere before anybody has moved it.
+  const sliders = readFields([
+    { name: 'guests', type: 'slider', min: 5 },
+    { name: 'tip', type: 'slider', min: 5, default_value: 7 },
+  ]);
+  expect(initialValues(sliders)).toEqual({ guests: 5, tip: 7 });
   const sent = { city: 'Oslo', code: '••••••', food: ['a', 'b'] };
   expect(initialValues(fields, sent)).toEqual({ city: 'Oslo', food: ['a', 'b'] });
   expect(fields.map((field) => summaryOf(field, sent))).toEqual(['Oslo', '••••••', 'a, b']);

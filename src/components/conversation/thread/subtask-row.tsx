@@ -147,6 +147,7 @@ export const SubtaskRow = memo(function SubtaskRow({
         {running ? (
           <TaskActivity
             steps={ownSteps}
+            spoke={messages.length > 0}
             stopLabel="Stop this subtask"
             onStop={onStopSubtask && (() => onStopSubtask(subtask))}
           />

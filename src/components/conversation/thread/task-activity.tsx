@@ -69,6 +69,7 @@ export function TaskActivity({
       </span>
       {opened <= now ? (
         <span
+          aria-live="off"
           title="How long the current step has been open"
           className="shrink-0 text-faint text-xs tabular-nums"
         >
@@ -77,6 +78,7 @@ export function TaskActivity({
       ) : null}
       {activity.done > 0 ? (
         <span
+          aria-live="off"
           title={`${plural(activity.done, 'step')} done in this turn`}
           className="flex shrink-0 items-center gap-0.5 text-faint text-xs tabular-nums"
         >

@@ -3,6 +3,7 @@
 import { useEffect } from 'react';
 import { toast } from 'sonner';
 import type { ExtensionStatus } from '@/common/channels/desktop';
+import type { Done } from '@/common/channels/files';
 import { messageOf } from '@/common/text/error-message.pure';
 import { Button, ErrorNote, Mono, Spinner, StatusPill, useBusy } from '@/src/components/kit';
 import { SettingsGroup, SettingsRow } from '@/src/components/settings/settings-frame';
@@ -34,10 +35,7 @@ export function BrowserTab() {
   if (!status) return <Spinner label="Loading..." />;
   const { listening, connected, waiting } = status;
 
-  const openShop = async (url: string) => {
-    const outcome = await desktopApi()?.openExtensionShop(url);
-    if (outcome?.success === false) toast.error(outcome.error);
-  };
+  const tell = (outcome?: Done) => void (outcome?.success === false && toast.error(outcome.error));
 
   return (
     <SettingsGroup>
@@ -96,11 +94,14 @@ export function BrowserTab() {
         }
       >
         {OUTSIDE_PAGES.extension ? (
-          <Button variant="secondary" onClick={() => openShop(OUTSIDE_PAGES.extension!)}>
+          <Button
+            variant="secondary"
+            onClick={async () => tell(await desktopApi()?.openExtensionShop(OUTSIDE_PAGES.extension!))}
+          >
             Get the Extension
           </Button>
         ) : null}
-        <Button variant="secondary" onClick={() => desktopApi()?.openExtensionsPage()}>
+        <Button variant="secondary" onClick={async () => tell(await desktopApi()?.openExtensionsPage())}>
           Open Extensions Page
         </Button>
       </SettingsRow>

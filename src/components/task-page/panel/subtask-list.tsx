@@ -12,7 +12,7 @@ import { isAtWork, workersAtWork } from '@/src/components/conversation/thread/ma
 import { stepRunsOn } from '@/src/components/conversation/thread/runner-line';
 import { Button, EmptyState, type Status, StatusDot } from '@/src/components/kit';
 import { StepRunOn } from '@/src/components/tasks/step-run-on';
-import { isUntouched } from '@/src/components/tasks/task-presentation.pure';
+import { lacksPlan } from '@/src/components/tasks/task-presentation.pure';
 import { SubtaskControls, type SubtaskHandlers } from './subtask-controls';
 
 const DOT: Readonly<Record<string, Status>> = {
@@ -61,7 +61,7 @@ export function SubtaskList({
         icon={<ListChecks />}
         title={planning ? manager : 'No subtasks yet'}
         action={
-          (proposed || isUntouched(task)) && !planning && onStartPlanning ? (
+          (proposed || lacksPlan(task)) && !planning && onStartPlanning ? (
             <Button size="sm" onClick={onStartPlanning}>
               Ask the manager to plan this
             </Button>

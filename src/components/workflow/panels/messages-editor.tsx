@@ -30,19 +30,20 @@ export function MessagesEditor({
   messages: readonly PromptMessage[];
   onCommit: (messages: PromptMessage[]) => void;
 }) {
-  const [working, setWorking] = useState({ rows: [...messages], of: messages.length });
+  const [working, setWorking] = useState({ rows: [...messages], of: messages });
   const [editing, setEditing] = useState<number | null>(null);
-  const rows = working.of === messages.length ? working.rows : [...messages];
-  const show = (next: PromptMessage[]) => setWorking({ rows: next, of: messages.length });
+  const isOwn = working.of.length === messages.length;
+  const { rows, of } = isOwn ? working : { rows: [...messages], of: messages };
+  const show = (next: PromptMessage[]) => setWorking({ rows: next, of });
   const commit = (next: PromptMessage[]) => {
-    setWorking({ rows: next, of: next.length });
+    setWorking({ rows: next, of: next });
     onCommit(next);
   };
   const change = (index: number, message: PromptMessage) =>
     show(rows.map((old, i) => (i === index ? message : old)));
-  // Whoever closes the panel, or the application, has not said "Cancel".
-  const typed = rows.filter(({ content }, index) => content !== '' || messages[index]);
-  const isTyped = editing !== null && !isSameJson(typed, messages);
+  // Whoever closes the panel, or the application, has not said "Cancel"; whoever said it meant one message.
+  const typed = rows.filter(({ content }, index) => content !== '' || of[index]);
+  const isTyped = !isSameJson(typed, of);
   const keep = useEffectEvent(() => isTyped && onCommit(typed));
   useUnsaved('workflow', isTyped, () => commit(typed));
   useEffect(() => () => void keep(), []);

@@ -113,6 +113,9 @@ test('a message that is being written is stored when its panel is closed', async
   const { rerender } = render(panel(true));
   await press('Add');
   await type('Content', 'Hello');
+  // Another one that is begun and given up takes nothing of it back.
+  await press('Add');
+  await press('Cancel');
   rerender(panel(false));
   expect(stored).toEqual([{ role: 'user', content: 'Hello' }]);
 });

@@ -11,3 +11,11 @@ export function framedAddress(address: string, appId: string): string {
   if (isLoopbackHost(url.hostname)) url.hostname = `app-${label.slice(0, 32)}.localhost`;
   return url.href;
 }
+
+/** The origin that an app has in a browser tab, by which other servers of this computer know it. */
+export function ownOrigin(framed: string): string {
+  const url = URL.parse(framed);
+  return url && /^app-[a-z0-9]*\.localhost$/.test(url.hostname)
+    ? `${url.protocol}//localhost${url.port && `:${url.port}`}`
+    : framed;
+}

@@ -1,0 +1,74 @@
+import type { TaskDetail } from '@/common/records/project-task';
+import { isClosed, isInProgress } from '@/common/tasks/task-status.pure';
+import { listActiveRuns } from '@/quarn/daemon/runs/active-runs';
+import type { DaemonParts } from '@/quarn/daemon/server/types';
+import { serialQueue } from '@/system/serial-queue';
+import { forgetLivePlan } from './live-plans';
+import { getTask, type PlanPlace, say } from './plan-context';
+import { planOverMessage } from './plan-words.pure';
+import { isMovingOn, stepsOnTheWay } from './step-liveness';
+import { standOf } from './step-order';
+import { judge } from './step-settlement';
+
+/**
+ * A task stands where its plan stands, whoever changed that: a step that was removed, added, skipped or moved by hand can
+ * end a plan, or take it up again. While somebody works on it, the end of their work is what decides.
+ */
+
+/** One look at a plan at a time, and one word about it. */
+export const inTurn = serialQueue();
+
+type Stand = ReturnType<typeof standOf>;
+
+/** Tasks that are to be looked at already. */
+const due = new Set<string>();
+
+/** Brings the state of a task in line with its plan, after a change of it. Starts nothing. */
+export function settlePlan(daemon: DaemonParts, taskId: string): void {
+  if (due.has(taskId)) return;
+  due.add(taskId);
+  void inTurn(taskId, async () => {
+    due.delete(taskId);
+    await settle(daemon, taskId);
+  }).catch((error) =>
+    console.error(`[Brimlet Code] The state of task ${taskId} could not be settled:`, error),
+  );
+}
+
+async function settle(daemon: DaemonParts, taskId: string): Promise<void> {
+  const task = await getTask(daemon.upstream, taskId);
+  // What waits for its owner's word on the plan has not begun.
+  if (!task || ['awaiting', 'declined'].includes(task.approvalState ?? '') || isWorkedOn(task)) return;
+  const { projectId, conversationId } = task;
+  const place = { daemon, projectId: projectId ?? '', conversationId: conversationId ?? '' };
+  const stand = standOf(task.subtasks);
+  if (stand.isThrough) await closePlan(task, stand, place);
+  else await takeBack(task, stand, place);
+}
+
+const isWorkedOn = ({ id, subtasks }: TaskDetail) =>
+  subtasks.some(({ status }) => isInProgress(status)) ||
+  listActiveRuns().some(({ parentTaskId }) => parentTaskId === id) ||
+  stepsOnTheWay(id).length > 0 ||
+  isMovingOn(id);
+
+/** The plan has run out: the task becomes what came of it, and the owner is told, once. */
+export async function closePlan(
+  task: TaskDetail,
+  { state, failed, stuck }: Stand,
+  place: PlanPlace,
+  /** The owner has just heard what is wrong with it. */
+  isFaulty = false,
+): Promise<void> {
+  forgetLivePlan(task.id);
+  if (task.status === state || isClosed(task.status)) return;
+  await judge(place, { id: task.id, to: state });
+  const named = (ids: readonly string[]) => task.subtasks.filter(({ id }) => ids.includes(id));
+  if (!isFaulty) await say(place, task.id, planOverMessage(task.subtasks, named(failed), named(stuck)));
+}
+
+/** A plan with work left in it isn't over, whatever its task said before that came. */
+export async function takeBack(task: TaskDetail, { state }: Stand, place: PlanPlace): Promise<void> {
+  if (task.status === state || !['ready', 'failed'].includes(task.status)) return;
+  await judge(place, { id: task.id, from: ['ready', 'failed'], to: state });
+}

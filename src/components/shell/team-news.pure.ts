@@ -1,0 +1,41 @@
+import { agentProductName } from '@/common/agents/agent-catalogue';
+import type { ConsoleAsk, ConsolePayload } from '@/common/daemon/console';
+import { attentionWords, isNews } from '@/common/tasks/attention-words.pure';
+import { wordsOnly } from '@/common/text/words-only.pure';
+import { sessionsOf } from '@/src/components/console/guidance.pure';
+
+type Feed = Pick<ConsolePayload, 'apps' | 'unattached' | 'asks' | 'attention' | 'handedOver'>;
+
+/** What came up in a project between two looks at it, as sentences. `address` is that of the page: what it shows is heard there. */
+export function teamNews(before: Feed, now: Feed, address: string): string[] {
+  const sessions = sessionsOf(now as ConsolePayload);
+  const isShown = (id?: string) => Boolean(id) && address.includes(id!);
+  const question = ({ runKey, taskId, title, message }: ConsoleAsk) => {
+    const session = sessions.find((one) => one.runKey === runKey);
+    if (isShown(taskId) || isShown(session?.channelId)) return [];
+    const who = session?.agent ? agentProductName(session.agent) : 'An agent';
+    return [`${who} has a question: ${wordsOnly(title || message || '')}`];
+  };
+  const added = <T>(list: (feed: Feed) => readonly T[], idOf: (one: T) => string) => {
+    const known = new Set(list(before).map(idOf));
+    return list(now).filter((one) => !known.has(idOf(one)));
+  };
+  return [
+    ...added(
+      ({ asks }) => asks,
+      ({ id }) => id,
+    ).flatMap(question),
+    ...added(
+      ({ attention }) => attention,
+      ({ id }) => id,
+    )
+      .filter((item) => isNews(item) && !isShown(item.taskId))
+      .map((item) => `${attentionWords(item).title}: ${item.title}`),
+    ...added(
+      ({ handedOver }) => handedOver,
+      ({ taskId }) => taskId,
+    )
+      .filter(({ taskId }) => !isShown(taskId))
+      .map(({ title }) => `${title} is finished.`),
+  ];
+}

@@ -1,0 +1,46 @@
+// @vitest-environment jsdom
+import { act, renderHook } from '@testing-library/react';
+import { ReactFlowProvider } from '@xyflow/react';
+import { expect, test } from 'vitest';
+import type { QuarnApi } from '@/common/channels/window-api';
+import { readAs } from '@/common/records/schema';
+import { Workflow } from '@/common/records/workflow';
+import { answered, missingSettings } from './event-settings.pure';
+import { useDrawnWorkflow } from './use-drawn-workflow';
+
+const scheduled = (id: string, cron: string) => ({
+  id,
+  workflow_id: 'w',
+  type: 'schedule',
+  configuration: { schedule: { cron } },
+});
+
+test('a schedule that was just changed stays so when another trigger is added', async () => {
+  const triggers = [scheduled('t', '0 9 * * *')];
+  const stored = () => ({ id: 'w', name: 'Report', nodes: [], triggers });
+  window.quarnApi = {
+    fetch: async () => ({ ok: true, status: 200, data: structuredClone(stored()) }),
+  } as Partial<QuarnApi> as QuarnApi;
+  const drawn = readAs(Workflow, structuredClone(stored()))!;
+  const { result } = renderHook(() => useDrawnWorkflow(drawn, 'p'), { wrapper: ReactFlowProvider });
+  const configuration = { schedule: { cron: '*/15 * * * *' } };
+  act(() => result.current.change('t', { parameters: configuration }));
+  triggers.push(scheduled('u', '0 0 * * *'));
+  await act(() => result.current.readTriggers());
+  expect(result.current.nodes.map(({ id, data }) => [id, data.triggerData?.configuration])).toEqual([
+    ['t', configuration],
+    ['u', triggers[1]!.configuration],
+  ]);
+});
+
+test('a box that nobody ticked is an answer, an empty line is none', () => {
+  const properties = {
+    with_body: { type: 'boolean', nullable: false },
+    label: { type: 'string', nullable: false },
+    archived: { type: 'boolean' },
+  };
+  const event = { name: 'Mail', config: { properties, required: [] } } as never;
+  expect(answered(event, {})).toEqual({ with_body: false });
+  expect(answered(event, { with_body: true })).toEqual({ with_body: true });
+  expect(Object.keys(missingSettings(event, answered(event, {})))).toEqual(['label']);
+});
