@@ -370,6 +370,16 @@ it('lets a step that follows alone go on in the session of the one before', asyn
   expect(b?.prompt).not.toContain('BEFORE YOU START, read what the rest');
 });
 
+it('lets a step that is tried again go on in its own session, also beside others', async () => {
+  const plan = backend(['a:web', 'b:web']);
+  await plan.look();
+  for (const [index, run] of plan.runs.entries()) run.onSession?.('claude_code', `session-${index}`);
+  await plan.end('a', { outcome: 'failed' });
+  plan.rows.get('a')!.status = 'todo';
+  await plan.look();
+  expect(plan.runs.at(-1)).toMatchObject({ subtaskId: 'a', resumeSessionId: 'session-0' });
+});
+
 it('goes on with interrupted plans at launch, two at a time', async () => {
   const remember = (taskId: string, more: object = {}, at = Date.now()) =>
     plans.rememberLivePlan(

@@ -15,7 +15,13 @@ import { stepBudget } from './step-budget.pure';
 import { markEnding, unmark, whileMovingOn } from './step-liveness';
 import { buildStepPrompt } from './step-prompt';
 import { type StepScope, stepScope } from './step-scope';
-import { rememberStepSession, resumableStepSession, stepSessionKey } from './step-sessions';
+import {
+  ownStepSession,
+  rememberStepSession,
+  resumableStepSession,
+  stepSessionKey,
+  takeStepSession,
+} from './step-sessions';
 import { failStep, handBack, settleStep } from './step-settlement';
 
 const UNSIZED_CEILING_MS = 90 * 60_000;
@@ -67,7 +73,10 @@ async function launch(start: StepStart): Promise<void> {
   const { runner } = who;
   const scope = stepScope(step, context, apps);
   const session = stepSessionKey(task.id, step.role, scope.cwd);
-  const resumeSessionId = alone ? resumableStepSession(session, runner.agentType) : undefined;
+  const resumeSessionId =
+    ownStepSession(step.id, runner.agentType) ??
+    (alone ? resumableStepSession(session, runner.agentType) : undefined);
+  if (resumeSessionId) takeStepSession(step.id, runner.agentType, resumeSessionId);
   const { webAppId, cwd: localPath } = scope;
   const [prompt, about] = await Promise.all([
     buildStepPrompt(step, task, context, { ...scope, continues: resumeSessionId !== undefined }),
@@ -89,7 +98,10 @@ async function launch(start: StepStart): Promise<void> {
     ...(about && { appName: about.appName, appType: about.appType, framework: about.framework }),
     prompt,
     resumeSessionId,
-    onSession: (agentId, sessionId) => rememberStepSession(session, agentId, sessionId),
+    onSession(agentId, sessionId) {
+      takeStepSession(step.id, agentId, sessionId);
+      rememberStepSession(session, agentId, sessionId);
+    },
     onFinished: (end) => {
       // From here on nobody may take the step for dead, though its process is gone.
       markEnding(step.id, task.id);

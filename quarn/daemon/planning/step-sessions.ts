@@ -23,7 +23,22 @@ export function rememberStepSession(key: string, agentId: string, sessionId: str
 }
 
 /** Nothing for another agent: to it the session means nothing. */
-export function resumableStepSession(key: string, agentId: string | undefined): string | undefined {
-  const session = chains.get(key);
-  return agentId && session?.agentId === agentId ? session.sessionId : undefined;
+export const resumableStepSession = (key: string, agentId: string | undefined) =>
+  sessionFor(agentId, chains.get(key));
+
+const sessionFor = (agentId: string | undefined, session: Session | undefined): string | undefined =>
+  agentId && session?.agentId === agentId ? session.sessionId : undefined;
+
+/** By step: the session in which it worked, unless another step has gone on in that since. */
+const own = new Map<string, Session>();
+
+/** For a step that is done again: what it has done already stands there, whoever works beside it. */
+export const ownStepSession = (stepId: string, agentId: string) => sessionFor(agentId, own.get(stepId));
+
+/** No session is ever continued by two steps at once. */
+export function takeStepSession(stepId: string, agentId: string, sessionId: string): void {
+  for (const [id, session] of own) if (session.sessionId === sessionId) own.delete(id);
+  own.set(stepId, { agentId, sessionId });
+  const [oldest] = own.keys();
+  if (own.size > MAX_REMEMBERED && oldest !== undefined) own.delete(oldest);
 }

@@ -36,6 +36,7 @@ import {
   Spinner,
   Textarea,
 } from '@/src/components/kit';
+import { TryAgainOffer } from '@/src/components/tasks/try-again';
 
 interface Draft {
   draft: string;
@@ -85,7 +86,8 @@ function Channel({
   draft,
   onDraft,
 }: Draft & { projectId: string; channelId: string; name: string }) {
-  const { messages, steps, loading, error, reload, running, send, stop } = useChannel(projectId, channelId);
+  const channel = useChannel(projectId, channelId);
+  const { messages, steps, loading, error, reload, running, send, stop, askAgain } = channel;
   const waiting = useWaitingMessages({ channelId });
   const end = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -142,6 +144,7 @@ function Channel({
           />
         ))}
         {running ? <Spinner label="Your team is answering…" /> : null}
+        {askAgain ? <TryAgainOffer onTry={askAgain} /> : null}
         <div ref={end} className="scroll-mb-24" />
       </div>
       <form onSubmit={submit} className="-mx-4 -mb-4 sticky bottom-0 border-t bg-raised px-4 py-3">

@@ -23,6 +23,7 @@ const SHORT: Partial<Record<ProposalState, string>> = {
   planning: 'Being planned',
   asks: 'Question',
   stopped: 'Stopped',
+  unplanned: 'No plan yet',
 };
 
 /** What the card of a task says of it at its top, and on the button that leads there. */
