@@ -6,6 +6,7 @@ import { anyStatusOf } from '@/common/tasks/task-status.pure';
 import { isLeftAlone, statusWord } from '@/common/tasks/task-vocabulary.pure';
 import { isBeingPlanned } from '@/common/tasks/task-work';
 import { inOneLine } from '@/common/text/text-clamp.pure';
+import { readOpenTasks } from '@/quarn/daemon/cloud/task-lists';
 import type { UpstreamLike, UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 
 /**
@@ -35,11 +36,10 @@ export async function fetchProjectBrief(
   const project = { project: projectId };
   const [goals, tasks, apps] = await Promise.all([
     read({ path: '/project-goals', query: { projectId }, reads: listOf(Goal) }),
-    read({
-      path: '/project-tasks',
-      query: { ...project, includeArchived: false, limit: TASKS_ASKED },
-      reads: listOf(ProjectTask),
-    }),
+    readOpenTasks(upstream, projectId, ProjectTask, TASKS_ASKED).then(
+      ({ data }) => data?.items ?? [],
+      () => [],
+    ),
     read({ path: '/apps', query: project, reads: AppList }),
   ]);
   return renderProjectBrief(goals, await withWork(tasks), apps);

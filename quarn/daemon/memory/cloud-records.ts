@@ -1,6 +1,7 @@
 import { isRecord } from '@/common/daemon/json.pure';
 import type { RecordPage } from '@/common/records/project-memory';
 import { listOf, readAs, type Schema } from '@/common/records/schema';
+import { readList } from '@/quarn/daemon/cloud/lists';
 import { CloudRefusal, type UpstreamLike, type UpstreamRequest } from '@/quarn/daemon/cloud/upstream';
 
 /**
@@ -73,6 +74,20 @@ export function listQuery(
 
 export const readRows = <Row>(reads: Schema<Row>, data: unknown): Row[] => readAs(listOf(reads), data) ?? [];
 
+/** What the cloud gives whoever names no limit. */
+const USUAL = 200;
+
+/** A list to its end, for whoever shows all of it. */
+export async function askForAll<Row extends { id: string }>(
+  upstream: UpstreamLike,
+  task: string,
+  request: { path: string; query: Record<string, unknown>; reads: Schema<Row> },
+): Promise<Row[]> {
+  const result = await readList(upstream, request, { usual: USUAL });
+  if (!result.ok) throw new CloudRefusal(result, failed(task, result.status));
+  return result.data.items;
+}
+
 /** An older cloud answers the rows alone. */
 export function readPage<Row>(
   reads: Schema<Row>,
@@ -81,7 +96,10 @@ export function readPage<Row>(
 ): RecordPage<Row> {
   if (Array.isArray(data)) {
     const items = readRows(reads, data);
-    return { items, total: items.length, limit: items.length, offset: 0 };
+    const offset = asked.offset ?? 0;
+    // Where as many came as were asked for, there is at least one more to look for.
+    const isFull = items.length > 0 && items.length === asked.limit;
+    return { items, total: offset + items.length + Number(isFull), limit: items.length, offset };
   }
   const { items, total, limit, offset } = isRecord(data) ? data : {};
   return {

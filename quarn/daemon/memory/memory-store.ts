@@ -12,6 +12,7 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import {
   askCloud,
+  askForAll,
   askIfThere,
   createInCloud,
   type ListFilters,
@@ -71,8 +72,11 @@ export function createRequirement(
 }
 
 /** Newest first. */
-export const listRequirements = (upstream: UpstreamLike, projectId: string, cwd?: string) =>
-  list(upstream, REQUIREMENTS, projectId, {}, cwd);
+export async function listRequirements(upstream: UpstreamLike, projectId: string, cwd?: string) {
+  const { path, many, reads } = REQUIREMENTS;
+  const all = await askForAll(upstream, `list ${many}`, { path, query: { project: projectId }, reads });
+  return repairMirrors(REQUIREMENTS, all, cwd);
+}
 
 export const getRequirement = (upstream: UpstreamLike, id: string, cwd?: string) =>
   get(upstream, REQUIREMENTS, id, cwd);

@@ -7,14 +7,13 @@ import type { UpstreamLike } from '@/quarn/daemon/cloud/upstream';
 import { upstreamPath } from '@/quarn/daemon/server/relay';
 import type { DaemonParts } from '@/quarn/daemon/server/types';
 import { safeLeafName } from '@/system/safe-path';
-import { askCloud, askIfThere, createInCloud, readRows } from './cloud-records';
+import { askCloud, askForAll, askIfThere, createInCloud, readRows } from './cloud-records';
 
 /**
  * The cards of a project's board, their labels and the files attached to them. The cloud keeps everything but the bytes
  * of the files: these stay on the computer they were attached on, and elsewhere the row names a file that isn't there.
  */
 
-const MAX_CARDS = 200;
 const ITEMS = '/work-items';
 
 /** What is done with files needs the place where they lie. */
@@ -36,9 +35,8 @@ export async function listWorkItems(
   projectId: string,
   { webAppId, label }: { webAppId?: string; label?: string } = {},
 ): Promise<WorkItemRow[]> {
-  const query = { project: projectId, limit: MAX_CARDS, webAppId, label };
-  const answer = await askCloud(upstream, 'list work items', { path: ITEMS, query });
-  return readRows(WorkItemRow, answer);
+  const query = { project: projectId, webAppId, label };
+  return askForAll(upstream, 'list work items', { path: ITEMS, query, reads: WorkItemRow });
 }
 
 export async function getWorkItem(upstream: UpstreamLike, id: string): Promise<WorkItemRow | undefined> {

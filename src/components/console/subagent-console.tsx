@@ -17,6 +17,7 @@ import {
   Spinner,
   StatusPill,
   useBusy,
+  useFirstRows,
 } from '@/src/components/kit';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
@@ -26,6 +27,8 @@ import { hudElapsed } from './guidance.pure';
 import { PlanSection } from './plan-section';
 import { RunIdentity } from './run-identity';
 import { WatchedAgentPanel } from './watched-agent-panel';
+
+const APPS = 12;
 
 /** Every agent of a project at work on this computer: what it does, on what, and one of them closely. */
 export function SubagentConsole({ projectId, embedded = false }: { projectId: string; embedded?: boolean }) {
@@ -41,6 +44,9 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
   // Whoever was watched and has ended gives way to the first of the others.
   const watched = live.find(({ run }) => run.runKey === chosen) ?? live[0];
   const up = apps.filter(({ server }) => server).length;
+  const [first, more] = useFirstRows(apps, APPS);
+  // Where something goes on is on screen in any case.
+  const busy = apps.filter((app) => (app.agent || app.server) && !first.includes(app));
   const failure = apps.length === 0 ? panelFailure(error) : null;
 
   return (
@@ -91,7 +97,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
           {apps.length > 0 ? (
             <section aria-label="Apps" className="grid grid-cols-[repeat(auto-fit,minmax(27rem,1fr))] gap-3">
               <h2 className="sr-only">Apps</h2>
-              {apps.map((app) => (
+              {[...first, ...busy].map((app) => (
                 <AppConsoleCard
                   key={app.appId}
                   projectId={projectId}
@@ -102,6 +108,7 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
                   onWatch={() => setChosen(app.agent?.runKey ?? null)}
                 />
               ))}
+              {more}
             </section>
           ) : null}
           {watched?.run.taskId ? <PlanSection taskId={watched.run.taskId} now={now} /> : null}

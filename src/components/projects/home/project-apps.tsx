@@ -7,7 +7,7 @@ import { AppCard } from '@/src/components/apps/app-preview-card';
 import { NewApp } from '@/src/components/apps/new-app';
 import { useRecentWork } from '@/src/components/common/recent-work';
 import { Section } from '@/src/components/common/section';
-import { Button, Skeleton } from '@/src/components/kit';
+import { Button, Skeleton, useScrolledTo } from '@/src/components/kit';
 
 /** Each page that is shown alive runs. */
 const MOST_LIVE = 4;
@@ -21,6 +21,7 @@ const linksTo = (count: number) => [
 export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: (app: AppRecord) => void }) {
   const { apps, loading, incomplete, quarnAvailable } = useRecentWork();
   const [adding, setAdding] = useState(false);
+  const [shown, end] = useScrolledTo(apps, 2 * MOST_LIVE);
   if (apps.length === 0 && !loading) {
     return (
       <Section title="Apps">
@@ -52,7 +53,7 @@ export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: 
       <div className="-m-1 flex gap-3 overflow-x-auto p-1 [scrollbar-width:thin]">
         {apps.length === 0
           ? [1, 2].map((place) => <Skeleton key={place} className="h-49 w-62 shrink-0 rounded-lg" />)
-          : apps.map((app, index) => (
+          : shown.map((app, index) => (
               <AppCard
                 key={app.id}
                 app={app}
@@ -62,6 +63,7 @@ export function ProjectApps({ projectId, onPick }: { projectId: string; onPick: 
                 className="w-62 shrink-0"
               />
             ))}
+        {end}
       </div>
     </Section>
   );
