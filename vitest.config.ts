@@ -35,6 +35,16 @@ export default defineConfig({
           maxWorkers: 2,
         },
       },
+      {
+        resolve: { alias },
+        test: {
+          name: 'press',
+          environment: 'node',
+          include: ['test/press/**/*.test.ts'],
+          globalSetup: 'scripts/tools/app-build.mjs',
+          maxWorkers: 1,
+        },
+      },
     ],
   },
 });

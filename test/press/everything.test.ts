@@ -7,11 +7,11 @@ import { startCloud } from '@/stand-ins/cloud';
 import { signUp } from '@/stand-ins/cloud/test-account';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
-import { Plan, Presser } from '@/test/press-everything';
+import { Plan, Presser } from './presser';
 
-const APPS = Number(process.env.APPS ?? 4);
-/** It takes a third of that on a computer that does nothing else. */
-const MOST_MS = Number(process.env.MOST ?? 600) * 1000;
+/** They share the work. */
+const APPS = 4;
+const MOST_MS = 15 * 60_000;
 const EMAIL = 'ada@example.com';
 
 /** Nothing that is pressed reaches an address outside of this computer. */
@@ -74,9 +74,9 @@ test.for([
   async ([, demo]) => {
     const agents = fakeAgents({ only: ['claude', 'npm', 'npx'] });
     const data = await accountData(demo);
-    const plan = new Plan(Date.now() + MOST_MS, process.env.ONLY?.split(','));
+    const plan = new Plan(Date.now() + MOST_MS, process.env.PAGES?.split(','));
     await Promise.all(Array.from({ length: APPS }, () => pressIn(plan, data, agents)));
-    console.log(plan.presses, plan.pages);
+    console.log(`${plan.presses} times pressed, on ${plan.pages.size} pages.`);
     rmSync(data, { recursive: true });
     agents.remove();
     expect([...plan.faults].join('\n\n')).toBe('');

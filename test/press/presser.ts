@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page, Request } from 'playwright-core';
 import { root } from '@/scripts/tools/run.mjs';
-import type { App } from './app-driver';
+import type { App } from '@/test/app-driver';
 
 /**
  * Presses everything that the app shows. It begins at the pages that have an address, looks at each as a screen reader
@@ -16,8 +16,8 @@ const WRITTEN = /^(searchbox|spinbutton|textbox)$/;
 /** One step for all fields in sight: many a button wants them first. */
 const FILL = 'Fill in the fields';
 const ID = /[0-9a-f]{8}-[0-9a-f-]{27}/gi;
-/** Numbers and times are other ones at the next look. */
-const PASSING = /\d+|\bjust now\b|\bago\b/g;
+/** Numbers, times, files, names of examples, and what is chosen now: the control is the same without them. */
+const PASSING = /\d+|\bjust now\b|\bago\b|[\w-]*\.\w{2,4}\b|\bExample [^:]*|(?<!Example): .*/g;
 /** What a page says instead of showing what it is for. */
 const FAILED =
   /can[’']t be (read|loaded|reached)|couldn[’']t (be (read|loaded|previewed)|load)|application error|nothing at this address/i;
@@ -137,6 +137,7 @@ export class Plan {
   readonly #end: number;
   readonly #known = new Set<string>();
   readonly #tried = new Set<string>();
+  readonly #opened = new Set<string>();
   #left: Left[] = [];
 
   /** What isn't pressed by the `end` stays, so that there is still time to tell what was found. */
@@ -172,6 +173,18 @@ export class Plan {
     this.#left.unshift(one);
   }
 
+  /** What brings something that is left into sight without opening its page anew, if it works. */
+  #opener({ controls }: Sight): Left | undefined {
+    const hidden = this.#left.findLast(
+      ({ id, way }) => controls.has(way.at(-1) ?? '') && !this.#opened.has(id),
+    );
+    if (!hidden) return undefined;
+    this.#opened.add(hidden.id);
+    const way = hidden.way.slice(0, -1);
+    const key = hidden.way.at(-1)!;
+    return { ...hidden, way, key, id: key };
+  }
+
   /** Something of what is in sight, if there is any left of it. */
   next(page = '', sight?: Sight) {
     if (Date.now() > this.#end) return undefined;
@@ -179,10 +192,11 @@ export class Plan {
       ({ id, key }) => !sight || (key && (key === FILL || sight.controls.has(key)) && id === idOf(page, key)),
     );
     this.#left = this.#left.filter((each) => each !== found);
-    return found;
+    return found ?? (sight && this.#opener(sight));
   }
 }
 
+const LEAVE = 'Leave anyway';
 const GONE = 'gone';
 const BEHIND = 'behind a dialog';
 
@@ -310,7 +324,7 @@ export class Presser {
     const fault = `${opened}\n  ${pressed.slice(-4).join('\n  ')}\n  → ${what.slice(0, 700)}`;
     if (this.#plan.faults.has(fault)) return;
     this.#plan.faults.add(fault);
-    if (process.env.TELL) console.log('FAULT', fault);
+    console.log(`\n${fault}\n`);
   }
 
   async run(): Promise<void> {
@@ -378,10 +392,18 @@ export class Presser {
     await this.#putBack();
     this.#trail = [`On ${address}`];
     const url = new URL(address, this.#page.url()).href;
-    // What it frames may take long, or never come.
-    const open = () => this.#page.goto(url, { waitUntil: 'commit' });
-    // A page that is just leading elsewhere by itself breaks it off.
-    await open().catch(open);
+    for (let tries = 1; ; tries++) {
+      try {
+        // What it frames may take long, or never come.
+        await this.#page.goto(url, { waitUntil: 'commit' });
+        break;
+      } catch (error) {
+        // The owner is asked whether to leave what isn't saved, and the page loads anew by that.
+        if (tries === 5) throw error;
+        await this.#answerBoxes();
+        await this.#rest();
+      }
+    }
     await this.#rest();
     for (const key of way) if (!(await this.#press(key))) return;
   }
@@ -440,14 +462,6 @@ export class Presser {
   #note(key: string): void {
     this.#trail.push(key);
     this.#plan.presses++;
-    if (process.env.TELL)
-      console.log(
-        new Date().toISOString().slice(17, 23),
-        this.#app.home.slice(-3),
-        this.#plan.left,
-        pageOf(this.#page.url()),
-        key,
-      );
   }
 
   async #fill({ fields }: Sight): Promise<boolean> {
@@ -480,10 +494,10 @@ export class Presser {
 
   async #answerBoxes(): Promise<void> {
     const { desktop } = this.#app;
-    for (const { kind, title, message } of (await desktop.dialogs()).slice(this.#boxes)) {
+    for (const { kind, title, message, buttons } of (await desktop.dialogs()).slice(this.#boxes)) {
       this.#boxes++;
       if (kind === 'error') this.#report(`a box says “${title} ${message}”`);
-      else await desktop.answerDialog({ cancel: true });
+      else await desktop.answerDialog(buttons?.includes(LEAVE) ? { button: LEAVE } : { cancel: true });
     }
     const log = this.#app.log.slice(this.#logged);
     this.#logged += log.length;
