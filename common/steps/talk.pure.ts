@@ -8,6 +8,10 @@ import { readTime } from '@/common/text/relative-time.pure';
 
 export const isFromUser = (message: Pick<ConversationMessage, 'role'>) => message.role === 'user';
 
+/** How the id of a message begins that is shown before the talk has it. */
+export const SENDING = 'sending-';
+export const isSending = ({ id }: { id: string }) => id.startsWith(SENDING);
+
 /** Brimlet tells something itself, such as how a run ended. */
 export const isNews = (message: Pick<ConversationMessage, 'message_type'>) =>
   message.message_type === 'status';
@@ -69,6 +73,8 @@ export function questionsIn(
 ): Question[] {
   let asked: (Question & { asker: string })[] = [];
   for (const message of messages) {
+    // It may yet be refused, and the answers with it: until then their form stays.
+    if (isSending(message)) continue;
     if (isFromUser(message)) {
       const waiting = asked.filter(({ reply }) => !reply);
       for (const question of answeredBy(message, waiting)) {

@@ -47,8 +47,8 @@ export const safeName = (name: string) =>
     .split(/[\\/]/)
     .at(-1)!
     .replace(/\p{Cc}/gu, '')
-    .replace(/^\.+/, '')
-    .trim() || 'file';
+    .trim()
+    .replace(/^\.{0,2}$/, 'file');
 
 /** A prefix as the caller means it, without steps that lead out of it. */
 export function safePrefix(prefix: string): string {

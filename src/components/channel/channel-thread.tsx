@@ -2,8 +2,8 @@
 
 import { Pin, PinOff } from 'lucide-react';
 import { type ReactNode, type Ref, useMemo, useState } from 'react';
+import { isSending } from '@/common/steps/talk.pure';
 import { KeepsState } from '@/src/components/common/kept-state';
-import { isSending } from '@/src/components/composer/use-sent-messages';
 import { TurnAnswer } from '@/src/components/conversation/thread/answer-row';
 import { TurnPrompt } from '@/src/components/conversation/thread/prompt-row';
 import { ThreadScopeProvider } from '@/src/components/conversation/thread/thread-context';

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { giveLocks } from '@/test/window-locks';
 
 type Request = { path: string; method?: string; body?: { prompt: string } };
 
@@ -26,9 +27,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
   [active, refusal, sent] = [true, undefined, []];
-  vi.stubGlobal('navigator', {
-    locks: { request: (_: string, __: object, run: (lock: object) => unknown) => run({}) },
-  });
+  giveLocks();
   const never = () => () => {};
   window.quarnApi = {
     onChanged: never,

@@ -3,16 +3,13 @@
 import { useCallback, useMemo, useState } from 'react';
 import type { ConversationMessage } from '@/common/records/conversation';
 import type { MessageMention } from '@/common/records/mention';
+import { SENDING } from '@/common/steps/talk.pure';
 
 interface Sent {
   message: ConversationMessage;
   /** The last message that was there when it was sent. */
   after: string | undefined;
 }
-
-const SENDING = 'sending-';
-/** Whether the conversation doesn't have the message yet. */
-export const isSending = ({ id }: { id: string }) => id.startsWith(SENDING);
 
 /** Shows what the user sends at once, until the conversation itself has it. */
 export function useSentMessages(messages: readonly ConversationMessage[]) {

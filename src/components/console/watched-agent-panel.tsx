@@ -7,7 +7,7 @@ import { to } from '@/common/daemon/routes';
 import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
 import { plural } from '@/common/text/title-case.pure';
-import { stepFilePath } from '@/src/components/conversation/steps/step-files.pure';
+import { stepFilePaths } from '@/src/components/conversation/steps/step-files.pure';
 import { StepRow } from '@/src/components/conversation/steps/step-row';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, useBusy } from '@/src/components/kit';
@@ -48,7 +48,7 @@ export function WatchedAgentPanel({
   const { traceRunId, taskTitle, startedAt } = run;
   const { steps, artifacts } = useAttempt(traceRunId);
   const files = new Set(
-    steps.flatMap(({ type, input }) => (type === 'file_edit' && stepFilePath(input)) || []),
+    steps.flatMap(({ type, input }) => (type === 'file_edit' ? stepFilePaths(input) : [])),
   );
   const facts = [
     ...(traceRunId ? [plural(steps.length, 'step'), `${plural(files.size, 'file')} changed`] : []),

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, renderHook } from '@testing-library/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { giveLocks } from '@/test/window-locks';
 import { useLocalAgentSend } from './use-local-agent-send';
 
 const posted = vi.hoisted(() => [] as unknown[]);
@@ -15,6 +16,8 @@ vi.mock('@/src/actions/project-channels', () => ({
 afterEach(() => {
   delete window.quarnApi;
 });
+
+beforeEach(giveLocks);
 
 test('a request goes into the project’s channel, about its main app, to the chosen agent', async () => {
   let apps = [{ id: 'a' }, { id: 'b', name: 'Shop', isPrimary: true }];

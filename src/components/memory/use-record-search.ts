@@ -21,7 +21,11 @@ export function useRecordSearch<Row extends { id: string; labels: string[] }>(
   const { rows } = list.paging;
   const tagging = useProjectRecordTags(
     projectId,
-    useMemo(() => rows.map(({ labels }) => labels), [rows]),
+    // The one that is picked can be taken away again, also when nothing has it any more.
+    useMemo(
+      () => [...rows.map(({ labels }) => labels), query.label ? [query.label] : []],
+      [rows, query.label],
+    ),
   );
   useEffect(() => {
     const timer = setTimeout(() => {

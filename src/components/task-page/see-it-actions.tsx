@@ -82,6 +82,8 @@ function SeeIt({
       body: { webAppId, projectId, kind: appType ?? undefined },
     });
     if (reply.data?.server) return void show(reply.data.server.url);
+    // There it says why, with all that the server printed.
+    if (onOpenInApp) return void onOpenInApp(webAppId);
     const details = recordOf(reply.error?.details);
     const missing = textOf(details.tool) ?? RUNTIMES[String(details.runtime)];
     return missing

@@ -2,6 +2,7 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Change } from '@/common/daemon/kinds';
+import { giveLocks } from '@/test/window-locks';
 
 let active: boolean;
 let tell: (change: Change) => void;
@@ -9,8 +10,7 @@ const sent: string[] = [];
 /** A window of its own, to which the process tells what changes. */
 async function open() {
   vi.resetModules();
-  const locks = { request: (_: string, __: object, run: (lock: object) => unknown) => run({}) };
-  Object.defineProperty(navigator, 'locks', { configurable: true, value: locks });
+  giveLocks();
   const never = () => () => {};
   window.quarnApi = {
     onChanged: (listener: typeof tell) => {

@@ -15,7 +15,7 @@ import { CopyButton, cn, FoldMark } from '@/src/components/kit';
 import { AnsweredAskCard } from './answered-ask-card';
 import { readBrimletStep, type StepReceipt } from './brimlet-steps.pure';
 import { StepDiffView, StepFileHeader, StepReadView } from './step-file-views';
-import { isFileReadStep, isImageFilePath, stepFilePath } from './step-files.pure';
+import { isFileReadStep, isImageFilePath, stepFilePath, stepFilePaths } from './step-files.pure';
 import { pageLookOfStep, stepOutcome } from './step-outcome.pure';
 import { buildDiffLines, echoesOutput, type LoadStepDetail, readStep } from './step-reading.pure';
 import { SubagentView } from './subagent-view';
@@ -120,6 +120,11 @@ function FileStep({ step, path, edits }: { step: ConversationStep; path: string;
   return (
     <div className="space-y-2">
       <StepFileHeader path={path} />
+      {stepFilePaths(step.input)
+        .slice(1)
+        .map((other) => (
+          <StepFileHeader key={other} path={other} />
+        ))}
       {edits && !isImageFilePath(path) ? (
         lines && <StepDiffView lines={lines} />
       ) : failed ? null : (

@@ -1,4 +1,4 @@
-import { firstText } from '@/common/daemon/json.pure';
+import { firstText, recordOf } from '@/common/daemon/json.pure';
 import { EXTENSIONS, extensionOf } from '@/common/files/extensions.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
 import type { ConversationStep } from '@/common/records/conversation';
@@ -7,10 +7,16 @@ import type { ConversationStep } from '@/common/records/conversation';
 
 type Fields = Record<string, unknown>;
 
-export function stepFilePath(input: Fields | null | undefined): string | null {
-  const keys = ['file_path', 'path', 'filePath', 'notebook_path', 'notebookPath'];
-  return firstText(...keys.map((key) => input?.[key])) ?? null;
-}
+const PATHS = ['file_path', 'path', 'filePath', 'notebook_path', 'notebookPath'];
+
+/** All of them: some tools change several files in one step. */
+export const stepFilePaths = (input: Fields | null | undefined): string[] =>
+  [input, ...(Array.isArray(input?.changes) ? input.changes : [])]
+    .map(recordOf)
+    .flatMap((fields) => firstText(...PATHS.map((key) => fields[key])) ?? []);
+
+export const stepFilePath = (input: Fields | null | undefined): string | null =>
+  stepFilePaths(input)[0] ?? null;
 
 const PICTURES: ReadonlySet<string> = new Set([...EXTENSIONS.image, ...EXTENSIONS.photo]);
 export const isImageFilePath = (path: string) => PICTURES.has(extensionOf(path));

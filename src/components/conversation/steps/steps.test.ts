@@ -83,6 +83,9 @@ it('sums work up in words', () => {
     summarise([step(), step({ type: 'mcp_call' }), step(failed), step(failed)]),
     summarise([step({ input: { brimlet_tool: 'mcp__notes__list' } }), step({ type: 'deployment' })]),
     summarise(['a.md', 'b.md', 'a.md'].map((path) => step({ type: 'file_edit', input: { path } }))),
+    summarise([
+      step({ type: 'file_edit', input: { changes: [{ path: 'a.md' }, { path: 'b.md' }, { path: 'c.md' }] } }),
+    ]),
     summarise([step({ type: 'command', status: 'cancelled' })]),
   ]).toEqual([
     'No work recorded',
@@ -90,6 +93,7 @@ it('sums work up in words', () => {
     'Used 1 connected tool · looked at 1 thing · ran 2 commands · 2 failures',
     'Used 1 connected tool · published 1 time',
     'Changed 2 files',
+    'Changed 3 files',
     'Ran 1 command · stopped',
   ]);
 });

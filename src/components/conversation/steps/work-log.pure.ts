@@ -2,7 +2,7 @@ import type { ConversationMessage, ConversationStep } from '@/common/records/con
 import { isSettledStep } from '@/common/steps/conversation-records';
 import { stepResource } from '@/common/steps/step-resource.pure';
 import { readTime } from '@/common/text/relative-time.pure';
-import { stepFilePath } from './step-files.pure';
+import { stepFilePaths } from './step-files.pure';
 
 /** How the many steps of an agent become a few lines that can be read: which reply they led to, what they add up to. */
 
@@ -150,7 +150,8 @@ export function summarise(steps: readonly (KindSource & Pick<ConversationStep, '
     const kind = kindOfStep(step);
     if (!things.has(kind)) things.set(kind, new Set());
     // A file that was changed twice is one file.
-    things.get(kind)!.add((kind === 'write' && stepFilePath(step.input)) || step);
+    const files = kind === 'write' ? stepFilePaths(step.input) : [];
+    for (const thing of files.length > 0 ? files : [step]) things.get(kind)!.add(thing);
   }
   const phrases = PHRASES.flatMap(([kind, verb, one, many]) => {
     const number = things.get(kind)?.size;

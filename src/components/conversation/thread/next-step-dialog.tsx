@@ -1,30 +1,21 @@
 'use client';
 
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { Button, Modal, Textarea } from '@/src/components/kit';
 
-/** A suggestion of an agent on its way to become the person's next message. */
-export function NextStepDialog({
-  open,
-  onOpenChange,
-  title,
-  detail,
-  onSend,
-}: {
-  open: boolean;
+interface NextStep {
   onOpenChange: (open: boolean) => void;
   title: string;
   detail: string;
   onSend: (text: string) => unknown;
-}) {
+}
+
+/** A suggestion of an agent on its way to become the person's next message. */
+export const NextStepDialog = ({ open, ...step }: NextStep & { open: boolean }) =>
+  open ? <EditedStep key={step.detail} {...step} /> : null;
+
+function EditedStep({ onOpenChange, title, detail, onSend }: NextStep) {
   const [text, setText] = useState(detail);
-  const field = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => {
-    if (!open) return;
-    setText(detail);
-    field.current?.focus();
-  }, [open, detail]);
-  if (!open) return null;
 
   const send = () => {
     const message = text.trim();
@@ -44,7 +35,6 @@ export function NextStepDialog({
       }
     >
       <Textarea
-        ref={field}
         rows={4}
         aria-label="Your next message"
         value={text}

@@ -1,7 +1,7 @@
 'use client';
 
 import { type ReactElement, type Ref, useImperativeHandle, useRef } from 'react';
-import { isSending } from '@/src/components/composer/use-sent-messages';
+import { isSending } from '@/common/steps/talk.pure';
 import { ProjectChatSkeleton } from './chat-message-row';
 import {
   Conversation,

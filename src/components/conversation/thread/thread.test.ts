@@ -111,9 +111,10 @@ it('shows the words of an agent, and its blocks as cards', () => {
   const asks = (...messages: ConversationMessage[]) => openAsks(messages).length;
   expect([
     asks(say('p', 'assistant', { content })),
+    asks(say('p', 'assistant', { content }), say('sending-v', 'user')),
     asks(say('p', 'assistant', { content }), say('v', 'user')),
     asks(say('v', 'user'), say('n', 'assistant', { content }), say('o', 'assistant')),
-  ]).toEqual([1, 0, 1]);
+  ]).toEqual([1, 1, 0, 1]);
   expect([
     decisionAnchor(turns, true),
     decisionAnchor(turns.slice(1), true),
