@@ -4,7 +4,7 @@ import { appServesAPage, appTypeMeta, resolveAppIframeUrl } from '@/common/apps/
 import type { AppRecord } from '@/common/records/app';
 import { AppThumb, pictureHint } from '@/src/components/common/app-thumb';
 import { AppTypeIcon } from '@/src/components/common/app-type-icon';
-import { cn } from '@/src/components/kit';
+import { cn, InlineStatus } from '@/src/components/kit';
 import { hasSummary, SummaryChips, useAppSummary } from './app-summary';
 
 interface AppThumbnailProps {
@@ -40,22 +40,31 @@ function Summary({ app, projectId, className }: { app: AppRecord; projectId: str
   const summary = useAppSummary(projectId, { appId, type, status });
   return (
     <div
-      className={cn(
-        '@container flex flex-col items-center justify-center gap-2 overflow-hidden rounded-md px-4 text-center text-muted-foreground',
-        className,
-      )}
+      className={cn('@container flex flex-col overflow-hidden rounded-md text-muted-foreground', className)}
       style={{ background: appTypeMeta(type, framework).accent.tint }}
     >
-      <AppTypeIcon type={type} framework={framework} size={26} strokeWidth={1.5} />
-      {summary ? (
-        <>
-          <p className="line-clamp-2 max-w-sm @max-xs:hidden">{description || summary.description}</p>
-          <div className="@max-xs:hidden empty:hidden">
-            <SummaryChips chips={summary.chips} />
-          </div>
-          <p className="text-xs">{summary.facts}</p>
-        </>
-      ) : null}
+      <div className="flex min-h-0 flex-1 flex-col gap-1.5 p-3 text-xs @sm:gap-2.5 @sm:p-5 @sm:text-sm">
+        <p className="flex items-center justify-between gap-2">
+          <AppTypeIcon type={type} framework={framework} size={18} strokeWidth={1.5} />
+          {summary ? (
+            <InlineStatus className="text-xs" status={summary.state.status} label={summary.state.label} />
+          ) : null}
+        </p>
+        {summary ? (
+          <>
+            <p className="line-clamp-2 shrink-0">{description || summary.description}</p>
+            <div className="min-h-0 overflow-hidden">
+              <SummaryChips chips={summary.chips} />
+            </div>
+            <p className="mt-auto flex shrink-0 justify-between gap-2 text-xs">
+              <span className="truncate">{summary.facts}</span>
+              <span aria-hidden="true" className="shrink-0">
+                {summary.action} →
+              </span>
+            </p>
+          </>
+        ) : null}
+      </div>
     </div>
   );
 }

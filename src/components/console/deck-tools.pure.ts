@@ -28,6 +28,7 @@ export function deckToolCatalogue(projectId: string | null): DeckTool[] {
   const build: [string, string][] = [
     ['Apps', panel('overview')],
     ...(projectId ? [['Design', surface('design')] as [string, string]] : []),
+    ['Docs', panel('docs')],
     ['Deploy & versions', panel('deploy')],
     ['Database', panel('database')],
     ['Authentication', panel('auth')],

@@ -95,7 +95,10 @@ export function SubagentConsole({ projectId, embedded = false }: { projectId: st
             </section>
           ) : null}
           {apps.length > 0 ? (
-            <section aria-label="Apps" className="grid grid-cols-[repeat(auto-fit,minmax(27rem,1fr))] gap-3">
+            <section
+              aria-label="Apps"
+              className="grid grid-cols-[repeat(auto-fit,minmax(min(27rem,100%),1fr))] gap-3"
+            >
               <h2 className="sr-only">Apps</h2>
               {[...first, ...busy].map((app) => (
                 <AppConsoleCard

@@ -9,6 +9,7 @@ import { listOf } from '@/common/records/schema';
 import { plural } from '@/common/text/title-case.pure';
 import { stepFilePaths } from '@/src/components/conversation/steps/step-files.pure';
 import { StepRow } from '@/src/components/conversation/steps/step-row';
+import { timeOfDay } from '@/src/components/conversation/thread/chat-message-row';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -79,7 +80,17 @@ export function WatchedAgentPanel({
           <section>
             <h3 className="mb-1 font-medium text-faint text-xs">What it is doing, step by step</h3>
             {steps.slice(-MOST_STEPS).map((step) => (
-              <StepRow key={step.id} step={step} />
+              <div key={step.id} className="flex gap-2">
+                <time
+                  dateTime={step.created_at}
+                  className="w-14 shrink-0 text-faint text-xs tabular-nums leading-7"
+                >
+                  {timeOfDay(step.created_at)}
+                </time>
+                <div className="min-w-0 flex-1">
+                  <StepRow step={step} />
+                </div>
+              </div>
             ))}
             {steps.length === 0 ? (
               <p className="text-muted-foreground">

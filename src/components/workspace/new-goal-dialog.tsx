@@ -78,7 +78,7 @@ export function NewGoalDialog({
           <Input
             {...control}
             type="number"
-            min={SHORTEST_HEARTBEAT}
+            min={1}
             className="w-28"
             value={draft.heartbeatIntervalMinutes || ''}
             onChange={(event) =>

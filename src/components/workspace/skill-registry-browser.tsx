@@ -182,6 +182,9 @@ export function SkillRegistryBrowser({
   );
 }
 
+/** A command that does something else is no way to install a skill, whatever its words are. */
+const RUNS_SKILLS = /^\s*(?:npx|bunx|pnpm)\s(?:.*\s)?skills\s+add\s/;
+
 /** Answers why it couldn't be installed. */
 async function installFromRegistry(
   target: SkillTarget,
@@ -189,7 +192,7 @@ async function installFromRegistry(
   values: Record<string, string>,
 ): Promise<string | null> {
   const { command } = skill;
-  const source = readInstallCommand(command);
+  const source = RUNS_SKILLS.test(command) ? readInstallCommand(command) : null;
   if (!source)
     return `Cannot parse install command for "${skill.name}". Try installing from the Custom Skills tab using the command: ${command}`;
   if (Object.keys(values).length > 0) await addVariables(target, values);
