@@ -3,6 +3,9 @@
 /** Such as `app.cakes.shop`: at least two parts, the first begins with a letter. */
 export const isBundleId = (text: string) => /^[a-z]\w*(\.[\w-]+)+$/i.test(text);
 
+/** What a new one has to look like. Capital letters and underscores pass here, but not in every store. */
+export const isNewBundleId = (text: string) => isBundleId(text) && /^[a-z0-9.-]+$/.test(text);
+
 /** Three numbers, such as `1.0.0`. */
 export const isAppVersion = (text: string) => /^\d+\.\d+\.\d+$/.test(text);
 

@@ -50,7 +50,17 @@ const NEEDS_QUOTES = /[",\r\n]/;
 export const toCsv = (rows: readonly (readonly (string | number | null)[])[]): string =>
   rows.map((row) => row.map(csvCell).join(',')).join('\n');
 
+/** A figure with all its places. Not every program that reads tables knows `1.5e-7`. */
+function writtenOut(value: number): string {
+  const text = String(value);
+  const [, sign, first, rest, exponent] = /^(-?)(\d)\.?(\d*)e([+-]\d+)$/.exec(text) ?? [];
+  if (!exponent) return text;
+  const digits = `${first}${rest}`;
+  const whole = Number(exponent) + 1;
+  return sign + (whole > 0 ? digits.padEnd(whole, '0') : `0.${'0'.repeat(-whole)}${digits}`);
+}
+
 function csvCell(value: string | number | null): string {
-  const text = String(value ?? '');
+  const text = typeof value === 'number' ? writtenOut(value) : (value ?? '');
   return NEEDS_QUOTES.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }

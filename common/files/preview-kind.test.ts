@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { parseCsv } from './csv.pure';
+import { parseCsv, toCsv } from './csv.pure';
 import { getFilePreviewType, isBinaryPreviewFile, isTextFile, previewKindOf } from './preview-kind.pure';
 
 it('tells the preview of a record, by the first rule that fits', () => {
@@ -59,4 +59,11 @@ it('reads tables as spreadsheet programs write them', () => {
   ];
   for (const [text, rows] of texts) expect(parseCsv(text)).toEqual(rows);
   expect(parseCsv('a\nb\nc', 2)).toEqual([['a'], ['b']]);
+});
+
+it('writes figures of a table with all their places', () => {
+  const figures = [0.00000015, 1.5e-7, -2e-9, 1e21, -1.25e22, 0.5, -3, 0];
+  expect(toCsv([[...figures, null, 'a,b']])).toBe(
+    '0.00000015,0.00000015,-0.000000002,1000000000000000000000,-12500000000000000000000,0.5,-3,0,,"a,b"',
+  );
 });

@@ -139,7 +139,12 @@ function HomeAppsPanel({ heading }: { heading: string }) {
 }
 
 const useActiveGoals = () =>
-  useQuarnFetch('/project-goals/active', { reads: listOf(Goal), query: { limit: 4 } });
+  useQuarnFetch('/project-goals/active', {
+    reads: listOf(Goal),
+    query: { limit: 4 },
+    // Others set goals, too, and on other computers.
+    refreshMs: 30_000,
+  });
 
 function ActiveGoalsSection() {
   const router = useRouter();

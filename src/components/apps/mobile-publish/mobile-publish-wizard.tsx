@@ -153,6 +153,7 @@ function DetailsStep({
       platform={platform}
       onPlatform={onPlatform}
       info={info}
+      ownBundleId={own ?? other}
       testAppRuntime={testAppRuntime}
       onBack={onBack}
       onChange={({ bundleId, ...rest }) =>

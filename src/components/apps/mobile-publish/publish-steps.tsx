@@ -4,7 +4,7 @@ import { CircleCheck, ExternalLink } from 'lucide-react';
 import { ToggleGroup } from 'radix-ui';
 import type { ReactNode } from 'react';
 import type { Platform } from '@/common/apps/builds';
-import { isAppVersion, isBundleId } from '@/common/apps/mobile-identifier.pure';
+import { isAppVersion, isNewBundleId } from '@/common/apps/mobile-identifier.pure';
 import type { AppRecord } from '@/common/records/app';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, Card, ErrorNote, PanelCaption, StatusDot } from '@/src/components/kit';
@@ -111,6 +111,7 @@ export function StoreDetailsStep({
   platform,
   onPlatform,
   info,
+  ownBundleId,
   onChange,
   testAppRuntime,
   icon,
@@ -123,6 +124,7 @@ export function StoreDetailsStep({
   platform: Platform;
   onPlatform: (platform: Platform) => void;
   info: StoreDetails;
+  ownBundleId: string | null;
   onChange: (info: StoreDetails) => void;
   testAppRuntime: string | null;
   /** Shows the app's icon, and what its store would object to. */
@@ -134,7 +136,9 @@ export function StoreDetailsStep({
   onNext: () => void;
 }) {
   const { name, version, bundleId } = info;
-  const isComplete = isBundleId(bundleId) && isAppVersion(version) && Boolean(name.trim());
+  // One that the app has is permanent.
+  const isUsable = bundleId === ownBundleId || isNewBundleId(bundleId);
+  const isComplete = isUsable && isAppVersion(version) && Boolean(name.trim());
   const outgrown = testAppRuntime && version && version !== testAppRuntime;
   return (
     <form
@@ -165,7 +169,7 @@ export function StoreDetailsStep({
           label="Bundle identifier"
           hint="Permanent. Once published, changing this creates a different app."
           error={
-            bundleId && !isBundleId(bundleId)
+            bundleId && !isUsable
               ? 'Use reverse-DNS with at least two parts, like app.mybusiness.shop'
               : undefined
           }
