@@ -47,7 +47,7 @@ export function useFolderLink(
   const dialog = asked ? (
     <ConfirmDialog
       title={`Use the code in ${fileNameOf(asked.localPath)}?`}
-      description={`That folder has files in it that Brimlet didn’t create. ${appName} uses them as its code from then on, and your agents work on them. Nothing in it is deleted.`}
+      description={`That folder has files in it that Brimlet didn’t create. ${appName} uses them as its code from then on, and your agents work on them. Brimlet commits their changes to its Git history, with what isn’t committed yet, and keeps a copy in the cloud. Nothing in it is deleted.`}
       action="Use it"
       harmless
       onConfirm={() => link(asked.localPath, true)}
