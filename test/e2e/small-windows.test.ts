@@ -115,9 +115,8 @@ test('news for the owner show over other applications and lead into the command 
   const shortcut = () => app.shortcut('CommandOrControl+Shift+W');
   await shortcut();
   await expect.poll(() => shown(app, '/command-deck')).toBeUndefined();
-  // The panel is for builds that ask for it.
-  await shortcut();
-  expect(await shown(app, '/command-deck')).toBeUndefined();
+  // The panel is for builds that ask for it. In the others these keys belong to the owner's own programs.
+  await expect(shortcut()).rejects.toThrow('Nothing listens');
 
   const next = await account.computer('POST /quarn/project-tasks', { title: 'Send letters' });
   await account.computer('POST /quarn/project-tasks', { title: 'Write one', parentTaskId: next.id });
