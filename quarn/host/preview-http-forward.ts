@@ -103,6 +103,9 @@ const listed = (fields: Record<string, string>) =>
 
 /** The origins of the pages behind the requests that are on their way here, by method and address. */
 const askers = new Map<string, Set<string>>();
+/** A busy computer takes its time with a request. */
+const ON_THE_WAY_MS = 5_000;
+const ends = new Map<string, NodeJS.Timeout>();
 
 /** What a page gets of another server only if that allows it. Of scripts, these are the modules. */
 const ALLOWED_ONLY = ['xhr', 'font', 'script'];
@@ -115,7 +118,10 @@ function noteAsker(details: OnBeforeRequestListenerDetails): void {
   const key = `${method} ${url}`;
   const noted = askers.get(key) ?? new Set();
   askers.set(key, noted.add(initiatorOrigin));
-  setTimeout(() => askers.get(key) === noted && askers.delete(key), 1000);
+  // What was asked again has its own time.
+  clearTimeout(ends.get(key));
+  const forget = () => askers.delete(key) && ends.delete(key);
+  ends.set(key, setTimeout(forget, ON_THE_WAY_MS));
 }
 
 /** Apps refuse what is sent to them without saying from where: it could be another site's forgery. */
