@@ -40,14 +40,19 @@ export async function openFolder(turn: LiveTurn): Promise<void> {
     return typeof point === 'string' ? [] : [{ folder, point }];
   });
   // Now, while the agent has changed nothing yet.
-  if (points.includes('unfinished')) await tell(turn, TOO_MUCH);
-  else if (points.includes('failed')) await tell(turn, NO_WAY_BACK);
+  const reason = points.includes('unfinished') ? TOO_MUCH : points.includes('failed') ? UNSAVED : null;
+  if (reason) await tell(turn, noWayBack(reason));
 }
 
 const TOO_MUCH =
-  'There is so much in this folder that saving it takes longer than your agent should wait. What the agent changes now can’t be taken back. Your next request goes on with the saving.';
-const NO_WAY_BACK =
-  'This folder couldn’t be saved as it is now, so what your agent changes can’t be taken back.';
+  'There is so much in this folder that saving it takes longer than your agent should wait. Your next request goes on with it.';
+const UNSAVED = 'The folder couldn’t be saved as it is now.';
+
+/** A card stays in view, whatever the agent says after it. */
+const noWayBack = (message: string) => {
+  const card = { kind: 'error', title: 'What your agent changes now can’t be taken back', message };
+  return `\`\`\`brimlet-card\n${JSON.stringify(card)}\n\`\`\``;
+};
 
 /** Below that nobody asks what is going on. */
 const SLOW_MS = 4_000;
