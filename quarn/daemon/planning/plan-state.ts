@@ -64,7 +64,8 @@ export async function closePlan(
   if (task.status === state || isClosed(task.status)) return;
   await judge(place, { id: task.id, to: state });
   const named = (ids: readonly string[]) => task.subtasks.filter(({ id }) => ids.includes(id));
-  if (!isFaulty) await say(place, task.id, planOverMessage(task.subtasks, named(failed), named(stuck)));
+  if (!isFaulty && place.conversationId)
+    await say(place, task.id, planOverMessage(task.subtasks, named(failed), named(stuck)));
 }
 
 /** A plan with work left in it isn't over, whatever its task said before that came. */
