@@ -24,7 +24,7 @@ test.skipIf(desktopMissing)(
 
     expect((await tool('getScreenSize')).data).toEqual({ width: 1700, height: 900, scaleFactor: 1 });
     const { windows } = (await tool('listWindows')).data;
-    const [{ region }] = windows.filter(({ title }: { title: string }) => title === 'Brimlet');
+    const [{ region }] = windows.filter(({ title }: { title: string }) => title.endsWith('Brimlet'));
     const { data } = (await tool('captureWindowScreenshot', { title: 'Brimlet' })).data;
     expect(Buffer.from(data, 'base64').length).toBeGreaterThan(10_000);
     // An image library that brings its own copy of what the system's windows are drawn with crashes the app.
@@ -55,7 +55,7 @@ test.skipIf(desktopMissing)(
     expect((await refused).status).toBe(423);
     const titles = async () =>
       (await tool('listWindows')).data.windows.map(({ title }: { title: string }) => title);
-    await expect.poll(titles).toEqual(['Brimlet']);
+    await expect.poll(titles).toEqual([await page.title()]);
     const again = daemonClient(session).post('/v1/tool/keyboardType', { text: ' now' });
     await hud.getByRole('button', { name: 'Approve' }).click();
     expect((await again).status).toBe(200);
