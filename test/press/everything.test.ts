@@ -7,9 +7,9 @@ import { startCloud } from '@/stand-ins/cloud';
 import { signUp } from '@/stand-ins/cloud/test-account';
 import { type FakeAgents, fakeAgents } from '@/test/fake-agents';
 import { launchApp } from '@/test/launch-app';
-import { Plan, Presser } from './presser';
+import { Plan } from './plan';
+import { fakeBrowser, Presser } from './presser';
 
-/** They share the work. */
 const APPS = 4;
 const MOST_MS = 15 * 60_000;
 const EMAIL = 'ada@example.com';
@@ -27,7 +27,9 @@ async function accountData(demo: boolean): Promise<string> {
   vi.stubEnv('BRIMLET_CLOUD_DEMO', demo ? '1' : '');
   vi.stubEnv('BRIMLET_CLOUD_STUB_DEPLOYS', '1');
   const cloud = await startCloud({ port: 0, dataFolder, testing: true });
-  await signUp(cloud.url, EMAIL);
+  const { page, organization } = await signUp(cloud.url, EMAIL);
+  // They would lie over every page. The settings ask them again.
+  await page(`POST /organizations/${organization}/questionnaire/skip`);
   await cloud.close();
   return dataFolder;
 }
@@ -49,8 +51,6 @@ async function pressIn(plan: Plan, data: string, agents: FakeAgents): Promise<vo
   cpSync(data, join(home, 'cloud'), { recursive: true });
   const app = await launchApp({ home, path: [agents.bin], env: NOWHERE });
   await app.signIn(EMAIL);
-  await app.page.getByRole('button', { name: 'Skip for now' }).click();
-  await app.page.getByRole('dialog').waitFor({ state: 'detached' });
   const records = keepRecords(join(home, 'cloud/cloud.db'));
   const context = app.page.context();
   const cookies = await context.cookies();
@@ -73,13 +73,13 @@ test.for([
   },
   async ([, demo]) => {
     const agents = fakeAgents({ only: ['claude', 'npm', 'npx'] });
+    fakeBrowser(agents.bin);
     const data = await accountData(demo);
     const plan = new Plan(Date.now() + MOST_MS, process.env.PAGES?.split(','));
     await Promise.all(Array.from({ length: APPS }, () => pressIn(plan, data, agents)));
-    console.log(`${plan.presses} times pressed, on ${plan.pages.size} pages.`);
     rmSync(data, { recursive: true });
     agents.remove();
     expect([...plan.faults].join('\n\n')).toBe('');
-    expect(plan.left, 'controls that there was no time for').toBe(0);
+    expect(plan.left, 'there was no time for these').toEqual([]);
   },
 );
