@@ -7,7 +7,16 @@ import type { SecurityPolicy } from '@/common/bridge/bridge-types';
 import { APPROVAL_KEYS } from '@/common/bridge/operations.pure';
 import { approvalTitle } from '@/src/components/approvals/approval-decision.pure';
 import { useChanges } from '@/src/components/common/use-changes';
-import { Button, Checkbox, ErrorNote, Field, Mono, NumberInput, Spinner, Textarea } from '@/src/components/kit';
+import {
+  Button,
+  Checkbox,
+  ErrorNote,
+  Field,
+  Mono,
+  NumberInput,
+  Spinner,
+  Textarea,
+} from '@/src/components/kit';
 import { useConfiguration } from '@/src/components/settings/configuration/configuration-page';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useSecurityPolicy } from '@/src/quarn-client/use-desktop-read';
@@ -196,7 +205,7 @@ function ApprovalKey({
       <Checkbox id={id} checked={asked} onCheckedChange={(checked) => onChange(checked === true)} />
       {/* Named as the question is that its owner gets. */}
       <label htmlFor={id} className="flex min-w-0 items-baseline gap-2">
-        <span className="shrink-0">{approvalTitle(`tool.${name}`)}</span>
+        <span className="shrink-0">{approvalTitle(`tool.${name}`)}</span>{' '}
         <Mono className="truncate text-faint">{name}</Mono>
       </label>
     </div>
