@@ -37,6 +37,7 @@ export function ThreadLog({
                     onOpenArtifact={open}
                     activeArtifactId={activeId}
                     onAnswered={reload}
+                    showsModel
                   />
                 ))}
               </TaskTalk>

@@ -214,8 +214,7 @@ export function ConversationRows<T>({
   const list = useRef<VirtualizerHandle>(null);
   const shown = useRef<readonly Key[]>([]);
   const keys = rows.map(keyOf);
-  const at = list.current?.findItemIndex(list.current.scrollOffset) ?? 0;
-  const grewAtTop = growsBefore(shown.current, keys, at);
+  const grewAtTop = growsBefore(shown.current, keys, lastInView(list.current));
   useEffect(() => {
     shown.current = keys;
   });
@@ -247,18 +246,21 @@ export function ConversationRows<T>({
   );
 }
 
+const lastInView = (list: VirtualizerHandle | null) =>
+  list?.findItemIndex(list.scrollOffset + list.viewportSize) ?? 0;
+
 /**
- * Whether rows came in above the one that is read. Older messages can come in behind the first row, too: a plan's step
- * stands where it began.
+ * Whether rows came in above what is read. Older messages can come in behind the first rows, too: the steps of a plan stand
+ * where they began, and make way for them.
  */
-function growsBefore(before: readonly Key[], now: readonly Key[], read: number): boolean {
+function growsBefore(before: readonly Key[], now: readonly Key[], lastRead: number): boolean {
   if (before.length === 0 || now.length <= before.length) return false;
   let same = 0;
   while (same < before.length && before[same] === now[same]) same++;
   const isInserted = before
     .slice(same)
     .every((key, index) => key === now[now.length - before.length + same + index]);
-  return isInserted && same < before.length && same <= read + 1;
+  return isInserted && same < before.length && same <= lastRead;
 }
 
 const Row = ({ children }: { children: ReactNode }) => children as ReactElement;
