@@ -42,7 +42,7 @@ export function ThreadLog({
                 ))}
               </TaskTalk>
             </KeepsState>
-            {stepsError ? <ErrorNote reason={stepsError.message} onRetry={reload} /> : null}
+            {stepsError ? <ErrorNote reason={stepsError} onRetry={reload} /> : null}
           </ConversationContent>
         </Conversation>
       )}
