@@ -35,7 +35,9 @@ export function DeployStatus({
   const logs = useBuildLog(projectId, appId, build);
   const Icon = environment === 'production' ? Rocket : Eye;
   const url = resolvePublicUrl(app, environment ?? build?.environment);
-  const isUnreachable = app && build && isReadyStatus(build.status) && !build.url && !url;
+  // An app gets its address as the first publish ends, and is read again then.
+  const isKnown = !search.refreshing && !read.refreshing;
+  const isUnreachable = isKnown && app && build && isReadyStatus(build.status) && !build.url && !url;
   const failed = [search, read].find(({ error }) => error);
 
   return (
