@@ -53,7 +53,6 @@ export function DeployStatus({
         <>
           <DeployStageBar stage={stage} environment={build?.environment} />
           {phase ? <p className="text-muted-foreground text-sm">{phase}</p> : null}
-          {reason ? <ErrorNote className="whitespace-pre-wrap" reason={reason} /> : null}
           <DeployUrlRow url={url} />
           {isUnreachable ? <NoAddress projectId={projectId} app={app} /> : null}
         </>
@@ -64,6 +63,7 @@ export function DeployStatus({
       ) : (
         <p className="text-muted-foreground text-sm">No deployments yet.</p>
       )}
+      {reason ? <ErrorNote className="whitespace-pre-wrap" reason={reason} /> : null}
       <BuildLogPanel key={build?.id} logs={logs} stage={stage} />
     </Card>
   );
