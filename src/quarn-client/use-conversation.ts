@@ -18,18 +18,25 @@ const RETRY_MS = 15_000;
 /** The messages, steps and artifacts of a conversation. */
 export function useConversation(conversationId: string | null | undefined) {
   const log = useMemo(() => (conversationId ? new ConversationLog(conversationId) : null), [conversationId]);
-  const { data, error, loading, reload, loadEarlier } = useLog(
-    conversationId ? `conversations/${conversationId}/messages` : null,
-    log,
-    {
-      about: { kind: 'talk', of: { conversationId } },
-      refreshMs: (known) => (known?.unread === undefined ? undefined : RETRY_MS),
-    },
-  );
+  const {
+    data,
+    error,
+    loading,
+    reload: readOn,
+    loadEarlier,
+  } = useLog(conversationId ? `conversations/${conversationId}/messages` : null, log, {
+    about: { kind: 'talk', of: { conversationId } },
+    refreshMs: (known) => (known?.unread === undefined ? undefined : RETRY_MS),
+  });
   const made = useQuarnFetch(
     conversationId && to('/conversations/:conversationId/artifacts', { conversationId }),
     { reads: ARTIFACT_LIST },
   );
+  const { reload: readMade } = made;
+  const reload = useCallback(() => {
+    readMade();
+    return readOn();
+  }, [readMade, readOn]);
   const loadStep = useCallback(
     (step: Pick<ConversationStep, 'id'>) =>
       log?.loadStep(step) ?? Promise.reject(new Error('No conversation is open.')),
