@@ -1,9 +1,8 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Locator } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { QUESTIONNAIRE } from '@/src/components/onboarding/questionnaire-steps';
-import { fakeAgents, pause, run, say, write } from '@/test/fake-agents';
+import { fakeAgents, pause, run, say } from '@/test/fake-agents';
 import { hear } from '@/test/heard';
 import { keyboardOf } from '@/test/keyboard';
 import { launchApp } from '@/test/launch-app';
@@ -27,7 +26,6 @@ test.each([
   const { press, type, goTo, use } = keyboardOf(page, pace);
   const button = (name: string | RegExp) => page.getByRole('button', { name });
   const link = (name: string | RegExp) => page.getByRole('link', { name });
-  const main = page.getByRole('main');
   const message = page.getByRole('textbox', { name: 'Message' });
   const times = (text: string | RegExp) => heard.filter((one) => one.match(text)).length;
   const hears = (text: string | RegExp) =>
@@ -58,5 +56,48 @@ test.each([
     .waitFor();
   await use(button('Save answers'));
   await page.getByRole('dialog').waitFor({ state: 'detached' });
-  await expect.poll(() => page.locator('main:focus, main :focus').count()).toBe(1);
+  await page.locator('main:focus, main :focus').first().waitFor();
+
+  // The question comes while one is somewhere else, and is told there.
+  agents.turn(
+    'claude',
+    [
+      pause(),
+      run('brimlet ask "**Which size?**" --type input > ~/size.txt'),
+      command('touch ~/denied'),
+      command('touch ~/approved'),
+      say('The cake is in the oven.'),
+    ],
+    { when: 'Bake a cake' },
+  );
+  await press('Control+n');
+  await message.and(page.locator(':focus')).waitFor();
+  await type('Bake a cake');
+  await press('Enter');
+  await page.waitForURL(/\/channel\//);
+  await use(link('Library'), 'Shift+Tab');
+  await hears('Library – Brimlet');
+  agents.goOn();
+  await hears('Claude Code has a question: Which size?');
+  await use(link(/^general/), 'Shift+Tab');
+  await page.getByText('Enter answers it').waitFor();
+  await goTo(message);
+  await type('Large');
+  await press('Enter');
+
+  // Whoever goes on to "Deny" denies, however quickly.
+  const hud = await app.window('/approval-hud');
+  const hudKeys = keyboardOf(hud, pace);
+  const card = (text: string) => hud.getByRole('alertdialog').filter({ hasText: text });
+  await card('touch ~/denied').waitFor();
+  await hudKeys.press('Tab', 'Tab', 'Enter');
+  await hud.waitForTimeout(1_100);
+  if (await card('touch ~/denied').count()) await hudKeys.press('Enter');
+  await card('touch ~/approved').waitFor();
+  await hudKeys.press('Tab');
+  await hud.waitForTimeout(1_100);
+  await hudKeys.press('Enter');
+  await page.getByRole('log').getByText('The cake is in the oven.').waitFor();
+  expect(readFileSync(join(app.home, 'size.txt'), 'utf8')).toBe('Large\n');
+  expect(['denied', 'approved'].filter((file) => existsSync(join(app.home, file)))).toEqual(['approved']);
 });

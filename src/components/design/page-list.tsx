@@ -105,6 +105,7 @@ function Row({
       {draft === null ? (
         <button
           type="button"
+          aria-current={active || undefined}
           className="bm-focus min-w-0 flex-1 rounded-sm px-2 py-1.5 text-left"
           onClick={() => onPick(id)}
         >

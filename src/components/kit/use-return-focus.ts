@@ -75,13 +75,13 @@ export function giveFocusBack(): () => void {
 
 /** Time for whoever knows better where the focus belongs: the opener of a dialog, the field of a new page. */
 const HEIR_MS = 100;
-/** The parts of a window that stay; what lies above them is soon gone. */
-const LASTING = 'main, aside, header';
+/** The parts of a window that one is in; a note that lies above them is soon gone. */
+const PLACES = 'main, aside, header, [role$=dialog], [role=region]';
 const CONTROL = 'a, button, input, select, textarea, summary, [contenteditable]';
 
 /** What stands where something was taken out of `around`, behind `before`. */
 function heirOf(around: HTMLElement, before: Node | null | undefined): HTMLElement | null {
-  if (!around.closest(LASTING) || around.id === 'page') return null;
+  if (!around.closest(PLACES) || around.id === 'page') return null;
   let next = before?.isConnected ? before.nextSibling : around.firstChild;
   while (next && !(next instanceof HTMLElement)) next = next.nextSibling;
   const heir = next ?? (before instanceof HTMLElement ? before : around);
