@@ -1,5 +1,6 @@
 import { firstText, given, isRecord, parseRecord } from '@/common/daemon/json.pure';
 import { fileNameOf } from '@/common/files/path-text.pure';
+import { plainTitle } from '@/common/text/words-only.pure';
 
 /**
  * The blocks agents write into their text: JSON in fences that become cards and questions.
@@ -378,9 +379,10 @@ function readAsk(json: Json): Omit<AgentAsk, 'id'> | undefined {
   if (!kind) return undefined;
   const url = firstText(json.url);
   const app = readAppType(json);
+  const title = firstText(json.title, json.question);
   const ask = given<Omit<AgentAsk, 'id'>>({
     kind,
-    title: firstText(json.title, json.question),
+    title: title && plainTitle(title),
     why: firstText(json.why, json.reason, json.message),
     key: firstText(json.key),
     docsUrl: firstText(json.docsUrl, json.docs_url) ?? url,
