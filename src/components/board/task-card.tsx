@@ -178,7 +178,11 @@ function Proposal({ task, projectId }: { task: ProjectTask; projectId: string })
 }
 
 function Progress({ task }: { task: ProjectTask }) {
-  if (isLeftAlone(task)) return <Line className="text-warning">{presentTask(task).statusText}</Line>;
+  if (isLeftAlone(task)) {
+    // What its plan waits for stands there already.
+    if (task.approvalState === 'awaiting') return null;
+    return <Line className="text-warning">{presentTask(task).statusText}</Line>;
+  }
   const who = task.status === 'working' ? agentLine(task) : null;
   if (who) {
     return (
