@@ -62,7 +62,9 @@ export function interceptRequests({ cdp }: Browser): void {
       // A page that went away took its requests along; anything else is worth a line.
       const message = messageOf(error);
       if (/Invalid InterceptionId|browser has ended/i.test(message)) return;
-      console.error(`[desktop] ${paused.request.method} ${paused.request.url} failed:`, error);
+      // A server that isn't there is no fault of ours.
+      const { code } = error as NodeJS.ErrnoException;
+      console.error(`[desktop] ${paused.request.method} ${paused.request.url} failed:`, code ?? error);
       await cdp.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {});
     }
   });

@@ -111,6 +111,7 @@ function Row({
             goesOn.current = false;
           }}
           type="button"
+          aria-current={active || undefined}
           className="bm-focus min-w-0 flex-1 rounded-sm px-2 py-1.5 text-left"
           onClick={() => onPick(id)}
         >

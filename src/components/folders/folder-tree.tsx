@@ -19,6 +19,7 @@ import {
 } from '@/src/components/kit';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { type OpenFolder, readOpenFolders } from './folder-reads';
+import { TreeKeys } from './tree-keys';
 import { CollabTreeNode, NewEntry, type TreeActions } from './tree-node';
 
 const NONE: readonly FileTreeEntry[] = [];
@@ -149,9 +150,13 @@ export function FolderTree({
           {creatingIn?.parentPath === '' ? (
             <NewEntry depth={0} type={creatingIn.type} actions={actions} />
           ) : null}
-          {rows.map((entry) => (
-            <CollabTreeNode key={entry.relativePath} node={entry} depth={0} actions={actions} />
-          ))}
+          {shown.length > 0 ? (
+            <TreeKeys label="Files">
+              {rows.map((entry) => (
+                <CollabTreeNode key={entry.relativePath} node={entry} depth={0} actions={actions} />
+              ))}
+            </TreeKeys>
+          ) : null}
           {end}
           {!loading && !error && shown.length === 0 && !creatingIn ? (
             <EmptyState title="This folder is empty" className="px-4">

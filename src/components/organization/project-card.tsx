@@ -71,6 +71,8 @@ export function ProjectCard({
     <Link
       href={returnTo ? `/quarn/${returnTo}` : projectHref(project.id)}
       title={project.name}
+      // All that the card holds would be its name.
+      aria-label={project.name || 'Project'}
       onClick={() => void switchActiveProject(project, userId)}
       className="bm-focus block rounded-lg border bg-raised p-4 shadow-sm transition-colors hover:border-input"
     >

@@ -15,6 +15,7 @@ import { VersionsPanel } from '@/src/components/apps/versions-panel';
 import { JobSchedulePanel } from '@/src/components/cloud/job-schedule-panel';
 import { LocalEnvPanel } from '@/src/components/cloud/local-env-panel';
 import { cn, SegmentedTabs, Spinner } from '@/src/components/kit';
+import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import type { PublishStep } from './publish-state.pure';
 
 const opening = () => <Spinner label="Opening…" />;
@@ -174,8 +175,7 @@ export function StudioPanelArea({
   // Whatever was pressed to come here may be gone, or rest; the keyboard goes on from here.
   // biome-ignore lint/correctness/useExhaustiveDependencies: both take buttons away
   useEffect(() => {
-    const isLost = document.activeElement?.matches('body, :disabled');
-    if (panel !== 'preview' && isLost) frame.current?.focus({ preventScroll: true });
+    if (panel !== 'preview' && isFocusFree()) frame.current?.focus({ preventScroll: true });
   }, [panel, step]);
   return (
     <section

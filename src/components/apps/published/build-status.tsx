@@ -128,6 +128,8 @@ export function LogLines({
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
       tabIndex={0}
       role="log"
+      // Hundreds of lines; how it ends is told beside it.
+      aria-live="off"
       aria-label={label}
       className={cn('bm-focus overflow-y-auto px-2.5 py-2 font-mono text-xs leading-5', className)}
     >
