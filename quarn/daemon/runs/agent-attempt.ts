@@ -85,13 +85,13 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     ...agentEnvironment(base, opts, identity, { wiring, credential, appPort }),
     [MARK]: mark,
   };
-  const env = turn.run.autonomy === 'plan' ? ((await adapter.lookingOnly?.(free, true)) ?? free) : free;
+  const held = turn.run.autonomy === 'plan' ? await adapter.lookingOnly?.(free, true) : undefined;
   try {
     await inTurn('start', () => nextTurn());
     if (isHalted(control)) return { hadOutput: false, worked: false };
-    const child = startAgentTool(program, withExtraArgs(args, turn, wiring), {
+    const child = startAgentTool(program, withExtraArgs([...args, ...(held?.args ?? [])], turn, wiring), {
       cwd: opts.cwd || undefined,
-      env,
+      env: held?.env ?? free,
     });
     return await follow(turn, settings, { child, mark, prompt });
   } catch (error) {
