@@ -158,7 +158,7 @@ function Step({
         <p>{subtask.title}</p>
         <div className="flex min-w-0 items-center gap-2 text-faint text-xs">
           <span className="shrink-0">{roleMeta(subtask.role)?.label ?? 'Project Manager'}</span>
-          <StepRunOn runsOn={runsOn} onChange={runsOn.planned ? onRunOn : undefined} />
+          <StepRunOn step={subtask.title} runsOn={runsOn} onChange={runsOn.planned ? onRunOn : undefined} />
         </div>
       </div>
     </li>
