@@ -19,8 +19,9 @@ export function execLoginShell(commandLine: string, options: RunOptions = {}): P
 export function execCommandLine(commandLine: string, options: RunOptions = {}): Promise<RunResult> {
   if (process.platform !== 'win32') return execLoginShell(commandLine, options);
   const interpreter = process.env.COMSPEC || 'cmd.exe';
-  // Quoted as a whole and passed on as it stands, or the interpreter would read the line's own quotes differently.
-  return runProcess(interpreter, ['/d', '/s', '/c', `"${commandLine}"`], {
+  // Quoted as a whole and passed on as it stands, or the interpreter would read the line's own quotes differently. What it
+  // says itself, such as names of files, comes in the system's old letters otherwise.
+  return runProcess(interpreter, ['/d', '/s', '/c', `"chcp 65001 >nul & ${commandLine}"`], {
     ...options,
     windowsVerbatimArguments: true,
   });
