@@ -1,8 +1,8 @@
 import { type createConnection, isIPv6, type LookupFunction, type Socket } from 'node:net';
-import tls from 'node:tls';
 import { Agent, buildConnector, Client, Socks5ProxyAgent, setGlobalDispatcher } from 'undici';
 import { messageOf } from '@/common/text/error-message.pure';
 import { isLoopbackHost, portOfUrl } from '@/common/text/web-address.pure';
+import { certificatesFile, trustSystemsCertificates } from './certificates';
 import { lookupHere } from './loopback';
 
 /**
@@ -115,11 +115,13 @@ const OUTSIDE = new URL('https://example.com');
 
 /** The environment of a program that goes the same way, for one whose owner has told it nothing. */
 export async function withWayOut(env: NodeJS.Dict<string>): Promise<NodeJS.Dict<string>> {
-  if (Object.keys(env).some((name) => NAMES_PROXY.test(name))) return env;
+  const NODE_EXTRA_CA_CERTS = env.NODE_EXTRA_CA_CERTS || (await certificatesFile());
+  const told = { ...env, ...(NODE_EXTRA_CA_CERTS && { NODE_EXTRA_CA_CERTS }) };
+  if (Object.keys(env).some((name) => NAMES_PROXY.test(name))) return told;
   const [proxy] = await waysTo(OUTSIDE);
-  if (!proxy) return env;
+  if (!proxy) return told;
   const address = `${proxy.protocol}//${proxy.host}`;
-  return { ...env, HTTP_PROXY: address, HTTPS_PROXY: address, NO_PROXY: 'localhost,127.0.0.1,::1' };
+  return { ...told, HTTP_PROXY: address, HTTPS_PROXY: address, NO_PROXY: 'localhost,127.0.0.1,::1' };
 }
 
 /** A connection that a proxy hands through. */
@@ -176,22 +178,4 @@ function passwordFor({ host }: URL): { username?: string; password?: string } {
     username: decodeURIComponent(named.username),
     password: decodeURIComponent(named.password),
   };
-}
-
-let trustsSystem = false;
-
-/** Companies and virus scanners look into what is encrypted, with a certificate that only the system knows. */
-function trustSystemsCertificates(): void {
-  if (trustsSystem) return;
-  trustsSystem = true;
-  // Older runtimes, on which only tests run, have neither.
-  const { getCACertificates: known, setDefaultCACertificates: trust } = tls as {
-    getCACertificates?(kind: 'default' | 'system'): string[];
-    setDefaultCACertificates?(certificates: string[]): void;
-  };
-  try {
-    if (known) trust?.([...new Set([...known('default'), ...known('system')])]);
-  } catch (error) {
-    console.error("[Brimlet] The system's certificates can't be read:", error);
-  }
 }
