@@ -146,7 +146,9 @@ test('a program that asks no system is told the proxy, unless its owner has', as
     HTTPS_PROXY,
     NO_PROXY: expect.stringContaining('localhost'),
   });
-  expect(await withWayOut({ all_proxy: 'http://own:1' })).toEqual({ all_proxy: 'http://own:1' });
+  const own = await withWayOut({ all_proxy: 'http://own:1', no_proxy: 'intranet,localhost' });
+  expect(own).toMatchObject({ all_proxy: 'http://own:1', NO_PROXY: 'intranet,localhost,127.0.0.1,::1' });
+  expect(own).not.toHaveProperty('HTTPS_PROXY');
 });
 
 test('what may not be reached is refused by way of a proxy, too', async () => {

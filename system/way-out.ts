@@ -4,6 +4,7 @@ import { messageOf } from '@/common/text/error-message.pure';
 import { isLoopbackHost, portOfUrl } from '@/common/text/web-address.pure';
 import { certificatesFile, trustSystemsCertificates } from './certificates';
 import { lookupHere } from './loopback';
+import { NAMES_PROXY, withoutDetour } from './proxy-variables.pure';
 
 /**
  * The way out of this computer. Windows go through the proxy that the system names, and trust the certificates that it
@@ -109,7 +110,6 @@ async function waysTo({ hostname, origin }: URL): Promise<(URL | undefined)[]> {
   return ways.sort((one, other) => Number(isLost(one)) - Number(isLost(other)));
 }
 
-const NAMES_PROXY = /^(https?|all)_proxy$/i;
 /** Like any other that isn't on this computer. Nobody asks for it. */
 const OUTSIDE = new URL('https://example.com');
 
@@ -117,11 +117,11 @@ const OUTSIDE = new URL('https://example.com');
 export async function withWayOut(env: NodeJS.Dict<string>): Promise<NodeJS.Dict<string>> {
   const NODE_EXTRA_CA_CERTS = env.NODE_EXTRA_CA_CERTS || (await certificatesFile());
   const told = { ...env, ...(NODE_EXTRA_CA_CERTS && { NODE_EXTRA_CA_CERTS }) };
-  if (Object.keys(env).some((name) => NAMES_PROXY.test(name))) return told;
+  if (Object.keys(env).some((name) => NAMES_PROXY.test(name))) return withoutDetour(told);
   const [proxy] = await waysTo(OUTSIDE);
   if (!proxy) return told;
   const address = `${proxy.protocol}//${proxy.host}`;
-  return { ...told, HTTP_PROXY: address, HTTPS_PROXY: address, NO_PROXY: 'localhost,127.0.0.1,::1' };
+  return withoutDetour({ ...told, HTTP_PROXY: address, HTTPS_PROXY: address });
 }
 
 /** A connection that a proxy hands through. */

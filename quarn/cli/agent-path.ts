@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { loginShellSettings, type ShellSettings } from '@/system/login-shell';
+import { withoutDetour } from '@/system/proxy-variables.pure';
 import { pathEntries, pathKey, pathSeparator, pathText, withEntries } from './path-variable.pure';
 
 /**
@@ -52,11 +53,12 @@ export function envWithAgentPath(env: NodeJS.Dict<string> = process.env): NodeJS
 }
 
 /** An environment in which tools run as in the user's own terminal, but with this PATH. */
-export const asInTerminal = (env: NodeJS.Dict<string>, path: string[]): NodeJS.Dict<string> => ({
-  ...shell?.network,
-  ...withoutOwnMode(env),
-  [pathKey(env)]: path.join(pathSeparator()),
-});
+export const asInTerminal = (env: NodeJS.Dict<string>, path: string[]): NodeJS.Dict<string> =>
+  withoutDetour({
+    ...shell?.network,
+    ...withoutOwnMode(env),
+    [pathKey(env)]: path.join(pathSeparator()),
+  });
 
 /** How Brimlet itself and its pages run. */
 const OWN_MODE = /^(NODE_ENV|__NEXT_\w+)$/;

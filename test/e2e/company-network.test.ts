@@ -54,13 +54,18 @@ test('where only a proxy leads out, the sign-in, the pages, the daemon, the brid
   await page.getByRole('button', { name: 'Skip for now' }).click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   const bridge = () => page.evaluate(() => window.desktopApi?.bridgeGetStatus());
-  await expect.poll(bridge).toMatchObject({ isLoggedIn: true, state: 'connected' });
+  const serverUrl = 'ws://cloud.example';
+  await expect.poll(bridge).toMatchObject({ isLoggedIn: true, state: 'connected', serverUrl });
   await page.getByRole('textbox', { name: 'Message' }).fill('Rename my photos');
   await page.keyboard.press('Enter');
   await page.getByText('All renamed.').first().waitFor();
 
-  const hosts = cloud.requests.list({ after: last?.n }).map(({ headers }) => headers.host);
+  const seen = cloud.requests.list({ after: last?.n });
+  const hosts = seen.map(({ headers }) => headers.host);
+  for (const path of ['/desktop-auth/', '/auth/v1/token', '/bridge/login', '/quarn/'])
+    expect(seen.some((request) => request.path.startsWith(path))).toBe(true);
   expect(new Set(hosts)).toEqual(new Set(['cloud.example']));
-  expect([...asked]).toEqual(['cloud.example:80']);
+  expect(asked).toContain('cloud.example:80');
+  expect([...asked].filter((address) => /localhost|127\.0\.0\.1/.test(address))).toEqual([]);
   await app.quit();
 });
