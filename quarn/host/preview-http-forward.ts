@@ -24,7 +24,15 @@ const hook = globalThis as { __quarnForwardExternalHttp?: Forward };
 export function installExternalHttpForwarder(session: Session, desktopOrigin: string): () => void {
   const forward: Forward = (request) => forwardExternalHttp(request, session, desktopOrigin);
   hook.__quarnForwardExternalHttp = forward;
+  const { webRequest } = session;
+  // Sockets don't come this way: the browser opens them itself.
+  webRequest.onBeforeSendHeaders({ urls: ['ws://*/*'] }, ({ url, requestHeaders }, proceed) => {
+    const { Origin: asker } = requestHeaders;
+    const isOther = asker && isOtherHere(asker, url.replace(/^ws/, 'http'));
+    proceed({ requestHeaders: isOther ? { ...requestHeaders, Origin: ownOrigin(asker) } : requestHeaders });
+  });
   return () => {
+    webRequest.onBeforeSendHeaders(null);
     if (hook.__quarnForwardExternalHttp === forward) hook.__quarnForwardExternalHttp = undefined;
   };
 }

@@ -73,7 +73,9 @@ function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }
   return (
     <Frame kind="ask" title={title || 'An agent has a question'} text={message === title ? null : message}>
       <Button asChild size="xs">
-        <Link href={href}>{KIND.ask.action}</Link>
+        <Link href={href} aria-label={`${KIND.ask.action}: ${title || message}`}>
+          {KIND.ask.action}
+        </Link>
       </Button>
     </Frame>
   );
@@ -93,7 +95,9 @@ function TaskCard({
   const { word, action } = wordsOf(item);
   const open = (
     <Button asChild size="xs" variant={canApprove ? 'ghost' : 'outline'}>
-      <Link href={taskHref({ id: taskId }, projectId)}>{action}</Link>
+      <Link href={taskHref({ id: taskId }, projectId)} aria-label={`${action}: ${item.title}`}>
+        {action}
+      </Link>
     </Button>
   );
   return (
@@ -107,7 +111,12 @@ function TaskCard({
       error={error}
     >
       {canApprove ? (
-        <Button size="xs" disabled={deciding !== null} onClick={() => void decide(taskId, 'approved')}>
+        <Button
+          size="xs"
+          aria-label={`Approve: ${item.title}`}
+          disabled={deciding !== null}
+          onClick={() => void decide(taskId, 'approved')}
+        >
           {deciding === 'approved' ? 'Approving…' : 'Approve'}
         </Button>
       ) : null}
@@ -116,6 +125,7 @@ function TaskCard({
         <Button
           size="xs"
           variant="ghost"
+          aria-label={`Not now: ${item.title}`}
           disabled={deciding !== null}
           onClick={() => void decide(taskId, 'declined')}
         >
