@@ -146,6 +146,11 @@ test('a program that asks no system is told the proxy, unless its owner has', as
     HTTPS_PROXY,
     NO_PROXY: expect.stringContaining('localhost'),
   });
+  // One that couldn't be reached a moment ago comes last.
+  rules['example.com'] = `PROXY 127.0.0.1:9; PROXY 127.0.0.1:${portOf(proxy)}`;
+  expect(await withWayOut({})).toMatchObject({ HTTPS_PROXY });
+  rules['example.com'] = 'DIRECT; PROXY proxy.invalid:1';
+  expect(await withWayOut({})).not.toHaveProperty('HTTPS_PROXY');
   const own = await withWayOut({ all_proxy: 'http://own:1', no_proxy: 'intranet,localhost' });
   expect(own).toMatchObject({ all_proxy: 'http://own:1', NO_PROXY: 'intranet,localhost,127.0.0.1,::1' });
   expect(own).not.toHaveProperty('HTTPS_PROXY');

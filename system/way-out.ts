@@ -94,7 +94,8 @@ const SCHEMES: NodeJS.Dict<string> = { PROXY: 'http', HTTPS: 'https', SOCKS: 'so
 /** A company's proxy is often named outside of it, too, where it can't be reached: for so long others come first. */
 const LOST_MS = 5 * 60_000;
 const lostAt = new Map<string, number>();
-const isLost = (proxy?: URL) => Date.now() - (lostAt.get(proxy?.host ?? '') ?? 0) < LOST_MS;
+const isLost = (proxy: URL | undefined) =>
+  proxy !== undefined && Date.now() - (lostAt.get(proxy.host) ?? 0) < LOST_MS;
 
 /** The proxies for an address in the order in which they are tried; nothing stands for the free way. */
 async function waysTo({ hostname, origin }: URL): Promise<(URL | undefined)[]> {
@@ -107,7 +108,7 @@ async function waysTo({ hostname, origin }: URL): Promise<(URL | undefined)[]> {
     return SCHEMES[kind] && host ? [new URL(`${SCHEMES[kind]}://${host}`)] : [];
   });
   if (ways.length === 0) return [undefined];
-  return ways.sort((one, other) => Number(isLost(one)) - Number(isLost(other)));
+  return [...ways.filter((way) => !isLost(way)), ...ways.filter(isLost)];
 }
 
 /** Like any other that isn't on this computer. Nobody asks for it. */
