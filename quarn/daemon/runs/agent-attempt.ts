@@ -13,6 +13,7 @@ import { NO_OPENCODE_MESSAGE } from '@/quarn/daemon/agents/opencode-bin';
 import { redact } from '@/quarn/daemon/server/redact.pure';
 import { endLeftovers, MARK, newMark } from '@/system/leftovers';
 import { serialQueue } from '@/system/serial-queue';
+import { withWayOut } from '@/system/way-out';
 import { endAgent, isHalted } from './active-runs';
 import { listAsks } from './agent-asks';
 import { agentEnvironment, baseEnvironment } from './agent-spawn';
@@ -64,7 +65,8 @@ export async function runOnce(turn: LiveTurn, settings: AttemptSettings): Promis
     return notStarted({ code: 'unsupported', summary });
   }
   ensureAgentPermissions(agentId);
-  const base = await baseEnvironment();
+  const own = await baseEnvironment();
+  const base = credential ? await withWayOut(own) : own;
   const program = adapter.findProgram ? (await adapter.findProgram())?.path : adapter.binary;
   if (!program) return notStarted({ code: 'broken_install', summary: NO_OPENCODE_MESSAGE });
   await ensureCliFlags(adapter.binary, base);
