@@ -33,6 +33,7 @@ export const skillRoutes = routes({
   }),
   'POST /skills/pack': asked(installPack),
   'POST /skills/install': asked(install),
+  '* /skills/pack': refusePack,
   '* /skills': refuse,
   '* /skills/*': refuse,
 });
@@ -44,6 +45,11 @@ function asked<L extends DaemonLine>(answer: (call: Call<L>, fields: Fields) => 
     const fields = method === 'POST' ? await readFields(request) : Object.fromEntries(query);
     if (await passFolder(call, projectDirOf(fields))) await answer(call, fields);
   };
+}
+
+async function refusePack({ request }: Call) {
+  if (!projectDirOf(await readFields(request))) throw unnamed();
+  throw new Refusal('Unsupported method for /skills/pack.', 405);
 }
 
 function refuse() {

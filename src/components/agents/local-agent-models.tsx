@@ -138,7 +138,10 @@ function describe(modelId: string): string {
   const agent = localAgentIdFromModel(modelId);
   if (!agent) return prettyModelName(modelId);
   const [model, effort] = [localModelFromModel(modelId), localEffortFromModel(modelId)];
-  return [roleAgentName(agent), model && prettyModelName(model), effort].filter(Boolean).join(' · ');
+  // As the list beside it calls the model.
+  const name =
+    modelsFor(agent).find(({ value }) => value === model)?.label ?? (model && prettyModelName(model));
+  return [roleAgentName(agent), name, effort].filter(Boolean).join(' · ');
 }
 
 /** Up and down go through the rows, as in any menu. */

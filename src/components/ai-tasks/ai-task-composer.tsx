@@ -1,6 +1,6 @@
 'use client';
 
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { isLocalAgentModel } from '@/common/agents/model-ids.pure';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
@@ -56,6 +56,11 @@ export function AiTaskComposer({
   const [tags, setTags] = useState<readonly ContextTag[]>([]);
   const [error, setError] = useState<string | null>(null);
   const { status: bridge } = useBridgeStatus();
+
+  // What couldn't be sent because nobody knew who does it can be sent now.
+  useEffect(() => {
+    if (offered) setError(null);
+  }, [offered]);
 
   const upload = useUpload('subtask_file', 'Failed to upload');
 

@@ -2,6 +2,7 @@
 
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { ContextTag } from '@/common/mentions/context-block.pure';
+import { messageOf } from '@/common/text/error-message.pure';
 import ModelPicker from '@/src/components/agents/local-agent-models';
 import { useModelToSend } from '@/src/components/agents/use-default-model';
 import { ComposerField, type ComposerHandle } from '@/src/components/composer/composer-field';
@@ -38,7 +39,10 @@ export function ChatComposer({ ref, usualModel, running, onStop, ...options }: C
   return (
     <PromptInput
       onSubmit={async (written) => {
-        await knownModel();
+        await knownModel().catch((failure) => {
+          report(messageOf(failure));
+          throw failure;
+        });
         await sendNow.current(written);
         setTags([]);
       }}

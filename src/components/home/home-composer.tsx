@@ -84,6 +84,11 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
     if (error) field.current?.focus();
   }, [error]);
 
+  // What couldn't be sent because nobody knew who does it can be sent now.
+  useEffect(() => {
+    if (model) setError(null);
+  }, [model]);
+
   const onClosed = () => field.current?.focus();
   const pick = (next: WorkDestination, bySuggestion = false) => {
     setSuggested(bySuggestion);
@@ -174,7 +179,7 @@ function Composer({ mode, onModeChange, draft }: HomeComposerProps & { draft: st
           locked={sending && 'Starting…'}
         />
         {error ? <ErrorNote compact reason={error} className="mx-3.5 mb-1" /> : null}
-        <ComposerToolbar sending={sending}>
+        <ComposerToolbar sending={sending} sendLabel="Send">
           <AddContext tags={tags} onTagsChange={setTags} projectId={projectId} />
           {destination === 'automation' ? null : (
             <ModelPicker
