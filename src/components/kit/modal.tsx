@@ -44,6 +44,7 @@ function useTypedText() {
  */
 export function Modal({
   title,
+  beside,
   description,
   onClose,
   width = 'normal',
@@ -57,6 +58,8 @@ export function Modal({
   children,
 }: {
   title: ReactNode;
+  /** A control on the line of the title, which isn't part of the dialog's name. */
+  beside?: ReactNode;
   description?: ReactNode;
   onClose: () => void;
   width?: keyof typeof WIDTH;
@@ -138,6 +141,7 @@ export function Modal({
                   </Primitive.Description>
                 ) : null}
               </div>
+              {beside}
               <Primitive.Close
                 disabled={busy}
                 aria-label="Close"
