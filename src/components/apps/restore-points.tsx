@@ -3,6 +3,7 @@
 import { RotateCcw } from 'lucide-react';
 import { toast } from 'sonner';
 import { ageLabel } from '@/common/text/relative-time.pure';
+import { Ago } from '@/src/components/common/ago';
 import { Button, useBusyWith } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
 
@@ -64,7 +65,11 @@ export function RestorePoints({ cwd, onRestored }: { cwd: string; onRestored: ()
         {points.map(({ ref, at, label }) => (
           <li key={ref} className="flex min-h-11 items-center gap-3 py-1.5">
             <p className="min-w-0 flex-1 truncate" title={label}>
-              Before “{label}”<span className="text-faint"> · {ageLabel(at)}</span>
+              Before “{label}”
+              <span className="text-faint">
+                {' '}
+                · <Ago at={at} as={ageLabel} />
+              </span>
             </p>
             <Button
               size="xs"
