@@ -28,6 +28,7 @@ export function tellTrouble(
       title: `${diagnose(agentId, refusal).summary} Trying again`,
       status: 'in_progress',
       agent: 'brimlet',
+      refType: 'provider',
     });
   };
   const timer = setInterval(look, LOOK_MS);

@@ -8,7 +8,15 @@ import { Button, useBusy } from '@/src/components/kit';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
 /** Stops every agent of a project. */
-export function PauseAll({ projectId, onPaused }: { projectId: string; onPaused: () => void }) {
+export function PauseAll({
+  projectId,
+  size = 'sm',
+  onPaused,
+}: {
+  projectId: string;
+  size?: 'xs' | 'sm';
+  onPaused: () => void;
+}) {
   const call = useQuarnAction();
   const [pausing, pause] = useBusy(async () => {
     const path = to('/projects/:projectId/console/pause', { projectId });
@@ -19,7 +27,7 @@ export function PauseAll({ projectId, onPaused }: { projectId: string; onPaused:
     onPaused();
   });
   return (
-    <Button size="sm" variant="outline" disabled={pausing} onClick={() => void pause()}>
+    <Button size={size} variant="outline" disabled={pausing} onClick={() => void pause()}>
       <Pause aria-hidden="true" />
       {pausing ? 'Pausing…' : 'Pause everything'}
     </Button>

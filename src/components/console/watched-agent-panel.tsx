@@ -7,12 +7,12 @@ import { firstText } from '@/common/daemon/json.pure';
 import { to } from '@/common/daemon/routes';
 import { ConversationArtifact, ConversationStep } from '@/common/records/conversation';
 import { listOf } from '@/common/records/schema';
+import { readTime } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { brimletAreaOf } from '@/src/components/conversation/steps/brimlet-steps.pure';
 import { stepFilePaths } from '@/src/components/conversation/steps/step-files.pure';
 import { readStep } from '@/src/components/conversation/steps/step-reading.pure';
 import { StepRow } from '@/src/components/conversation/steps/step-row';
-import { timeOfDay } from '@/src/components/conversation/thread/chat-message-row';
 import { SubtaskArtifacts } from '@/src/components/files/subtask-artifacts';
 import { Button, cn, useBusy } from '@/src/components/kit';
 import { useQuarnAction, useQuarnFetch } from '@/src/quarn-client/use-quarn';
@@ -23,6 +23,13 @@ import { PauseAll } from './pause-all';
 import { RunIdentity } from './run-identity';
 
 const MOST_STEPS = 100;
+
+/** "09:05" has room beside each step, whatever the language. */
+const CLOCK = new Intl.DateTimeFormat('en', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+const clockOf = (at: string) => {
+  const time = readTime(at);
+  return Number.isNaN(time) ? '' : CLOCK.format(time);
+};
 
 /** What the recorded attempt of a plan's step did and made so far. */
 function useAttempt(runId: string | undefined) {
@@ -87,9 +94,9 @@ export function WatchedAgentPanel({
               <div key={step.id} className="flex gap-2">
                 <time
                   dateTime={step.created_at}
-                  className="w-14 shrink-0 text-faint text-xs tabular-nums leading-7"
+                  className="w-10 shrink-0 text-faint text-xs tabular-nums leading-7"
                 >
-                  {timeOfDay(step.created_at)}
+                  {clockOf(step.created_at)}
                 </time>
                 <div className="min-w-0 flex-1">
                   <StepRow step={step} />
@@ -110,7 +117,7 @@ export function WatchedAgentPanel({
       </div>
       <footer className="flex shrink-0 flex-wrap gap-2 border-t px-4 py-3">
         <StopAgent path={stopPath(run)} onStopped={onChanged} />
-        <PauseAll projectId={projectId} onPaused={onChanged} />
+        <PauseAll size="xs" projectId={projectId} onPaused={onChanged} />
       </footer>
     </aside>
   );
@@ -143,7 +150,7 @@ function StopAgent({ path, onStopped }: { path: ReturnType<typeof stopPath>; onS
     onStopped();
   });
   return (
-    <Button size="sm" variant="outline" disabled={!path || stopping} onClick={() => void stop()}>
+    <Button size="xs" variant="outline" disabled={!path || stopping} onClick={() => void stop()}>
       <Square aria-hidden="true" className="size-3 fill-current" />
       {stopping ? 'Stopping…' : 'Stop this agent'}
     </Button>

@@ -56,9 +56,7 @@ export function HandedOver({ projectId }: { projectId: string }) {
         </div>
       ) : null}
       {bare > 0 && !isEmpty && !reading ? (
-        <p className="text-muted-foreground text-xs">
-          {plural(bare, 'other task')} ended without anything to hand over.
-        </p>
+        <p className="text-muted-foreground text-xs">{plural(bare, 'other task')} handed nothing over.</p>
       ) : null}
       {left > 0 ? (
         <Button variant="outline" size="sm" className="w-full" onClick={showMore}>
