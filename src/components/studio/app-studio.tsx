@@ -108,7 +108,7 @@ export function AppStudio({
             onSent={reloadOnline}
           />
         ) : null}
-        <div className="group/preview relative flex min-h-0 flex-1 flex-col">
+        <div className="group/preview relative flex min-h-0 flex-1 flex-col [container-type:size]">
           <StudioPreview
             projectId={projectId}
             app={app}
@@ -122,8 +122,9 @@ export function AppStudio({
             onRestored={onChange}
           />
           {assistantOpen ? null : (
-            // Over an app's page, which scrolls below it. What else is shown there has its own buttons and fields.
-            <div className="pointer-events-none inset-x-0 bottom-0 flex shrink-0 justify-center p-4 group-has-[iframe]/preview:absolute">
+            // Over an app's page, which scrolls below it. What else is shown there has its own buttons and fields. Where a
+            // panel leaves little room it would cover them; the header leads to the assistant, too.
+            <div className="pointer-events-none inset-x-0 bottom-0 flex shrink-0 justify-center p-4 group-has-[iframe]/preview:absolute [@container(max-height:14rem)]:hidden">
               <div className="pointer-events-auto w-full max-w-[45rem] rounded-xl border bg-raised p-2 shadow-lg">
                 <p className="flex items-center gap-1.5 px-1 pb-1.5 text-muted-foreground text-xs">
                   <MessageCircle aria-hidden="true" className="size-3.5" />
