@@ -93,7 +93,11 @@ const OPERATIONS = recordsOf({
     files: ['path'],
     takesAway: 'path',
   },
-  'browser.getPageContent': { asks: true, words: null, localAgents: true },
+  'browser.getPageContent': {
+    asks: true,
+    words: 'Read the page: {url|the one that is open}',
+    localAgents: true,
+  },
   'browser.fillForm': { asks: true, words: 'Fill form on: {url|unknown URL}', localAgents: true },
   'browser.clickElement': { asks: true, words: 'Click element on: {url|unknown URL}', localAgents: true },
   'browser.evalJs': { asks: true, words: 'Run JavaScript on the page:\n\n{code!}', localAgents: true },

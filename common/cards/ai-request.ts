@@ -1,5 +1,6 @@
 import { firstText } from '@/common/daemon/json.pure';
 import type { AiRequest } from '@/common/records/ai-request';
+import { plainTitle } from '@/common/text/words-only.pure';
 import type { AgentAsk, AskKind } from './agent-blocks.pure';
 
 export const ASK_TYPES = [
@@ -83,14 +84,15 @@ export function toAgentAsk(request: Partial<AiRequest> | null | undefined): Agen
   let kind = KIND_OF_TYPE.get(request.type ?? 'input') ?? 'question';
   if (kind === 'create_app' && !appType) kind = 'question';
   if (kind === 'question' && choices) kind = 'choice';
-  const title = firstText(request.title);
+  const written = firstText(request.title);
+  const title = written && plainTitle(written);
   const why = firstText(request.message);
   return {
     id: request.id,
     kind,
     multiple: false,
     ...(title ? { title } : {}),
-    ...(why && why !== title ? { why } : {}),
+    ...(why && why !== written ? { why } : {}),
     ...(choices ? { choices } : {}),
     ...(kind === 'create_app' ? { appType, ...(appName ? { appName } : {}) } : {}),
   };

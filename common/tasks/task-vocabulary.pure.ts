@@ -51,14 +51,15 @@ export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
 export const statusLabel = (status: string) => entry(STATUS_LABEL, status) ?? status;
 
 type Standing = Pick<ProjectTask, 'status' | 'work'> &
-  Partial<Pick<ProjectTask, 'category' | 'createdByKind'>>;
+  Partial<Pick<ProjectTask, 'category' | 'createdByKind' | 'stoppedAt'>>;
 
 /** It reads as being worked on, and nobody is left who does it. */
 export const isLeftAlone = ({ status, work }: Standing) => isInProgress(status) && work.workers.length === 0;
 
 /** The word for where a task or a step of a plan stands. */
 export function statusWord(task: Standing): string {
-  const { status, category = null, createdByKind = null } = task;
+  const { status, stoppedAt, category = null, createdByKind = null } = task;
+  if (status === 'todo' && stoppedAt) return 'Stopped';
   if (!isLeftAlone(task)) return statusLabel(status);
   return isOpenAutomaticIncident({ status, category, createdByKind }) ? 'Open problem' : 'Stopped';
 }

@@ -25,3 +25,7 @@ export function wordsOnly(markdown: string): string {
   const lines = AROUND_LINES.reduce((text, marks) => text.replace(marks, ''), markdown.slice(0, MOST_READ));
   return unmarked(lines).replace(/\s+/g, ' ').trim();
 }
+
+/** A title that an agent wrote, which is shown and read aloud as it stands. One of several lines is a text and keeps its marks. */
+export const plainTitle = (title: string): string =>
+  title.length > MOST_READ || title.trim().includes('\n') ? title : wordsOnly(title) || title;

@@ -88,7 +88,10 @@ test('an app that keeps its address back is still told from another one that pos
   let asked: (details: object, proceed: () => void) => void = () => {};
   const session = {
     cookies: { get: async () => [], set: async () => {}, remove: async () => {} },
-    webRequest: { onBeforeRequest: (_: object, listener: typeof asked) => (asked = listener) },
+    webRequest: {
+      onBeforeRequest: (_: object, listener: typeof asked) => (asked = listener),
+      onBeforeSendHeaders: () => {},
+    },
   } as unknown as Session;
   const stop = installExternalHttpForwarder(session, desktop);
   const url = `${serverUrl()}/asker`;

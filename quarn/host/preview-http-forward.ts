@@ -27,8 +27,15 @@ export function installExternalHttpForwarder(session: Session, desktopOrigin: st
     noteAsker(details);
     proceed({});
   });
+  // Sockets don't come this way: the browser opens them itself.
+  webRequest.onBeforeSendHeaders({ urls: ['ws://*/*'] }, ({ url, requestHeaders }, proceed) => {
+    const { Origin: asker } = requestHeaders;
+    const isOther = asker && isOtherHere(asker, url.replace(/^ws/, 'http'));
+    proceed({ requestHeaders: isOther ? { ...requestHeaders, Origin: ownOrigin(asker) } : requestHeaders });
+  });
   return () => {
     webRequest.onBeforeRequest(null);
+    webRequest.onBeforeSendHeaders(null);
     if (hook.__quarnForwardExternalHttp === forward) hook.__quarnForwardExternalHttp = undefined;
   };
 }

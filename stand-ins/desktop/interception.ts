@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { messageOf } from '@/common/text/error-message.pure';
 import type { Browser } from './browser';
+import { withSocketsSeen } from './page-sockets';
 import { Session } from './session';
 import { bodyOf } from './streamed-answers';
 import { WebContents } from './web-contents';
@@ -61,7 +62,9 @@ export function interceptRequests({ cdp }: Browser): void {
       // A page that went away took its requests along; anything else is worth a line.
       const message = messageOf(error);
       if (/Invalid InterceptionId|browser has ended/i.test(message)) return;
-      console.error(`[desktop] ${paused.request.method} ${paused.request.url} failed:`, error);
+      // A server that isn't there is no fault of ours.
+      const { code } = error as NodeJS.ErrnoException;
+      console.error(`[desktop] ${paused.request.method} ${paused.request.url} failed:`, code ?? error);
       await cdp.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(() => {});
     }
   });
@@ -112,12 +115,18 @@ export function interceptRequests({ cdp }: Browser): void {
       await cdp.send('Fetch.continueRequest', { requestId, url: body.from });
       return;
     }
+    const isFramedPage =
+      details.resourceType === 'subFrame' && /html/.test(response.headers.get('content-type') ?? 'html');
+    const shown =
+      isFramedPage && webRequest.has('onBeforeSendHeaders')
+        ? Buffer.from(await withSocketsSeen(body.whole.toString('latin1'), session), 'latin1')
+        : body.whole;
     await cdp.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: response.status,
       responsePhrase: response.statusText || undefined,
       responseHeaders: headers,
-      body: body.whole.toString('base64'),
+      body: shown.toString('base64'),
     });
   }
 

@@ -35,6 +35,8 @@ const idOf = (page: string, key: string) => (SHARED.test(key) ? key : `${page} $
 /** What is left to press, and what came of the rest. Several apps work through it together. */
 export class Plan {
   readonly faults = new Set<string>();
+  /** How many presses there were. */
+  pressed = 0;
   /** How many are at work, and may still find something. */
   busy = 0;
   readonly #end: number;
@@ -48,6 +50,11 @@ export class Plan {
     this.#end = end;
     for (const address of pages.reverse())
       this.#left.push({ address, way: [], id: pageOf(address), key: null });
+  }
+
+  /** Told at once: the whole takes many minutes. */
+  report(fault: string): void {
+    if (isFirst(this.faults, fault)) console.error(`${fault}\n`);
   }
 
   get left(): string[] {

@@ -350,6 +350,36 @@ test('an agent sends a teammate and another tool, and its conversation shows bot
   expect(output.output).toContain('Pick another model');
 });
 
+test('a key that an agent comes across is in nothing that it writes down', async () => {
+  const app = join(folder, 'cakes');
+  mkdirSync(app);
+  writeFileSync(join(app, '.brimlet-app'), JSON.stringify({ appId: 'a1', appName: 'Cakes' }));
+  const keys = { CAKE: 'rosebud+plum=41xx!kettle', ANY: 'sk-proj-Zq81mNbVcXaSdFgHjKl0PoIuYtReWqZx' };
+  writeFileSync(join(app, '.env.local'), `CAKE='${keys.CAKE}'\nANY=${keys.ANY}\n`);
+  const words = '"It is $CAKE, or $ANY"';
+  agents.turn('claude', [
+    run(
+      [
+        'set -a; . cakes/.env.local',
+        `brimlet memory add ${words}`,
+        `brimlet decision create ${words} --context ${words} --decision ${words}`,
+        `brimlet doc create ${words} --markdown ${words}`,
+        `brimlet goal create ${words} --outcome ${words} --phase ${words} --criterion ${words}`,
+        `brimlet board create ${words} --description ${words}`,
+        `brimlet task create ${words} --detail ${words}`,
+      ].join(' && '),
+    ),
+    say(`It is ${keys.CAKE}, or ${keys.ANY}`),
+  ]);
+  const { id } = (await daemon.post('/v1/conversations', { projectId: account.project })).body.data;
+  const message = { prompt: 'Read it', projectId: account.project, cwd: folder, verify: false };
+  await daemon.page.post(`/v1/conversations/${id}/turn`, message);
+  await untilIdle(`/v1/conversations/${id}/turn`);
+  const sent = JSON.stringify(cloud.requests.list());
+  expect(sent.split('It is [redacted], or [redacted]').length).toBeGreaterThan(12);
+  for (const key of Object.values(keys)) expect(sent).not.toContain(key);
+});
+
 test('a message about several apps lets its agent write into their folders, and no others', async () => {
   const { project: projectId } = account;
   const makeApp = async (name: string) => {

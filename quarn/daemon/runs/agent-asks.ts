@@ -8,6 +8,7 @@ import {
 } from '@/common/cards/ai-request';
 import { recordOf, textOf } from '@/common/daemon/json.pure';
 import type { AiRequest } from '@/common/records/ai-request';
+import { plainTitle } from '@/common/text/words-only.pure';
 import { refreshConsoleFeed } from '@/quarn/daemon/server/local-work';
 import { announceChange } from '@/system/changes';
 import type { RunSink } from './run-sink';
@@ -50,8 +51,11 @@ export function createAsk({ recorder, ...input }: AskInput): {
   ask: PendingAsk;
   answered: Promise<AskOutcome>;
 } {
+  const title = plainTitle(input.title);
   const ask: PendingAsk = {
     ...input,
+    title,
+    message: input.message === input.title ? title : input.message,
     id: LOCAL_ASK_PREFIX + randomUUID(),
     priority: input.priority || 'normal',
     createdAt: new Date().toISOString(),

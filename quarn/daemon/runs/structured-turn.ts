@@ -118,7 +118,8 @@ async function work(turn: LiveTurn): Promise<Ending> {
       `There is no folder ${opts.cwd} on this computer any more. Set up a folder in Brimlet, then try again.`,
     );
   }
-  if (opts.cwd) keepSettingsSecret(opts.cwd);
+  const others = opts.otherFolders?.map(({ folder }) => folder) ?? [];
+  for (const folder of [opts.cwd, ...others]) if (folder) keepSettingsSecret(folder);
   void warmUp(main.adapter).catch(() => {});
   const [agent] = await Promise.all([
     prepareBriefing(turn).then((briefing) => TurnAgent.choose(turn, main, briefing)),

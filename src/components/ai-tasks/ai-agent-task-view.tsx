@@ -1,18 +1,9 @@
 'use client';
 
 import { type ReactNode, useMemo } from 'react';
-import {
-  formatModelName,
-  getProviderImageFromGatewayModelId,
-  getProviderSlugFromGatewayModelId,
-  prettyModelName,
-} from '@/common/agents/model-names.pure';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { AiRequest } from '@/common/records/ai-request';
 import { taskTitle } from '@/common/tasks/ai-agent-task';
-import { describeTaskRun } from '@/src/components/agents/agent-identity';
-import { AgentMark } from '@/src/components/agents/agent-mark';
-import { ProviderAvatar } from '@/src/components/agents/provider-avatar';
 import { KeepsState } from '@/src/components/common/kept-state';
 import {
   Conversation,
@@ -22,6 +13,7 @@ import {
 import { ErrorNote, Spinner, StatusPill, type Tone } from '@/src/components/kit';
 import { AiTaskComposer, type AiTaskComposerProps } from './ai-task-composer';
 import { AiTaskEntry, type AiTaskEntryProps, isLive, type TaskRecords } from './ai-task-entry';
+import { RunsOn } from './runs-on';
 import { modelOfTask } from './start-ai-task';
 import { TaskTalk } from './task-talk';
 
@@ -131,31 +123,5 @@ export function AIAgentTaskView({
         </div>
       )}
     </div>
-  );
-}
-
-function RunsOn({ task }: { task: AiAgentTask }) {
-  if (!task.model) return null;
-  const { agent, model, effort } = describeTaskRun(task);
-  return (
-    <span className="flex min-w-0 items-center gap-1.5 text-muted-foreground text-xs">
-      {agent.isLocal ? (
-        <>
-          <AgentMark agent={agent.id} size={14} />
-          <span className="truncate">
-            {[agent.name, model && prettyModelName(model), effort].filter(Boolean).join(' · ')}
-          </span>
-        </>
-      ) : (
-        <>
-          <ProviderAvatar
-            size={14}
-            src={getProviderImageFromGatewayModelId(task.model)}
-            providerSlug={getProviderSlugFromGatewayModelId(task.model)}
-          />
-          <span className="truncate">{formatModelName(task.model)}</span>
-        </>
-      )}
-    </span>
   );
 }

@@ -75,7 +75,7 @@ function AiTask({ taskId }: { taskId: string }) {
         <AIAgentTaskView
           task={task}
           steps={thread.steps}
-          stepsError={thread.stepsError?.message}
+          stepsError={thread.stepsError ?? undefined}
           isLoadingSteps={thread.isLoadingSteps}
           artifacts={thread.artifacts}
           followUpTasks={thread.followUps}

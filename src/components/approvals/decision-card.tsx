@@ -57,7 +57,7 @@ export function DecisionCard({
   }, [id, source, risk, action, surface]);
 
   const answer = async (given: Answer) => {
-    if (answering || expired) return;
+    if (answering || expired || !settled) return;
     const elapsed_ms = Date.now() - presentedAt.current;
     track('approval_responded', { source, decision: given, action, elapsed_ms });
     const send = async () => (given === 'approve' ? onApprove() : onDeny());
@@ -101,7 +101,9 @@ export function DecisionCard({
           <Button
             size="sm"
             className="flex-1"
-            disabled={answering !== null || !settled}
+            disabled={answering !== null}
+            // Tab leads there at once: a stop that it passed over would make the next one another button.
+            aria-disabled={!settled || undefined}
             onClick={() => answer('approve')}
             loading={answering === 'approve'}
           >
@@ -111,7 +113,8 @@ export function DecisionCard({
             size="sm"
             variant="secondary"
             className="flex-1"
-            disabled={answering !== null || !settled}
+            disabled={answering !== null}
+            aria-disabled={!settled || undefined}
             onClick={() => answer('deny')}
             loading={answering === 'deny'}
           >

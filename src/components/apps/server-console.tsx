@@ -54,6 +54,8 @@ export function ServerConsole({
       <pre
         {...end}
         role="log"
+        // What machines print is read by whoever goes there.
+        aria-live="off"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
         tabIndex={0}
         aria-label="What it printed"

@@ -32,6 +32,9 @@ export function FormField({
   );
 }
 
+const isOnTabs = () =>
+  typeof document !== 'undefined' && Boolean(document.activeElement?.matches('[role=tab]'));
+
 /** With it both forms begin; only one of them is on the page. */
 export function EmailField({ email, onEmail }: { email: string; onEmail: (email: string) => void }) {
   return (
@@ -40,7 +43,8 @@ export function EmailField({ email, onEmail }: { email: string; onEmail: (email:
       label="Email"
       type="email"
       autoComplete="email"
-      autoFocus
+      // Arrows on the tabs above look at both forms first.
+      autoFocus={!isOnTabs()}
       placeholder="jane@example.com"
       value={email}
       onChange={(event) => onEmail(event.target.value)}
@@ -53,7 +57,7 @@ export function BackToEmail({ email, onClick }: { email: string; onClick: () => 
   return (
     <button
       type="button"
-      aria-label="←"
+      aria-label={`← Change the address ${email}`}
       title="Change the address"
       onClick={onClick}
       className="bm-focus -mx-1.5 flex h-7 max-w-full items-center gap-1.5 self-start rounded-sm px-1.5 text-muted-foreground hover:bg-accent hover:text-foreground"

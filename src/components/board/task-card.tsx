@@ -142,7 +142,7 @@ const Line = ({ className, children }: { className?: string; children: ReactNode
 
 /** A plan can only be approved once it has steps. */
 function Proposal({ task, projectId }: { task: ProjectTask; projectId: string }) {
-  const { id, subtaskTotal } = task;
+  const { id, title, subtaskTotal } = task;
   const { deciding, error, decide } = usePlanDecision(projectId);
   const state = asks(task) ? 'asks' : proposalState(task);
   if (!canBeApproved(task)) {
@@ -154,13 +154,19 @@ function Proposal({ task, projectId }: { task: ProjectTask; projectId: string })
       <Line className="text-warning">{plural(subtaskTotal, 'subtask')} proposed. Nothing running.</Line>
       {error ? <ErrorNote compact className="mt-1" reason={error} /> : null}
       <div className="relative mt-2 flex gap-1.5">
-        <Button size="xs" disabled={deciding !== null} onClick={() => void decide(id, 'approved')}>
+        <Button
+          size="xs"
+          aria-label={`Approve: ${title}`}
+          disabled={deciding !== null}
+          onClick={() => void decide(id, 'approved')}
+        >
           <Check aria-hidden="true" />
           {deciding === 'approved' ? 'Approving…' : 'Approve'}
         </Button>
         <Button
           size="xs"
           variant="ghost"
+          aria-label={`Not now: ${title}`}
           disabled={deciding !== null}
           onClick={() => void decide(id, 'declined')}
         >

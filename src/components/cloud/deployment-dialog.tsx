@@ -97,7 +97,7 @@ function Details({ projectId, row, url, onClose }: Props & { projectId: string }
           ) : null}
         </dl>
         {message ? <ErrorNote className="whitespace-pre-wrap" reason={message} /> : null}
-        <BuildLogPanel logs={logs} stage={stage} />
+        <BuildLogPanel logs={logs} stage={stage} empty="No logs yet." />
       </div>
     </Modal>
   );

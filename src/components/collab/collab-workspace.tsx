@@ -51,6 +51,8 @@ export function CollabWorkspace() {
         {showSidebar ? (
           <PanelSplitter
             direction="col"
+            label="Width of the files"
+            size={widths.sidebar}
             onDragStart={() => {
               dragged.current = widths.sidebar;
             }}
@@ -67,6 +69,8 @@ export function CollabWorkspace() {
             <>
               <PanelSplitter
                 direction="row"
+                label="Height of the terminal"
+                size={terminalHeight}
                 onDragStart={() => {
                   dragged.current = terminalHeight;
                 }}
@@ -82,6 +86,8 @@ export function CollabWorkspace() {
           <>
             <PanelSplitter
               direction="col"
+              label="Width of the open file"
+              size={widths.right}
               onDragStart={() => {
                 dragged.current = widths.right;
               }}

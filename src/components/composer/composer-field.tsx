@@ -6,6 +6,7 @@ import { isImageMention } from '@/common/mentions/mention-tokens.pure';
 import type { ConversationArtifact } from '@/common/records/conversation';
 import { roleMeta } from '@/common/tasks/roles.pure';
 import { AttachmentPreviews } from '@/src/components/files/attachment-previews';
+import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { SelectionChip, useCanvasSelection } from './canvas-selection';
 import { dropPaths } from './mention/dropped-files';
 import type { MentionItem } from './mention/mention-filter.pure';
@@ -84,7 +85,7 @@ export function ComposerField({
   useImperativeHandle(ref, () => {
     const focus = () => textarea.current?.focus();
     const greet = () => {
-      if (document.activeElement?.closest(BUSY)) return;
+      if (!isFocusFree() && document.activeElement?.closest(BUSY)) return;
       focus();
       // What was kept from last time is gone on with.
       textarea.current?.setSelectionRange(text.length, text.length);
@@ -131,8 +132,7 @@ export function ComposerField({
 
   // The form that was just answered, or the button that stopped the agent, went away with the focus.
   useEffect(() => {
-    const isLost = document.activeElement?.matches('body, :disabled');
-    if (running !== undefined && isLost) textarea.current?.focus();
+    if (running !== undefined && isFocusFree()) textarea.current?.focus();
   }, [running]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {

@@ -46,6 +46,17 @@ export function InspectorPanel({
   /** Something was typed that the page doesn't have yet, until the field is left. */
   onTyping: (typing: boolean) => void;
 }) {
+  const details = useRef<HTMLDivElement>(null);
+  const wanted = useRef<string | null>(null);
+  const goIn = () => {
+    wanted.current = null;
+    details.current?.querySelector<HTMLElement>('section :is(textarea, input, select, button)')?.focus();
+  };
+  // What can be changed on it is there only once the page has told.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another element is the reason
+  useEffect(() => {
+    if (node && node.id === wanted.current) goIn();
+  }, [node]);
   return (
     <aside
       aria-label="Selected element"
@@ -57,8 +68,18 @@ export function InspectorPanel({
       onBlur={() => onTyping(false)}
     >
       <h3 className="px-3 pt-2.5 pb-1.5 font-medium text-xs">Layers</h3>
-      <Layers tree={tree} truncated={truncated} onSelect={onSelect} selected={node?.id ?? null} />
-      <div className="min-h-0 flex-1 overflow-y-auto border-t">
+      <Layers
+        tree={tree}
+        truncated={truncated}
+        onSelect={onSelect}
+        onEnter={(id) => {
+          if (id === node?.id) return goIn();
+          wanted.current = id;
+          onSelect(id);
+        }}
+        selected={node?.id ?? null}
+      />
+      <div ref={details} className="min-h-0 flex-1 overflow-y-auto border-t">
         {node ? (
           <>
             <ElementHeader node={node} onSelect={onSelect} />
@@ -131,11 +152,14 @@ function Layers({
   truncated,
   selected,
   onSelect,
+  onEnter,
 }: {
   tree: LayerNode | null;
   truncated: boolean;
   selected: string | null;
   onSelect: (id: string) => void;
+  /** By keyboard: selects it, and goes to what can be changed on it. */
+  onEnter: (id: string) => void;
 }) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => new Set(['', '1']));
   const rows = useMemo(() => (tree ? layerRows(tree, expanded) : []), [tree, expanded]);
@@ -168,7 +192,8 @@ function Layers({
     else if (key === 'ArrowUp' && index > 0) focusRow(index - 1);
     else if (key === 'ArrowRight' && !open && layer.children.length > 0) toggle(layer.id);
     else if (key === 'ArrowLeft' && open) toggle(layer.id);
-    else if (key === 'Enter' || key === ' ') onSelect(layer.id);
+    else if (key === 'Enter') onEnter(layer.id);
+    else if (key === ' ') onSelect(layer.id);
     else return false;
     return true;
   };

@@ -7,6 +7,7 @@ import {
   useEffect,
   useEffectEvent,
 } from 'react';
+import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { actionOf, type KeyedBoard } from './board-keys';
 
 const FIELDS = 'input, textarea, select, [contenteditable], [role=dialog]';
@@ -35,7 +36,7 @@ export function useBoardKeys(
       if (key === ' ') event.preventDefault();
       return onHold(true);
     }
-    const act = actionOf(event, board, at === frame.current);
+    const act = actionOf(event, board, at === frame.current || isFocusFree());
     if (!act) return;
     event.preventDefault();
     act();

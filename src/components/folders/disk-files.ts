@@ -1,5 +1,6 @@
 import { fileNameOf, joinPath, parentPathOf } from '@/common/files/path-text.pure';
 import { messageOf } from '@/common/text/error-message.pure';
+import { speak } from '@/src/components/kit/speak';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 
 /** Changes to files that others, agents above all, write to as well. */
@@ -23,7 +24,9 @@ export async function writeText(
       if (onDisk !== null && onDisk !== read && onDisk !== text) return { saved: false, changedOnDisk: true };
     }
     const answer = await desktop.collabWriteFile(path, text);
-    return answer.success ? { saved: true } : { saved: false, reason: answer.error };
+    if (!answer.success) return { saved: false, reason: answer.error };
+    speak(`${fileNameOf(path)} is saved.`);
+    return { saved: true };
   } catch (error) {
     return { saved: false, reason: messageOf(error) };
   }

@@ -65,8 +65,11 @@ export function CollabTreeNode({
     <>
       <button
         type="button"
+        role="treeitem"
+        aria-level={depth + 1}
+        tabIndex={-1}
+        aria-selected={selected}
         aria-expanded={isDirectory ? open : undefined}
-        aria-current={selected || undefined}
         onClick={() => (isDirectory ? setOpen(!open) : actions.onSelectFile(relativePath))}
         onContextMenu={(event) => actions.onContextMenu(event, node)}
         style={{ paddingLeft: rowIndent(depth, !isDirectory) }}

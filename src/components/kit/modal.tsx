@@ -45,6 +45,7 @@ function useTypedText() {
 export function Modal({
   title,
   beside,
+  back,
   description,
   onClose,
   width = 'normal',
@@ -60,6 +61,8 @@ export function Modal({
   title: ReactNode;
   /** A control on the line of the title, which isn't part of the dialog's name. */
   beside?: ReactNode;
+  /** The button that leads to the step before. It is no part of the dialog's name. */
+  back?: ReactNode;
   description?: ReactNode;
   onClose: () => void;
   width?: keyof typeof WIDTH;
@@ -131,6 +134,7 @@ export function Modal({
             onSubmit={(event) => event.stopPropagation()}
           >
             <header className="flex items-start gap-4 px-5 pt-4 pb-3">
+              {back ? <div className="-mr-2.5 -ml-1 pt-0.5">{back}</div> : null}
               <div className="min-w-0 flex-1 pt-0.5">
                 <Primitive.Title className="font-semibold text-lg [overflow-wrap:anywhere]">
                   {title}

@@ -2,7 +2,16 @@ import { LoaderCircle } from 'lucide-react';
 import { cn } from './cn';
 
 /** Something is under way; `label` says what, beside the wheel. */
-export function Spinner({ label, className }: { label?: string; className?: string }) {
+export function Spinner({
+  label,
+  percent,
+  className,
+}: {
+  label?: string;
+  /** How much of it is done: seen, and not read aloud at each step. */
+  percent?: number;
+  className?: string;
+}) {
   return (
     <span
       role="status"
@@ -10,6 +19,7 @@ export function Spinner({ label, className }: { label?: string; className?: stri
     >
       <LoaderCircle aria-hidden="true" className="size-4 animate-spin" />
       {label ?? <span className="sr-only">Loading</span>}
+      {percent ? <span aria-live="off">{Math.round(percent)} %</span> : null}
     </span>
   );
 }

@@ -101,6 +101,12 @@ export function useResizablePane(
     endDrag.current = stop;
   };
 
+  const resizeBy = (by: number) => {
+    const width = container || 1200;
+    changeRatio(toRatio(clampPane(ratioNow.current * width + by, width), width));
+    remember(storageKey, ratioNow.current);
+  };
+
   const shown = container > 0 ? container : 1200;
-  return { width: clampPane(ratio * shown, shown), onPointerDown, containerRef };
+  return { width: clampPane(ratio * shown, shown), onPointerDown, resizeBy, containerRef };
 }

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { Modal } from './modal';
-import { giveFocusBack } from './use-return-focus';
+import { giveFocusBack, isFocusFree, passFocusOn } from './use-return-focus';
 
 afterEach(cleanup);
 
@@ -53,5 +53,39 @@ test('a button that was disabled while it worked has the focus again, unless the
   };
   expect(await work()).toBe(button);
   expect(await work(() => screen.getByRole('textbox').focus())).toBe(screen.getByRole('textbox'));
+  stop();
+});
+
+test('what goes with the focus leaves the keyboard at its place, and no control that nobody chose', async () => {
+  const stop = passFocusOn();
+  const page = (rows: string[], more = true) => (
+    <main id="page" tabIndex={-1}>
+      <ul>
+        {rows.map((row) => (
+          <li key={row}>
+            <button type="button">{row}</button>
+          </li>
+        ))}
+      </ul>
+      {more ? (
+        <section>
+          <button type="button">Accept</button>
+          <a href="#all">All</a>
+        </section>
+      ) : null}
+    </main>
+  );
+  const { rerender } = render(page(['a', 'b', 'c']));
+  const leave = async (name: string, next: ReturnType<typeof page>) => {
+    screen.getByRole('button', { name }).focus();
+    rerender(next);
+    await waitFor(() => expect(document.activeElement).not.toBe(document.body));
+    expect(isFocusFree()).toBe(document.activeElement?.id !== 'page');
+    return document.activeElement;
+  };
+  expect(await leave('b', page(['a', 'c']))).toHaveProperty('textContent', 'c');
+  expect(await leave('c', page(['a']))).toHaveProperty('textContent', 'a');
+  // The page itself is what is left around a whole part of it.
+  expect(await leave('Accept', page(['a'], false))).toHaveProperty('id', 'page');
   stop();
 });

@@ -27,8 +27,14 @@ export function useReturnFocus(): (event: Event) => void {
   };
 }
 
+/** Stands where something was that took the focus with it as it went; see `passFocusOn`. */
+const STAND_IN = 'data-stand-in';
 /** What has the focus while nobody uses the keyboard. */
-const IDLE = 'body, #page, [role=dialog], [role=alertdialog]';
+const IDLE = `body, #page, [${STAND_IN}], [role=dialog], [role=alertdialog]`;
+
+/** Whether the focus is nobody's: what had it is gone, or can't be used now. */
+export const isFocusFree = (): boolean =>
+  document.activeElement?.matches(`body, :disabled, [${STAND_IN}]`) ?? true;
 
 /** The button of a list gets the focus back as the list closes, unless a quick user is busy elsewhere by then. */
 export const returnUnlessBusy = (own?: (event: Event) => void) => (event: Event) => {
@@ -64,5 +70,69 @@ export function giveFocusBack(): () => void {
     observer.disconnect();
     document.removeEventListener('focusin', onFocus);
     document.removeEventListener('pointerdown', onPointer, true);
+  };
+}
+
+/** Time for whoever knows better where the focus belongs: the opener of a dialog, the field of a new page. */
+const HEIR_MS = 100;
+/** The parts of a window that one is in; a note that lies above them is soon gone. */
+const PLACES = 'main, aside, header, [role$=dialog], [role=region]';
+const CONTROL = 'a, button, input, select, textarea, summary, [contenteditable]';
+
+/** What stands where something was taken out of `around`, behind `before`. */
+function heirOf(around: HTMLElement, before: Node | null | undefined): HTMLElement | null {
+  if (!around.closest(PLACES) || around.id === 'page') return null;
+  let next = before?.isConnected ? before.nextSibling : around.firstChild;
+  while (next && !(next instanceof HTMLElement)) next = next.nextSibling;
+  const heir = next ?? (before instanceof HTMLElement ? before : around);
+  // A key that took something away is quickly pressed twice: it must not do the next thing, too.
+  return heir.matches(CONTROL) ? around : heir;
+}
+
+function standIn(heir: HTMLElement): void {
+  if (!heir.hasAttribute('tabindex')) {
+    heir.tabIndex = -1;
+    heir.setAttribute(STAND_IN, '');
+    const leave = () => {
+      heir.removeAttribute('tabindex');
+      heir.removeAttribute(STAND_IN);
+    };
+    heir.addEventListener('blur', leave, { once: true });
+  }
+  heir.focus({ preventScroll: true });
+}
+
+/**
+ * A button goes with the question that it answered, with its row or its panel, and leaves the keyboard nowhere. It then goes on
+ * at what stands in that place.
+ */
+export function passFocusOn(): () => void {
+  let path: EventTarget[] = [];
+  let timer: ReturnType<typeof setTimeout>;
+  const onFocus = (event: FocusEvent) => {
+    path = event.composedPath();
+  };
+  const observer = new MutationObserver((changes) => {
+    const [focused] = path;
+    const isGone = focused instanceof HTMLElement && !focused.isConnected;
+    if (!isGone || document.activeElement !== document.body) return;
+    const at = path.findIndex((one) => one instanceof HTMLElement && one.isConnected);
+    const cut = path[at - 1] as HTMLElement;
+    const place = changes.find(({ removedNodes }) => [...removedNodes].includes(cut));
+    const heir = heirOf(path[at] as HTMLElement, place?.previousSibling);
+    path = [];
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      if (document.activeElement !== document.body) return;
+      if (heir?.isConnected) standIn(heir);
+      else passFocusToPage();
+    }, HEIR_MS);
+  });
+  observer.observe(document, { subtree: true, childList: true });
+  document.addEventListener('focusin', onFocus);
+  return () => {
+    clearTimeout(timer);
+    observer.disconnect();
+    document.removeEventListener('focusin', onFocus);
   };
 }

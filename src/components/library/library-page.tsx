@@ -108,6 +108,8 @@ function WebApps({ projectId }: { projectId: string }) {
             <Link
               key={item.id}
               href={item.href}
+              // Not what its picture says first.
+              aria-label={[item.title, item.subtitle].filter(Boolean).join(', ')}
               className="bm-focus group overflow-hidden rounded-lg border bg-raised transition-colors hover:border-input"
             >
               <AppThumbnail

@@ -11,6 +11,7 @@ import { useUnsavedEdits } from '@/src/components/common/use-entered';
 import { Button, Input, SegmentedTabs, Switch, useBusy } from '@/src/components/kit';
 import { buttonVariants } from '@/src/components/kit/button';
 import { THEME_PREFERENCES, useThemePreference } from '@/src/components/kit/theme';
+import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { requestQuestionnaire } from '@/src/components/onboarding/first-run-questionnaire';
 import { desktopApi } from '@/src/quarn-client/desktop-api';
 import { useDesktopRead } from '@/src/quarn-client/use-desktop-read';
@@ -65,7 +66,7 @@ function Account() {
       setTyped(null);
       toast.success('Name saved');
       // The button goes, as there is nothing left to save.
-      if (document.activeElement?.matches('body, :disabled')) field.current?.focus();
+      if (isFocusFree()) field.current?.focus();
     } catch (error) {
       toast.error(messageOf(error));
     }
@@ -183,7 +184,7 @@ function Desktop() {
       ) : null}
       {deck ? (
         <SettingsRow
-          label="Command deck"
+          label="Quick Panel"
           hint="A floating window that tells you when your team needs you"
           htmlFor="deck-enabled"
         >

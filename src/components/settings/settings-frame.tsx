@@ -124,7 +124,9 @@ export function SettingsRow({
         </label>
         {hint ? <p className="text-muted-foreground text-xs">{hint}</p> : null}
       </div>
-      {children ? <div className="flex max-w-full items-center gap-2">{children}</div> : null}
+      {children ? (
+        <div className="flex max-w-full items-center gap-2 [&_input]:min-w-0">{children}</div>
+      ) : null}
     </div>
   );
 }

@@ -26,11 +26,13 @@ export function BridgeBanner() {
     return failure;
   });
   const offline = useLasting(status?.isLoggedIn === true && status.state !== 'connected' && status.enabled);
-  const signedOut = useLasting(status?.isLoggedIn === false && !status.loginInProgress && projectId !== '');
+  const isSignedOut = status?.isLoggedIn === false && projectId !== '';
+  const signedOut = useLasting(isSignedOut && !status.loginInProgress);
 
   let phase: Phase = 'quiet';
   if (busy) phase = 'connecting';
-  else if (signedOut) phase = 'signed-out';
+  // Whoever has tried it is told at once that it failed.
+  else if (signedOut || (isSignedOut && error)) phase = 'signed-out';
   else if (offline) phase = 'offline';
   if (phase === 'quiet') return null;
 

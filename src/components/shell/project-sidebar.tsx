@@ -10,6 +10,7 @@ import { buildItem, useRecentWork } from '@/src/components/common/recent-work';
 import { useTick } from '@/src/components/common/use-tick';
 import { useProjectChannels } from '@/src/components/conversation/use-project-channels';
 import { cn, ErrorNote, Skeleton, useFirstRows, useScrolledTo } from '@/src/components/kit';
+import { isFocusFree } from '@/src/components/kit/use-return-focus';
 import { useConsoleFeed } from '@/src/quarn-client/use-console-feed';
 import { useProjectStore } from '@/src/stores/project';
 import { AccountMenu } from './account-menu';
@@ -97,7 +98,7 @@ function Channels({ projectId, collapsed }: { projectId: string; collapsed: bool
   // The row that the keyboard was on goes with its channel, once the list is read again.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another list is the reason
   useEffect(() => {
-    if (!deleted.current || document.activeElement !== document.body) return;
+    if (!deleted.current || !isFocusFree()) return;
     deleted.current = false;
     section.current?.querySelector('button')?.focus();
   }, [channels]);

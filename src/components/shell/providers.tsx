@@ -5,12 +5,13 @@ import { AuthProvider } from '@/src/auth/auth-context';
 import { ignoreStrayClicks } from '@/src/components/kit/stray-clicks';
 import { followTheme } from '@/src/components/kit/theme';
 import { Toaster } from '@/src/components/kit/toaster';
-import { giveFocusBack } from '@/src/components/kit/use-return-focus';
+import { giveFocusBack, passFocusOn } from '@/src/components/kit/use-return-focus';
 
 /** What every window needs, whatever page it shows. */
 export function Providers({ children }: { children: ReactNode }) {
   useEffect(followTheme, []);
   useEffect(giveFocusBack, []);
+  useEffect(passFocusOn, []);
   useEffect(ignoreStrayClicks, []);
   return (
     <AuthProvider>

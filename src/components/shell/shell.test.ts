@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import type { AttentionItem } from '@/common/daemon/console';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import { activeDestination, pushedPath, sidebarProject } from '@/src/components/common/navigation.pure';
 import { searchGroups, searchIndex, taskGroups, workEntries } from './palette.pure';
@@ -109,4 +110,19 @@ test('what comes up in a project is said once, in words, unless its own page is 
   expect(teamNews(nothing, later, '/projects/p/channel/general')).toEqual(['Walrus is finished.']);
   expect(teamNews(nothing, later, '/projects/p/tasks?task=t1')).toEqual([question]);
   expect(teamNews(later, later, '/projects')).toEqual([]);
+
+  // A plan is news when it waits, not while it is made; a question that was written down is heard where it stands.
+  const plan = (proposal: 'planning' | 'proposed') =>
+    ({ id: 't2', taskId: 't2', kind: 'task_approval', title: 'Menu', proposal }) as AttentionItem;
+  const href = '/projects/p/channel/baking?ask=1';
+  const made = { ...later, attention: [plan('planning')] };
+  const waits = {
+    ...later,
+    attention: [plan('proposed')],
+    asks: [{ id: 'b', runKey: 's', type: 'question', title: 'Which day?', createdAt: 0, href }],
+  };
+  const planned = 'A plan waits for your approval: Menu';
+  expect(teamNews(later, made, '/projects')).toEqual([]);
+  expect(teamNews(made, waits, '/projects')).toEqual(['An agent has a question: Which day?', planned]);
+  expect(teamNews(made, waits, `http://app${href}`)).toEqual([planned]);
 });

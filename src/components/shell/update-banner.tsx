@@ -83,10 +83,15 @@ export function UpdateBanner() {
     const percent = Math.round(state.progress.percent);
     return (
       <Banner onDismiss={dismiss}>
-        {percent > 0 ? `Downloading update — ${percent}%` : 'Starting download…'}
-        <span className="mt-1.5 block h-1 overflow-hidden rounded-full bg-secondary">
-          <span className="block h-full bg-primary transition-[width]" style={{ width: `${percent}%` }} />
-        </span>
+        {percent > 0 ? (
+          <p>
+            Downloading update
+            {/* Read aloud at each step, it would drown all else. */}
+            <span aria-live="off"> — {percent}%</span>
+          </p>
+        ) : (
+          'Starting download…'
+        )}
       </Banner>
     );
   }

@@ -7,7 +7,7 @@ import { track } from '@/src/analytics/analytics';
 import { type AreaId, areaOf, type StudioPlace } from '@/src/components/apps/lifecycle.pure';
 import { StudioPreview } from '@/src/components/apps/running/studio-preview';
 import { useAppFolder, useArrivingCode } from '@/src/components/apps/running/use-app-folder';
-import { OverlayDrawer, useResizablePane } from '@/src/components/kit';
+import { cn, OverlayDrawer, PaneEdge, useResizablePane } from '@/src/components/kit';
 import { LifecycleNav } from './lifecycle-nav';
 import { PublishPanel } from './publish-panel';
 import type { PublishStep } from './publish-state.pure';
@@ -108,7 +108,12 @@ export function AppStudio({
             onSent={reloadOnline}
           />
         ) : null}
-        <div className="group/preview relative flex min-h-0 flex-1 flex-col [container-type:size]">
+        <div
+          className={cn(
+            'group/preview relative flex flex-1 flex-col',
+            place.panel === 'preview' ? 'min-h-0' : 'min-h-70',
+          )}
+        >
           <StudioPreview
             projectId={projectId}
             app={app}
@@ -122,9 +127,8 @@ export function AppStudio({
             onRestored={onChange}
           />
           {assistantOpen ? null : (
-            // Over an app's page, which scrolls below it. What else is shown there has its own buttons and fields. Where a
-            // panel leaves little room it would cover them; the header leads to the assistant, too.
-            <div className="pointer-events-none inset-x-0 bottom-0 flex shrink-0 justify-center p-4 group-has-[iframe]/preview:absolute [@container(max-height:14rem)]:hidden">
+            // Over an app's page, which scrolls below it. What else is shown there has its own buttons and fields.
+            <div className="pointer-events-none inset-x-0 bottom-0 flex shrink-0 justify-center p-4 group-has-[iframe]/preview:absolute">
               <div className="pointer-events-auto w-full max-w-[45rem] rounded-xl border bg-raised p-2 shadow-lg">
                 <p className="flex items-center gap-1.5 px-1 pb-1.5 text-muted-foreground text-xs">
                   <MessageCircle aria-hidden="true" className="size-3.5" />
@@ -165,11 +169,7 @@ export function AppStudio({
           className="relative shrink-0 border-l"
           style={{ width: pane.width }}
         >
-          <div
-            aria-hidden="true"
-            onPointerDown={pane.onPointerDown}
-            className="-left-1 absolute inset-y-0 z-10 w-2 cursor-col-resize hover:bg-primary/15"
-          />
+          <PaneEdge pane={pane} />
           {assistant}
         </aside>
       ) : null}

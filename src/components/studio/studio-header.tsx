@@ -57,7 +57,7 @@ export function StudioHeader({
 }) {
   const project = useProjectStore(({ name }) => name);
   return (
-    <header className="flex h-12 shrink-0 items-center gap-2 border-b px-4">
+    <header className="flex h-12 shrink-0 items-center gap-2 border-b px-4 max-[760px]:h-auto max-[760px]:flex-wrap max-[760px]:py-2">
       <Link
         href={projectHref(projectId)}
         className="bm-focus max-w-48 shrink-0 truncate rounded-sm text-muted-foreground hover:text-foreground max-[1000px]:hidden"

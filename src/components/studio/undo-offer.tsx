@@ -54,7 +54,9 @@ export function UndoOffer({
   if (!failed || typeof ref !== 'string' || kept.includes(failed) || !canUndo) return null;
   return (
     <div className="flex items-center gap-2 rounded-md border bg-raised py-1 pr-1 pl-3 text-sm">
-      <span className="min-w-0 flex-1">The last change didn’t pass its checks.</span>
+      <span role="status" className="min-w-0 flex-1">
+        The last change didn’t pass its checks.
+      </span>
       <Button
         size="xs"
         variant="outline"

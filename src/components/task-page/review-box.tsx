@@ -7,6 +7,7 @@ import type { TaskDetail } from '@/common/records/project-task';
 import { plural } from '@/common/text/title-case.pure';
 import { useEntered } from '@/src/components/common/use-entered';
 import { Button, ErrorNote, Textarea, useTry } from '@/src/components/kit';
+import { speak } from '@/src/components/kit/speak';
 import {
   changeRequestMessage,
   evidenceSummary,
@@ -53,7 +54,9 @@ export function ReviewBox({
   const accept = () =>
     act(async () => {
       const reply = await moveTask(task.id, 'accepted');
-      return reply.ok ? null : reply.error.message;
+      if (!reply.ok) return reply.error.message;
+      speak(`“${task.title}” is accepted.`);
+      return null;
     });
   const requestChanges = () =>
     act(async () => {

@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import { ProjectTask, type TaskRunner } from '@/common/records/project-task';
+import { speak } from '@/src/components/kit/speak';
 import { renewReads } from '@/src/quarn-client/reads';
 import { useQuarnAction } from '@/src/quarn-client/use-quarn';
 
@@ -33,11 +34,17 @@ export function useTaskActions() {
       if (!reply.ok) toast.error(failure, { description: reply.error.message });
     };
     return {
-      createTask: (task: NewTask): Promise<ApiFetchResult<ProjectTask>> =>
-        call({ reads: ProjectTask, path: '/project-tasks', method: 'POST', body: task }),
-      decideTask(taskId: string, decision: 'approved' | 'declined') {
+      async createTask(task: NewTask): Promise<ApiFetchResult<ProjectTask>> {
+        const reply = await call({ reads: ProjectTask, path: '/project-tasks', method: 'POST', body: task });
+        if (reply.ok) speak(`The task “${reply.data.title}” is created.`);
+        return reply;
+      },
+      async decideTask(taskId: string, decision: 'approved' | 'declined') {
         const path = to('/project-tasks/:taskId/approval', { taskId });
-        return acted(taskId, call({ path, method: 'POST', body: { decision } }));
+        const asked = call({ reads: ProjectTask, path, method: 'POST', body: { decision } });
+        const reply = await acted(taskId, asked);
+        if (reply.ok) speak(`“${reply.data.title}” is ${decision === 'approved' ? 'approved' : 'parked'}.`);
+        return reply;
       },
       moveTask(taskId: string, status: string) {
         const path = to('/project-tasks/:taskId/move', { taskId });

@@ -13,11 +13,15 @@ import { cn, ErrorNote, Spinner, StatusDot } from '@/src/components/kit';
 const REFRESH_MS = 10_000;
 const MOST = 50;
 
+/** Each connection begins one, also where nobody says anything. */
+const hasContent = ({ status, messages, tasks }: VoiceConversation) =>
+  status === 'active' || messages.length > 0 || tasks.length > 0;
+
 /** The conversations of a project, or those about one kind of place, the newest first. */
 export function useVoiceConversations(projectId: string, where: { is_collab?: boolean } = {}) {
   return useCloudRead(
     projectId ? `voice/conversations?project=${projectId} ${JSON.stringify(where)}` : null,
-    () => getVoiceConversations(projectId, { ...where, limit: MOST }),
+    async () => (await getVoiceConversations(projectId, { ...where, limit: MOST })).filter(hasContent),
     { about: { kind: 'voice', of: { projectId } }, refreshMs: REFRESH_MS },
   );
 }

@@ -15,8 +15,8 @@ const scheduled = (id: string, cron: string) => ({
   configuration: { schedule: { cron } },
 });
 
-test('a schedule that was just changed stays so when another trigger is added', async () => {
-  const triggers = [scheduled('t', '0 9 * * *')];
+test('reading triggers anew shows what others changed, below what was just changed here', async () => {
+  const triggers = [scheduled('t', '0 9 * * *'), scheduled('v', '0 7 * * *')];
   const stored = () => ({ id: 'w', name: 'Report', nodes: [], triggers });
   window.quarnApi = {
     fetch: async () => ({ ok: true, status: 200, data: structuredClone(stored()) }),
@@ -25,11 +25,13 @@ test('a schedule that was just changed stays so when another trigger is added', 
   const { result } = renderHook(() => useDrawnWorkflow(drawn, 'p'), { wrapper: ReactFlowProvider });
   const configuration = { schedule: { cron: '*/15 * * * *' } };
   act(() => result.current.change('t', { parameters: configuration }));
+  triggers[1] = scheduled('v', '0 8 * * *');
   triggers.push(scheduled('u', '0 0 * * *'));
   await act(() => result.current.readTriggers());
   expect(result.current.nodes.map(({ id, data }) => [id, data.triggerData?.configuration])).toEqual([
     ['t', configuration],
-    ['u', triggers[1]!.configuration],
+    ['v', triggers[1]!.configuration],
+    ['u', triggers[2]!.configuration],
   ]);
 });
 

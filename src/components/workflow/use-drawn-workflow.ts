@@ -68,6 +68,8 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
   };
 
   const readTriggers = async () => {
+    // What is saved while this is read may or may not be in it.
+    const before = saving.unsaved();
     const { data: stored, error } = await getWorkflowById(workflowId);
     if (error) return void toast.error(`The triggers couldn’t be read. ${error.message}`);
     const { triggers: found } = stored;
@@ -80,13 +82,12 @@ export function useDrawnWorkflow(workflow: Workflow, projectId: string) {
         connect({ source, target, sourceHandle: 'main', targetHandle: 'main' });
     setNodes((shown) => {
       const own = shown.filter(({ type }) => type === 'workflowNode');
-      // Those on the canvas may hold what is still on its way to the cloud.
       const known = new Map(shown.map((node) => [node.id, node]));
-      const drawn = triggerNodes(found, own).map((node) => ({
-        ...node,
-        ...known.get(node.id),
-        position: node.position,
-      }));
+      const now = saving.unsaved();
+      const drawn = triggerNodes(found, own).map((node) => {
+        const { data } = changedNode(node, { ...before.get(node.id), ...now.get(node.id) });
+        return { ...node, ...known.get(node.id), position: node.position, data };
+      });
       return [...drawn, ...own];
     });
   };

@@ -80,6 +80,8 @@ export function useWorkflowSave(workflow: Workflow, projectId: string) {
       canvas.createConnection(id, real(source), real(target), output, input),
     deleteConnection: (id: string) => canvas.deleteConnection(real(id)),
     change: (id: string, changes: NodeChanges) => saver.change(id, changes),
+    /** What was changed and isn't stored yet, by id. */
+    unsaved: () => saver.unsaved(),
     /** What was typed for it isn't to be saved any more. */
     forget: (id: string) => saver.forget(id),
     /** True when all is saved. */

@@ -220,7 +220,12 @@ function ManagementView({
                   ) : executions ? (
                     <span className="shrink-0 text-faint text-xs">Never run</span>
                   ) : null}
-                  <Button variant="outline" size="sm" onClick={() => setRunning(workflow)}>
+                  <Button
+                    variant="outline"
+                    size="sm"
+                    aria-label={`Run ${name}`}
+                    onClick={() => setRunning(workflow)}
+                  >
                     <Play /> Run
                   </Button>
                   <Menu>

@@ -224,7 +224,8 @@ function ExpoGoProgress({ jobId }: { jobId: string }) {
         <InlineStatus live status="success" label="Your app is open in Expo Go." />
       ) : (
         <Spinner
-          label={`${DOING[status]}${status === 'downloading' && progress ? ` ${Math.round(progress * 100)} %` : ''}`}
+          label={DOING[status]}
+          percent={status === 'downloading' && progress ? progress * 100 : undefined}
         />
       )}
       {matchedProjectSdk ? null : (

@@ -40,6 +40,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   const expo = useExpoConnect(projectId, app.id);
   const [connecting, setConnecting] = useState(false);
   const [message, setMessage] = useState('');
+  const [sent, setSent] = useState<{ jobId: string; message: string }>();
   const icon = useAppIcon(app.id, platform);
   const ended = [...(updates.data?.jobs ?? []), ...(builds.data?.builds ?? [])].filter(
     ({ status }) => status !== 'running',
@@ -47,6 +48,13 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
   // What has ended may have brought the app a step further.
   // biome-ignore lint/correctness/useExhaustiveDependencies: every end counts
   useEffect(() => reload(), [ended.length]);
+  const hasArrived = updates.data?.jobs.some(
+    ({ id, status }) => id === sent?.jobId && status === 'succeeded',
+  );
+  // What couldn't be sent is there to be sent again.
+  useEffect(() => {
+    if (hasArrived) setMessage((now) => (now === sent?.message ? '' : now));
+  }, [hasArrived, sent]);
   const unread = error ?? (updates.data ? null : updates.error) ?? (builds.data ? null : builds.error);
   if (unread) return <ErrorNote reason={unread.message} onRetry={reload} />;
   if (!ready || !updates.data || !builds.data) return <Spinner label="Looking at your test app…" />;
@@ -73,11 +81,10 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
 
   const start = async (asked: Promise<ApiFetchResult<StartedJob>>) => {
     const answer = await send('start', asked);
-    if ('data' in answer) {
-      updates.reload();
-      builds.reload();
-    }
-    return 'data' in answer;
+    if ('error' in answer) return undefined;
+    updates.reload();
+    builds.reload();
+    return answer.data;
   };
   const save = async (body: Details) => {
     const path = to('/apps/:appId/mobile/app-config', { appId });
@@ -216,7 +223,8 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
           onSubmit={async (event) => {
             event.preventDefault();
             const path = to('/apps/:appId/mobile/updates/publish', { appId });
-            if (await start(askDaemon({ path, method: 'POST', body: { message } }))) setMessage('');
+            const job = await start(askDaemon({ path, method: 'POST', body: { message } }));
+            if (job) setSent({ ...job, message });
           }}
         >
           <Input
@@ -232,15 +240,7 @@ export function TestApp({ app, projectId }: { app: AppRecord; projectId: string 
       ) : null}
       {update ? <SentUpdate appId={app.id} job={update} /> : null}
       {connecting ? (
-        <ExpoConnectDialog
-          connecting={expo.connecting}
-          onClose={() => setConnecting(false)}
-          onConnect={async (token) => {
-            const answer = await expo.connect(token);
-            if (answer.ok) reload();
-            return answer;
-          }}
-        />
+        <ExpoConnectDialog expo={expo} onConnected={reload} onClose={() => setConnecting(false)} />
       ) : null}
     </div>
   );

@@ -36,7 +36,8 @@ export function FlowGuidance({
   return (
     <div
       role="status"
-      aria-live="polite"
+      // The main window tells its news wherever one is.
+      aria-live={variant === 'deck' ? 'polite' : 'off'}
       className="flex items-start gap-3.5 rounded-lg border bg-surface p-4"
     >
       <span className={cn('grid size-9 shrink-0 place-items-center rounded-md', tile)}>
@@ -50,7 +51,9 @@ export function FlowGuidance({
         {guidance.detail ? (
           <p className="mt-0.5 line-clamp-2 text-muted-foreground">{guidance.detail}</p>
         ) : null}
-        <p className="mt-2 text-faint text-xs">{facts(guidance)}</p>
+        <p aria-live="off" className="mt-2 text-faint text-xs">
+          {facts(guidance)}
+        </p>
       </div>
       {guidance.actionLabel && onAction ? (
         <Button size="sm" variant={guidance.mode === 'act' ? 'default' : 'outline'} onClick={onAction}>

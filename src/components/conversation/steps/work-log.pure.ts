@@ -1,3 +1,4 @@
+import { recordOf } from '@/common/daemon/json.pure';
 import type { ConversationMessage, ConversationStep } from '@/common/records/conversation';
 import { isSettledStep } from '@/common/steps/conversation-records';
 import { stepResource } from '@/common/steps/step-resource.pure';
@@ -114,6 +115,8 @@ export function kindOfStep(step: KindSource): StepKind {
   // Brimlet checks the work and adds it up; the team looked at nothing for it.
   if (BY_BRIMLET.has(step.ref_type ?? '')) return 'other';
   if (KNOWLEDGE.test(step.title ?? '') || step.ref_type?.startsWith('agent_created_')) return 'knowledge';
+  // An account is used, or asked for: only its owner sets one up.
+  if (step.ref_type === 'connection') return recordOf(step.input).action === 'execute' ? 'mcp' : 'other';
   return stepResource({ input: step.input })?.kind ?? KIND_OF_TYPE.get(step.type) ?? 'other';
 }
 

@@ -26,7 +26,11 @@ export function ChooseAgentStep({
   return (
     <StepFrame
       title="Choose your coding agent"
-      text="We detected the agent CLIs installed on your machine. Pick the one you want to connect to Brimlet."
+      text={
+        data && !error
+          ? 'We detected the agent CLIs installed on your machine. Pick the one you want to connect to Brimlet.'
+          : null
+      }
     >
       {loading ? <Spinner label="Detecting agents…" /> : null}
       {error ? (

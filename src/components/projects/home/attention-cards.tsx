@@ -77,7 +77,9 @@ function QuestionCard({ ask, projectId }: { ask: ConsoleAsk; projectId: string }
   return (
     <Frame kind="ask" title={title || 'An agent has a question'} text={message === title ? null : message}>
       <Button asChild size="xs">
-        <Link href={href}>{KIND.ask.action}</Link>
+        <Link href={href} aria-label={`${KIND.ask.action}: ${title || message}`}>
+          {KIND.ask.action}
+        </Link>
       </Button>
     </Frame>
   );
@@ -97,7 +99,9 @@ function TaskCard({
   const { word, action } = wordsOf(item);
   const open = (
     <Button asChild size="xs" variant={canApprove ? 'ghost' : 'outline'}>
-      <Link href={taskHref({ id: taskId }, projectId)}>{action}</Link>
+      <Link href={taskHref({ id: taskId }, projectId)} aria-label={`${action}: ${item.title}`}>
+        {action}
+      </Link>
     </Button>
   );
   return (
@@ -111,7 +115,12 @@ function TaskCard({
       error={error}
     >
       {canApprove ? (
-        <Button size="xs" disabled={deciding !== null} onClick={() => void decide(taskId, 'approved')}>
+        <Button
+          size="xs"
+          aria-label={`Approve: ${item.title}`}
+          disabled={deciding !== null}
+          onClick={() => void decide(taskId, 'approved')}
+        >
           {deciding === 'approved' ? 'Approving…' : 'Approve'}
         </Button>
       ) : null}
@@ -120,6 +129,7 @@ function TaskCard({
         <Button
           size="xs"
           variant="ghost"
+          aria-label={`Not now: ${item.title}`}
           disabled={deciding !== null}
           onClick={() => void decide(taskId, 'declined')}
         >

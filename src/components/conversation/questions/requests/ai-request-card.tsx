@@ -185,7 +185,7 @@ function TimeLeft({ request }: { request: AiRequest }) {
   const left = timeLeft(request, now);
   if (!left) return null;
   return (
-    <span className="ml-auto flex items-center gap-1 text-faint text-xs tabular-nums">
+    <span aria-live="off" className="ml-auto flex items-center gap-1 text-faint text-xs tabular-nums">
       <Timer aria-hidden="true" className="size-3.5" />
       {left}
     </span>

@@ -40,7 +40,11 @@ export function InfoBody({ options, reply }: RichBodyProps) {
   useOwnReply(seconds > 0 && left <= 0, { action: 'auto_dismiss', value: 'acknowledged' }, reply);
   return (
     <>
-      {left > 0 ? <p className="text-faint text-xs tabular-nums">Auto-dismissing in {left}s</p> : null}
+      {left > 0 ? (
+        <p aria-live="off" className="text-faint text-xs tabular-nums">
+          Auto-dismissing in {left}s
+        </p>
+      ) : null}
       <Progress progress={options.progress} />
       {result ? (
         <Note tone="success" className="space-y-1">

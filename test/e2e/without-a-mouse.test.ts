@@ -1,0 +1,103 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { QUESTIONNAIRE } from '@/src/components/onboarding/questionnaire-steps';
+import { fakeAgents, pause, run, say } from '@/test/fake-agents';
+import { hear } from '@/test/heard';
+import { keyboardOf } from '@/test/keyboard';
+import { launchApp } from '@/test/launch-app';
+
+/** What a card of the approval window answers to an agent that may not. */
+const command = (text: string) =>
+  run(`brimlet tool run runCommand --body '${JSON.stringify({ command: text })}'`);
+
+test.each([
+  ['at a person’s pace', 150],
+  ['as fast as keys can follow each other', 0],
+])('from the first sign-up to a published app with the keyboard alone, %s, and by ear', async (_, pace) => {
+  const agents = fakeAgents({ only: ['claude'] });
+  const app = await launchApp({ path: [agents.bin] });
+  onTestFinished(async () => {
+    await app.stop();
+    agents.remove();
+  });
+  const { page } = app;
+  const heard = await hear(page);
+  const { press, type, goTo, use } = keyboardOf(page, pace);
+  const button = (name: string | RegExp) => page.getByRole('button', { name });
+  const link = (name: string | RegExp) => page.getByRole('link', { name });
+  const message = page.getByRole('textbox', { name: 'Message' });
+  const times = (text: string | RegExp) => heard.filter((one) => one.match(text)).length;
+  const hears = (text: string | RegExp) =>
+    expect.poll(() => times(text), { message: `heard ${text}` }).toBe(1);
+
+  await use(page.getByRole('button', { name: 'Sign up', exact: true }));
+  await page.getByLabel('Email').and(page.locator(':focus')).waitFor();
+  await type('grace@example.com');
+  await press('Enter');
+  await goTo(page.getByLabel('Full Name'));
+  await type('Grace');
+  for (let field = 0; field < 2; field++) {
+    await press('Tab');
+    await type('secret-2');
+  }
+  await press('Enter');
+  await page.getByText('Please verify your email').waitFor();
+  await page.getByLabel('Password').and(page.locator(':focus')).waitFor();
+  await type('secret-2');
+  await press('Enter');
+  for (const { question } of QUESTIONNAIRE) {
+    await page.getByRole('group', { name: question }).locator('button:focus').waitFor();
+    await press('Enter');
+  }
+  await page
+    .getByRole('textbox', { name: 'Anything else we should know?' })
+    .and(page.locator(':focus'))
+    .waitFor();
+  await use(button('Save answers'));
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.locator('main:focus, main :focus').first().waitFor();
+
+  // The question comes while one is somewhere else, and is told there.
+  agents.turn(
+    'claude',
+    [
+      pause(),
+      run('brimlet ask "**Which size?**" --type input > ~/size.txt'),
+      command('touch ~/denied'),
+      command('touch ~/approved'),
+      say('The cake is in the oven.'),
+    ],
+    { when: 'Bake a cake' },
+  );
+  await press('Control+n');
+  await message.and(page.locator(':focus')).waitFor();
+  await type('Bake a cake');
+  await press('Enter');
+  await page.waitForURL(/\/channel\//);
+  await use(link('Library'), 'Shift+Tab');
+  await hears('Library – Brimlet');
+  agents.goOn();
+  await hears('Claude Code has a question: Which size?');
+  await use(link(/^general/), 'Shift+Tab');
+  await page.getByText('Enter answers it').waitFor();
+  await goTo(message);
+  await type('Large');
+  await press('Enter');
+
+  // Whoever goes on to "Deny" denies, however quickly.
+  const hud = await app.window('/approval-hud');
+  const hudKeys = keyboardOf(hud, pace);
+  const card = (text: string) => hud.getByRole('alertdialog').filter({ hasText: text });
+  await card('touch ~/denied').waitFor();
+  await hudKeys.press('Tab', 'Tab', 'Enter');
+  await hud.waitForTimeout(1_100);
+  if (await card('touch ~/denied').count()) await hudKeys.press('Enter');
+  await card('touch ~/approved').waitFor();
+  await hudKeys.press('Tab');
+  await hud.waitForTimeout(1_100);
+  await hudKeys.press('Enter');
+  await page.getByRole('log').getByText('The cake is in the oven.').waitFor();
+  expect(readFileSync(join(app.home, 'size.txt'), 'utf8')).toBe('Large\n');
+  expect(['denied', 'approved'].filter((file) => existsSync(join(app.home, file)))).toEqual(['approved']);
+});
