@@ -233,7 +233,8 @@ const localUrl = (port: number) => `http://localhost:${port}`;
 function entryFor(options: StartOptions, plan: DevServerPlan | null, port: number): DevServerEntry {
   const { webAppId, kind, cwd, tunnel } = options;
   const flavor = plan?.flavor ?? 'web';
-  const address = lanAddress();
+  // A plan that names this computer alone answers nobody else.
+  const address = plan?.args.includes('127.0.0.1') ? undefined : lanAddress();
   return {
     webAppId,
     kind,

@@ -35,7 +35,8 @@ async function passMeant(call: Call, fields: Record<string, unknown> = {}) {
 async function listPoints(call: Call<'GET /undo' | 'GET /checkpoints'>): Promise<void> {
   const { isAllowed, cwd } = await passMeant(call);
   if (!isAllowed) return;
-  const [points, last] = await Promise.all([listRestorePoints(cwd), lastRestorePoint(cwd)]);
+  const limit = Number(call.query.get('limit')) || undefined;
+  const [points, last] = await Promise.all([listRestorePoints(cwd, limit), lastRestorePoint(cwd)]);
   sendData(call.response, { points, last });
 }
 

@@ -49,6 +49,8 @@ export interface ModelPickerProps {
   byStep?: boolean;
   /** Also offers models that run in the cloud, without an agent on this computer. */
   withCloud?: boolean;
+  /** Takes the focus; without it the button has it. */
+  onClosed?: () => void;
   label?: string;
   className?: string;
 }
@@ -62,6 +64,7 @@ export default function ModelPicker({
   disabled,
   byStep = false,
   withCloud = true,
+  onClosed,
   label = 'Agent and model',
   className,
 }: ModelPickerProps) {
@@ -106,6 +109,8 @@ export default function ModelPicker({
           onKeyDown={moveByArrows}
           onCloseAutoFocus={() => {
             if (toSetUp.current) setUp(toSetUp.current);
+            // Whoever pressed something else on the page is there.
+            else if (document.activeElement === document.body) onClosed?.();
             toSetUp.current = undefined;
           }}
         >
@@ -138,7 +143,10 @@ function describe(modelId: string): string {
   const agent = localAgentIdFromModel(modelId);
   if (!agent) return prettyModelName(modelId);
   const [model, effort] = [localModelFromModel(modelId), localEffortFromModel(modelId)];
-  return [roleAgentName(agent), model && prettyModelName(model), effort].filter(Boolean).join(' · ');
+  // As the list beside it calls the model.
+  const name =
+    modelsFor(agent).find(({ value }) => value === model)?.label ?? (model && prettyModelName(model));
+  return [roleAgentName(agent), name, effort].filter(Boolean).join(' · ');
 }
 
 /** Up and down go through the rows, as in any menu. */

@@ -3,7 +3,8 @@
 import { Folder, FolderCheck } from 'lucide-react';
 import { appTypeMeta, resolveAppIframeUrl, statusBadge } from '@/common/apps/app-types.pure';
 import type { AppRecord } from '@/common/records/app';
-import { timeAgo } from '@/common/text/relative-time.pure';
+import { Ago } from '@/src/components/common/ago';
+
 import { AppThumb } from '@/src/components/common/app-thumb';
 import { StatusPill } from '@/src/components/kit';
 import { AppManageMenu } from './app-manage-menu';
@@ -119,7 +120,11 @@ function AppRow({
       <td className="px-3 py-2.5">
         <span className="flex items-center justify-between gap-4">
           <AppEnvironmentCell status={app.status} url={resolveAppIframeUrl(app, 'production')} isLive />
-          {app.updatedAt ? <span className="text-faint text-xs max-lg:hidden">{timeAgo(app.updatedAt)}</span> : null}
+          {app.updatedAt ? (
+            <span className="text-faint text-xs max-lg:hidden">
+              <Ago at={app.updatedAt} />
+            </span>
+          ) : null}
         </span>
       </td>
       {/* Above what opens the app. */}

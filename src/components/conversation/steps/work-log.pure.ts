@@ -99,7 +99,13 @@ const KIND_OF_TYPE: ReadonlyMap<string, StepKind> = new Map([
   ['deployment', 'publish'],
 ]);
 
-const BY_BRIMLET: ReadonlySet<string> = new Set(['change_summary', 'restore_point', 'verify', 'page_check']);
+const BY_BRIMLET: ReadonlySet<string> = new Set([
+  'change_summary',
+  'restore_point',
+  'provider',
+  'verify',
+  'page_check',
+]);
 
 const KNOWLEDGE = /^\s*(?:recorded (?:decision|memory)|(?:created|updated) document|saved memory)/i;
 
