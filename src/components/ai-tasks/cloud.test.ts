@@ -70,6 +70,8 @@ test.each([
   ['completed', ['in_progress'], 'In Progress'],
   ['failed', ['in_progress'], 'Failed'],
   ['completed', ['cancelled'], 'Completed'],
+  ['completed', ['completed', 'failed'], 'Failed'],
+  ['completed', ['failed', 'completed'], 'Completed'],
 ] as const)('a %s task with follow-ups %j reads "%s"', (status, followUps, label) => {
   expect(
     threadState(
