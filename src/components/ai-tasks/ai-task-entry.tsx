@@ -27,6 +27,7 @@ import { AiTaskSteps, isNote } from './ai-task-steps';
 import { CloudArtifactTile, isAtHand } from './cloud-artifact-tile';
 import type { PreviewedFile } from './file-preview-drawer';
 import { isRecording, RecordingCard } from './recording-card';
+import { AskAgain } from './task-talk';
 import { WorkflowNodeCard } from './workflow-node-card';
 
 export interface TaskRecords {
@@ -93,6 +94,7 @@ export function AiTaskEntry({
           ))}
         </div>
       ) : null}
+      <AskAgain taskId={task.id} />
       {onRespondToRequest
         ? requests.map((request) =>
             request.type === 'create_app' ? (

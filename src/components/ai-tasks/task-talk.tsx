@@ -20,6 +20,7 @@ import { useBrimletUserStore } from '@/src/stores/user';
 import { modelOfTask, promptOf, requestTask } from './start-ai-task';
 
 const Asked = createContext<ReadonlyMap<string, AskHistoryEntry[]> | null>(null);
+const Unanswered = createContext<{ ids: readonly string[]; onBegun: () => void } | null>(null);
 const NONE: readonly never[] = [];
 const NOBODY = {};
 
@@ -46,6 +47,10 @@ export function TaskTalk({
     () => groupBy(asksByMessage(messagesOfThread(entries)), ({ turnId }) => turnId),
     [entries],
   );
+  const unanswered = useMemo(
+    () => ({ ids: failedAtTheEnd(entries.map(({ task }) => task)), onBegun: onSent }),
+    [entries, onSent],
+  );
   const openLinked = use(LinkedFiles);
   const say = (text: string) => send(text).catch(({ message }: Error) => void toast.error(message));
   return (
@@ -62,13 +67,25 @@ export function TaskTalk({
         }}
       >
         {/* Links open where everything of the task does. */}
-        <LinkedFiles value={openLinked}>{children}</LinkedFiles>
-        {latest.status === 'failed' && latest.provider === 'local' ? (
-          <TryTaskAgain taskId={latest.id} onBegun={onSent} />
-        ) : null}
+        <Unanswered value={unanswered}>
+          <LinkedFiles value={openLinked}>{children}</LinkedFiles>
+        </Unanswered>
       </ThreadScopeProvider>
     </Asked>
   );
+}
+
+/** Several can have waited for their turn when the app was closed. What was answered since, later words have dealt with. */
+function failedAtTheEnd(tasks: readonly Pick<AiAgentTask, 'id' | 'status' | 'provider'>[]): string[] {
+  const answered = tasks.findLastIndex(({ status }) => status !== 'failed');
+  return tasks.slice(answered + 1).flatMap(({ id, provider }) => (provider === 'local' ? id : []));
+}
+
+/** Below a request that didn't get its answer: once more, as it was sent. */
+export function AskAgain({ taskId }: { taskId: string }) {
+  const unanswered = use(Unanswered);
+  if (!unanswered?.ids.includes(taskId)) return null;
+  return <TryTaskAgain taskId={taskId} onBegun={unanswered.onBegun} />;
 }
 
 /** What an agent said in a step. Where nobody can answer, its words alone. */

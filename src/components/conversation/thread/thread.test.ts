@@ -216,7 +216,13 @@ it('puts the steps of a plan where they began', () => {
   const task = (id: string, status: string, startedAt?: string) => ({ id, title: id, status, startedAt });
   const timeline = buildTimeline(
     [turn('t1', at(10)), turn('t2', 'soon'), turn('t3', at(20))],
-    [task('hidden', ' todo '), task('b', 'working', at(10)), task('c', 'pending'), task('d', 'todo')],
+    [
+      task('hidden', ' todo '),
+      task('b', 'working', at(10)),
+      task('c', 'pending'),
+      task('d', 'todo'),
+      { ...task('again', 'ready', at(10)), resumedAt: at(30) },
+    ],
     { activeSubtaskIds: new Set(['d']) },
   );
   expect(timeline.map((entry) => entry.key)).toEqual([
@@ -224,6 +230,7 @@ it('puts the steps of a plan where they began', () => {
     'turn:t2',
     'subtask:b',
     'turn:t3',
+    'subtask:again',
     'subtask:c',
     'subtask:d',
   ]);
