@@ -126,6 +126,9 @@ export function ProjectBoard({ projectId, views }: { projectId: string; views?: 
   );
 }
 
+/** More than a column has room for. */
+const CARDS = 15;
+
 interface ColumnProps {
   id: ColumnId;
   tasks: readonly ProjectTask[];
@@ -138,7 +141,7 @@ interface ColumnProps {
 
 /** A column without tasks is a narrow strip, so that the others have room; cards can still be put there. */
 function Column({ id, tasks, projectId, carried, earlier, onEarlier }: ColumnProps) {
-  const [shown, end] = useScrolledTo(tasks);
+  const [shown, end] = useScrolledTo(tasks, CARDS);
   const { setNodeRef, isOver } = useDroppable({ id, disabled: id === AWAITING });
   const [Icon, colour] = LOOK[id];
   const label = columnLabel(id);
