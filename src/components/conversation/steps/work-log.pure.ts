@@ -138,7 +138,11 @@ function troublesOf(steps: readonly Pick<ConversationStep, 'status' | 'ref_type'
   ).length;
   return [
     ...(failures > 0 ? [count(failures, 'failure', 'failures')] : []),
-    ...(steps.some(({ status }) => status === 'cancelled') ? ['stopped'] : []),
+    // Whoever went on after a stop has not been stopped.
+    ...(steps.findLast(({ status }) => status === 'cancelled' || status === 'completed')?.status ===
+    'cancelled'
+      ? ['stopped']
+      : []),
   ];
 }
 
