@@ -106,7 +106,7 @@ function conversationEntry(
 }
 
 /** By a task's id what people call it, such as "SHO-9". */
-export type TaskKeys = ReadonlyMap<string, string>;
+type TaskKeys = ReadonlyMap<string, string>;
 const NO_KEYS: TaskKeys = new Map();
 
 /** Tasks and conversations together, newest first. */
