@@ -27,6 +27,11 @@ export class RecordSaver<C extends object> {
     this.schedule(QUIET_MS);
   }
 
+  /** Nothing waits, and nothing is on its way. */
+  get isSettled(): boolean {
+    return this.pending.size === 0 && !this.flight;
+  }
+
   /** The record is gone: nothing of it is to be saved. */
   forget(id: string): void {
     this.gone.add(id);
