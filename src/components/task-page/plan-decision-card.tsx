@@ -72,11 +72,11 @@ export function TaskDecisionCard({
           className={cn('ml-auto size-4 shrink-0 text-faint transition-transform', open && 'rotate-180')}
         />
       </button>
+      <p className="px-4 pb-2 text-muted-foreground">
+        Nothing has started, and nothing will until you say so. This is how the team would do it.
+      </p>
       {open ? (
         <div className="px-4 pb-1">
-          <p className="text-muted-foreground">
-            Nothing has started, and nothing will until you say so. This is how the team would do it.
-          </p>
           {runnerError ? (
             <ErrorNote
               className="mt-2"
