@@ -172,7 +172,9 @@ function Proposal({ task, projectId }: { task: ProjectTask; projectId: string })
 }
 
 function Progress({ task }: { task: ProjectTask }) {
-  if (isLeftAlone(task)) return <Line className="text-warning">{presentTask(task).statusText}</Line>;
+  const { state, statusText } = presentTask(task);
+  const hasStopped = isLeftAlone(task) || (state === 'stopped' && task.status !== 'failed');
+  if (hasStopped) return <Line className="text-warning">{statusText}</Line>;
   const who = task.status === 'working' ? agentLine(task) : null;
   if (who) {
     return (
@@ -193,6 +195,7 @@ function Progress({ task }: { task: ProjectTask }) {
       </Line>
     );
   }
+  if (task.approvalState === 'approved' && state === 'queued') return <Line>{statusText}</Line>;
   if (task.status === 'checking' && task.resultSummary) {
     return (
       <Line className="text-warning">

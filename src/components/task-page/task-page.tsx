@@ -69,6 +69,7 @@ function TaskView({ projectId, taskId, title, from }: TaskPageProps) {
           questions={questions.open.length}
           checks={checks}
           checking={isBeingChecked(talk.steps)}
+          offersBelow={plan.dispatch.pending > 0 || plan.dispatch.starting}
           onAction={(kind) => {
             if (kind === 'resume') void plan.resume();
             // Where a manager waits for more without a question in form, one writes below.
