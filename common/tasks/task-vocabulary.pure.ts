@@ -51,7 +51,7 @@ export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
 export const statusLabel = (status: string) => entry(STATUS_LABEL, status) ?? status;
 
 type Standing = Pick<ProjectTask, 'status' | 'work'> &
-  Partial<Pick<ProjectTask, 'category' | 'createdByKind' | 'approvalState' | 'stoppedAt'>>;
+  Partial<Pick<ProjectTask, 'category' | 'createdByKind' | 'approvalState' | 'stoppedAt' | 'subtaskTotal'>>;
 
 /** It reads as being worked on, and nobody is left who does it. */
 export const isLeftAlone = ({ status, work }: Standing) => isInProgress(status) && work.workers.length === 0;
@@ -65,6 +65,8 @@ export const PUT_OFF = 'Parked';
 export function statusWord(task: Standing): string {
   const { status, category = null, createdByKind = null } = task;
   if (isPutOff(task)) return PUT_OFF;
+  if (task.approvalState === 'awaiting' && !isClosed(status))
+    return task.subtaskTotal ? 'Awaiting approval' : 'No plan yet';
   if (task.stoppedAt && status === 'todo' && task.work.workers.length === 0) return 'Stopped';
   if (!isLeftAlone(task)) return statusLabel(status);
   return isOpenAutomaticIncident({ status, category, createdByKind }) ? 'Open problem' : 'Stopped';

@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import type { AiAgentTask, TaskStep } from '@/common/records/ai-agent-task';
 import type { AskReply } from '@/common/records/conversation';
 import { messagesOfThread } from '@/common/tasks/ai-task-talk.pure';
+import { readTime } from '@/common/text/relative-time.pure';
 import { useDefaultModel, useOnceKnown } from '@/src/components/agents/use-default-model';
 import { LinkedFiles } from '@/src/components/common/markdown-view';
 import { useAsks } from '@/src/components/conversation/questions/use-asks';
@@ -48,7 +49,7 @@ export function TaskTalk({
     [entries],
   );
   const unanswered = useMemo(
-    () => ({ ids: failedAtTheEnd(entries.map(({ task }) => task)), onBegun: onSent }),
+    () => ({ ids: unansweredIn(entries.map(({ task }) => task)), onBegun: onSent }),
     [entries, onSent],
   );
   const openLinked = use(LinkedFiles);
@@ -75,11 +76,21 @@ export function TaskTalk({
   );
 }
 
-/** Several can have waited for their turn when the app was closed. What was answered since, later words have dealt with. */
-function failedAtTheEnd(tasks: readonly Pick<AiAgentTask, 'id' | 'status' | 'provider'>[]): string[] {
-  const answered = tasks.findLastIndex(({ status }) => status !== 'failed');
-  return tasks.slice(answered + 1).flatMap(({ id, provider }) => (provider === 'local' ? id : []));
-}
+/**
+ * Failed requests after which nothing more was asked: later words have dealt with the others. Several can have waited for their
+ * turn when the app was closed.
+ */
+export const unansweredIn = (
+  tasks: readonly Pick<
+    AiAgentTask,
+    'id' | 'status' | 'provider' | 'created_at' | 'updated_at' | 'ended_at'
+  >[],
+): string[] =>
+  tasks.flatMap(({ id, status, provider, ended_at, updated_at }, at) => {
+    const end = readTime(ended_at ?? updated_at);
+    const wentOn = tasks.slice(at + 1).some(({ created_at }) => readTime(created_at) > end);
+    return status === 'failed' && provider === 'local' && !wentOn ? id : [];
+  });
 
 /** Below a request that didn't get its answer: once more, as it was sent. */
 export function AskAgain({ taskId }: { taskId: string }) {
