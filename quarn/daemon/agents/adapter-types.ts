@@ -36,7 +36,7 @@ export interface AgentAdapter {
   readonly commands: readonly AgentCommand[];
 }
 
-export interface LookingOnly {
+interface LookingOnly {
   env: NodeJS.Dict<string>;
   /** To be added to its own. */
   args?: readonly string[];
