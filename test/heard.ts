@@ -38,6 +38,8 @@ function listen(): void {
     }).observe(root, { subtree: true, childList: true, characterData: true });
   watch(document);
   // The router's announcer keeps its region to itself.
+  const announcer = document.querySelector('next-route-announcer')?.shadowRoot;
+  if (announcer) watch(announcer);
   const attach = Element.prototype.attachShadow;
   Element.prototype.attachShadow = function shadow(options) {
     const root = attach.call(this, options);

@@ -71,12 +71,13 @@ test.each([
     { when: 'Bake a cake' },
   );
   await press('Control+n');
+  await page.waitForURL(/\/projects\/[^/]+\/home/);
   await message.and(page.locator(':focus')).waitFor();
   await type('Bake a cake');
   await press('Enter');
   await page.waitForURL(/\/channel\//);
-  await use(link('Library'), 'Shift+Tab');
-  await hears('Library – Brimlet');
+  await use(link('Team'), 'Shift+Tab');
+  await hears('Team – Brimlet');
   agents.goOn();
   await hears('Claude Code has a question: Which size?');
   await use(link(/^general/), 'Shift+Tab');
@@ -100,4 +101,76 @@ test.each([
   await page.getByRole('log').getByText('The cake is in the oven.').waitFor();
   expect(readFileSync(join(app.home, 'size.txt'), 'utf8')).toBe('Large\n');
   expect(['denied', 'approved'].filter((file) => existsSync(join(app.home, file)))).toEqual(['approved']);
+
+  agents.turn(
+    'claude',
+    [
+      run('brimlet task create "Online shop" --detail "A page that sells cakes"'),
+      run('brimlet task subtask add "Build the page" --task MFP-1 --role web --detail "One page"'),
+      say('I planned the shop.'),
+    ],
+    { when: 'Sell my cakes' },
+  );
+  agents.turn('claude', [run('brimlet task done "It sells cakes."')], { when: 'Build the page' });
+  await message.and(page.locator(':focus')).waitFor();
+  await type('Sell my cakes');
+  await press('Enter');
+  await use(page.getByRole('region', { name: 'Online shop' }).getByRole('link'), 'Shift+Tab');
+  await use(page.getByRole('region', { name: 'The plan' }).getByRole('button', { name: 'Approve' }));
+  await hears('“Online shop” is approved.');
+  await use(link('Home'), 'Shift+Tab');
+  await hears('Finished work waits for you: Online shop');
+  await use(link('Open: Online shop'));
+  await use(button('Accept'));
+  await page.getByRole('status').getByText('Completed').waitFor();
+  await hears('“Online shop” is accepted.');
+
+  // What the new app begins with needs packages from elsewhere.
+  const shows = run('ls -A | grep -v "^\\.\\|^AGENTS" | xargs rm -rf && echo "<h1>Cakes</h1>" > index.html');
+  agents.turn('claude', [shows, say('The page shows your cakes.')], { when: 'Show my cakes' });
+  await use(button('New app'), 'Shift+Tab');
+  await use(button(/^Web app/));
+  await type('Cake shop');
+  await press('Enter');
+  await page.waitForURL(/\/quarn\/studio\?/);
+  await message.and(page.locator(':focus')).waitFor();
+  await type('Show my cakes');
+  await press('Enter');
+  await page.getByText('The page shows your cakes.').first().waitFor();
+  await use(
+    page
+      .getByRole('banner')
+      .or(page.locator('header'))
+      .getByRole('button', { name: 'Publish to the test site' }),
+  );
+  await page.getByRole('status').filter({ hasText: 'On the test site' }).first().waitFor();
+
+  await use(link('Automations'), 'Shift+Tab');
+  await use(button('New workflow'));
+  await page.getByRole('dialog').getByLabel('Name').and(page.locator(':focus')).waitFor();
+  await type('Double it');
+  await press('Enter');
+  const add = async (kind: string) => {
+    await page.getByRole('textbox', { name: 'Search nodes' }).and(page.locator(':focus')).waitFor();
+    await type(kind);
+    await use(page.getByRole('dialog').getByRole('button', { name: new RegExp(`^${kind}`) }));
+  };
+  await use(button('Add the first node'));
+  await add('JavaScript');
+  const editor = page.locator('.cm-content');
+  await editor.and(page.locator(':focus')).waitFor();
+  await type('return 2;');
+  await press('Escape', 'Tab');
+  expect(await editor.and(page.locator(':focus')).count()).toBe(0);
+  await use(button('Add node'), 'Shift+Tab');
+  await add('Mapping');
+  await use(page.getByRole('group', { name: /^JavaScript.* leads to Mapping/ }), 'Shift+Tab');
+  await use(button('Disconnect Mapping'));
+  await page.getByRole('group', { name: /^JavaScript$/ }).waitFor();
+  await use(button('Connect to a node'));
+  await page.getByRole('menuitem', { name: 'Mapping' }).and(page.locator(':focus')).waitFor();
+  await press('Enter');
+  await page.getByRole('group', { name: /^JavaScript.* leads to Mapping/ }).waitFor();
+
+  console.log(heard.join('\n'));
 });

@@ -85,8 +85,9 @@ function heirOf(around: HTMLElement, before: Node | null | undefined): HTMLEleme
   let next = before?.isConnected ? before.nextSibling : around.firstChild;
   while (next && !(next instanceof HTMLElement)) next = next.nextSibling;
   const heir = next ?? (before instanceof HTMLElement ? before : around);
-  // A key that took something away is quickly pressed twice: it must not do the next thing, too.
-  return heir.matches(CONTROL) ? around : heir;
+  // A key that took something away is quickly pressed twice: it must not do the next thing, too. And where nothing is to be
+  // read, nobody would know where they are.
+  return heir.matches(CONTROL) || !heir.textContent?.trim() ? around : heir;
 }
 
 function standIn(heir: HTMLElement): void {

@@ -2,8 +2,13 @@
 
 import { usePathname, useSearchParams } from 'next/navigation';
 import { useEffect, useLayoutEffect } from 'react';
+import { speak } from '@/src/components/kit/speak';
 
 const APP = 'Brimlet';
+
+/** Where a heading gets its name so late, the router has told another one. */
+const LATE_MS = 10_000;
+let cameAt = 0;
 
 function takeTitle(): void {
   const page = document.getElementById('page');
@@ -11,6 +16,15 @@ function takeTitle(): void {
   const title = heading ? `${heading} – ${APP}` : APP;
   if (page) page.ariaLabel = heading ?? null;
   if (document.title !== title) document.title = title;
+}
+
+/** Once for each page: what is written into its heading later is its owner's own doing. */
+function takeLateTitle(): void {
+  const before = document.title;
+  takeTitle();
+  if (document.title === before || performance.now() - cameAt > LATE_MS) return;
+  cameAt = 0;
+  speak(document.title);
 }
 
 /**
@@ -21,10 +35,13 @@ export function PageTitle() {
   const address = `${usePathname()}?${useSearchParams()}`;
   // Together with the page: right after it, the router reads the title aloud.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page has another heading
-  useLayoutEffect(takeTitle, [address]);
+  useLayoutEffect(() => {
+    cameAt = performance.now();
+    takeTitle();
+  }, [address]);
   // A heading may come, or get its name, later than its page.
   useEffect(() => {
-    const observer = new MutationObserver(takeTitle);
+    const observer = new MutationObserver(takeLateTitle);
     observer.observe(document.getElementById('page')!, {
       childList: true,
       characterData: true,
