@@ -27,9 +27,12 @@ test.each([
     const button = (name: string | RegExp) => page.getByRole('button', { name });
     const link = (name: string | RegExp) => page.getByRole('link', { name });
     const message = page.getByRole('textbox', { name: 'Message' });
-    const times = (text: string | RegExp) => heard.filter((one) => one.match(text)).length;
-    const hears = (text: string | RegExp) =>
-      expect.poll(() => times(text), { message: `heard ${text}` }).toBe(1);
+    const news: string[] = [];
+    const times = (text: string) => heard.filter((one) => one === text).length;
+    const hears = (text: string) => {
+      news.push(text);
+      return expect.poll(() => times(text), { message: `heard “${text}”` }).toBe(1);
+    };
 
     await use(page.getByRole('button', { name: 'Sign up', exact: true }));
     await page.getByLabel('Email').and(page.locator(':focus')).waitFor();
@@ -176,5 +179,9 @@ test.each([
     await page.getByRole('group', { name: /^JavaScript.* leads to Mapping/ }).waitFor();
 
     writeFileSync('/tmp/tc-heard.txt', heard.join('\n'));
+    expect(news.filter((text) => times(text) !== 1)).toEqual([]);
+    expect(heard.filter((text) => /^\W*\d[\d\W]*(?:s|min|h)?$|[\da-f]{8}-[\da-f]{4}-/i.test(text))).toEqual(
+      [],
+    );
   },
 );

@@ -6,13 +6,14 @@ import { speak } from '@/src/components/kit/speak';
 
 const APP = 'Brimlet';
 
-/** Where a heading gets its name so late, the router has told another one. */
+/** A heading may get its name so much later than its page. Until then the window keeps its title, and nothing is read aloud. */
 const LATE_MS = 10_000;
 let cameAt = 0;
 
 function takeTitle(): void {
   const page = document.getElementById('page');
   const heading = page?.querySelector('h1')?.textContent?.trim();
+  if (!heading && performance.now() - cameAt < LATE_MS) return;
   const title = heading ? `${heading} – ${APP}` : APP;
   if (page) page.ariaLabel = heading ?? null;
   if (document.title !== title) document.title = title;
