@@ -44,6 +44,7 @@ function useTypedText() {
  */
 export function Modal({
   title,
+  beside,
   back,
   description,
   onClose,
@@ -58,6 +59,8 @@ export function Modal({
   children,
 }: {
   title: ReactNode;
+  /** A control on the line of the title, which isn't part of the dialog's name. */
+  beside?: ReactNode;
   /** The button that leads to the step before. It is no part of the dialog's name. */
   back?: ReactNode;
   description?: ReactNode;
@@ -142,6 +145,7 @@ export function Modal({
                   </Primitive.Description>
                 ) : null}
               </div>
+              {beside}
               <Primitive.Close
                 disabled={busy}
                 aria-label="Close"
