@@ -204,9 +204,9 @@ function ApprovalKey({
     <div className="flex min-w-0 items-center gap-2">
       <Checkbox id={id} checked={asked} onCheckedChange={(checked) => onChange(checked === true)} />
       {/* Named as the question is that its owner gets. */}
-      <label htmlFor={id} className="flex min-w-0 items-baseline gap-2">
-        <span className="shrink-0">{approvalTitle(`tool.${name}`)}</span>{' '}
-        <Mono className="truncate text-faint">{name}</Mono>
+      <label htmlFor={id} className="min-w-0">
+        <span className="block truncate">{approvalTitle(`tool.${name}`)}</span>{' '}
+        <Mono className="block truncate text-faint">{name}</Mono>
       </label>
     </div>
   );
