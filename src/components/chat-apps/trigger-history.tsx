@@ -14,10 +14,10 @@ import Link from 'next/link';
 import { useState } from 'react';
 import type { AiAgentTask } from '@/common/records/ai-agent-task';
 import type { ChatWebhookTrigger, TriggerEvent } from '@/common/records/automation';
-import { timeAgo } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { getTriggerEvents, getTriggerTasks } from '@/src/actions/automations';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
+import { Ago } from '@/src/components/common/ago';
 import { cn, EmptyState, ErrorNote, Spinner } from '@/src/components/kit';
 import { StatusBadge } from '@/src/components/records/status-badge';
 import { chatAppOf } from './chat-app-catalogue';
@@ -96,7 +96,7 @@ const Stamp = ({ status, at }: { status: string; at: string }) => (
   <>
     <StatusBadge status={status} />
     <time dateTime={at} title={new Date(at).toLocaleString()} className="shrink-0 text-faint text-xs">
-      {timeAgo(at)}
+      <Ago at={at} />
     </time>
   </>
 );

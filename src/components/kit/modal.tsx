@@ -12,7 +12,7 @@ import { useReturnFocus } from './use-return-focus';
 
 const WIDTH = { narrow: 'max-w-[26rem]', normal: 'max-w-[34rem]', wide: 'max-w-[56rem]' };
 
-const TEXT_FIELD = 'textarea, input:not([type]), input[type="text"]';
+const TEXT_FIELD = 'textarea, input:not([type]), input[type="text"], input[type="search"]';
 /** Marks the button that has the focus at first in a dialog without a field. */
 const FIRST = '[data-first]';
 
@@ -44,6 +44,7 @@ function useTypedText() {
  */
 export function Modal({
   title,
+  beside,
   back,
   description,
   onClose,
@@ -58,6 +59,8 @@ export function Modal({
   children,
 }: {
   title: ReactNode;
+  /** A control on the line of the title, which isn't part of the dialog's name. */
+  beside?: ReactNode;
   /** The button that leads to the step before. It is no part of the dialog's name. */
   back?: ReactNode;
   description?: ReactNode;
@@ -142,6 +145,7 @@ export function Modal({
                   </Primitive.Description>
                 ) : null}
               </div>
+              {beside}
               <Primitive.Close
                 disabled={busy}
                 aria-label="Close"

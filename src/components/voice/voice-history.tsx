@@ -7,6 +7,7 @@ import { ageLabel } from '@/common/text/relative-time.pure';
 import { plural } from '@/common/text/title-case.pure';
 import { useCloudRead } from '@/src/actions/use-cloud-read';
 import { getVoiceConversations } from '@/src/actions/voice';
+import { Ago } from '@/src/components/common/ago';
 import { cn, ErrorNote, Spinner, StatusDot } from '@/src/components/kit';
 
 const REFRESH_MS = 10_000;
@@ -55,7 +56,7 @@ export function VoiceHistoryRow({
       <Mic aria-hidden="true" className="size-4 shrink-0 text-muted-foreground" />
       <span className="min-w-0 flex-1 truncate">{first || 'Voice Session'}</span>
       <span className="shrink-0 text-faint text-xs">
-        {ageLabel(created_at)}
+        <Ago at={created_at} as={ageLabel} />
         {made}
       </span>
       {MARKS[status] ?? <CircleX aria-hidden="true" className="size-3.5 shrink-0 text-danger" />}

@@ -8,6 +8,7 @@ import type { ApiFetchResult } from '@/common/daemon/envelope';
 import { to } from '@/common/daemon/routes';
 import type { AppRecord } from '@/common/records/app';
 import { agoLabel } from '@/common/text/relative-time.pure';
+import { Ago } from '@/src/components/common/ago';
 import { openExternalUrl } from '@/src/components/common/open-links';
 import { Button, ErrorNote, Input, PanelCaption, Select, Spinner } from '@/src/components/kit';
 import { askDaemon } from '@/src/quarn-client/ask-daemon';
@@ -291,7 +292,8 @@ function SentUpdate({ appId, job }: { appId: string; job: EasJob }) {
   return (
     <div className="space-y-2">
       <PanelCaption>
-        Update sent {agoLabel(job.finishedAt)}. Close your test app and open it again to see it.
+        Update sent <Ago at={job.finishedAt} as={agoLabel} />. Close your test app and open it again to see
+        it.
       </PanelCaption>
       {link ? (
         <>

@@ -99,7 +99,13 @@ const KIND_OF_TYPE: ReadonlyMap<string, StepKind> = new Map([
   ['deployment', 'publish'],
 ]);
 
-const BY_BRIMLET: ReadonlySet<string> = new Set(['change_summary', 'restore_point', 'verify', 'page_check']);
+const BY_BRIMLET: ReadonlySet<string> = new Set([
+  'change_summary',
+  'restore_point',
+  'provider',
+  'verify',
+  'page_check',
+]);
 
 const KNOWLEDGE = /^\s*(?:recorded (?:decision|memory)|(?:created|updated) document|saved memory)/i;
 
@@ -133,6 +139,10 @@ const PHRASES: readonly [kind: StepKind, verb: string, one: string, many: string
 
 const count = (number: number, one: string, many: string) => `${number} ${number === 1 ? one : many}`;
 
+/** Whoever went on after a stop has not been stopped. */
+export const wasStopped = (steps: readonly Pick<ConversationStep, 'status'>[]): boolean =>
+  steps.findLast(({ status }) => status === 'cancelled' || status === 'completed')?.status === 'cancelled';
+
 /** "1 failure", "stopped": what no summary may leave out. */
 function troublesOf(steps: readonly Pick<ConversationStep, 'status' | 'ref_type'>[]): string[] {
   // The summary of a change only repeats what failed before it.
@@ -141,7 +151,7 @@ function troublesOf(steps: readonly Pick<ConversationStep, 'status' | 'ref_type'
   ).length;
   return [
     ...(failures > 0 ? [count(failures, 'failure', 'failures')] : []),
-    ...(steps.some(({ status }) => status === 'cancelled') ? ['stopped'] : []),
+    ...(wasStopped(steps) ? ['stopped'] : []),
   ];
 }
 

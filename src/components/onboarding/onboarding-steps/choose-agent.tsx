@@ -3,7 +3,7 @@ import { AGENT_ORDER, AGENTS, installedWith } from '@/common/agents/agent-catalo
 import type { AgentDetection } from '@/common/agents/detection';
 import { AgentMark } from '@/src/components/agents/agent-mark';
 import { openExternalUrl } from '@/src/components/common/open-links';
-import { Button, CopyButton, ErrorNote, InlineStatus, Mono, Spinner } from '@/src/components/kit';
+import { Button, CopyButton, ErrorNote, IconButton, InlineStatus, Mono, Spinner } from '@/src/components/kit';
 import { useAgentInstallStatus } from '@/src/components/onboarding/onboarding-prefs';
 import { StepFrame } from '@/src/components/onboarding/step-frame';
 
@@ -123,15 +123,9 @@ function AgentCard({
             <Button size="sm" variant="ghost" onClick={() => openExternalUrl(installUrl)}>
               Install guide
             </Button>
-            <Button
-              size="sm"
-              variant="ghost"
-              onClick={onCheck}
-              loading={checking}
-              icon={<RotateCw aria-hidden="true" />}
-            >
-              Re-check
-            </Button>
+            <IconButton size="sm" label="Re-check" className="ml-auto" onClick={onCheck} loading={checking}>
+              <RotateCw aria-hidden="true" />
+            </IconButton>
           </>
         )}
       </div>
