@@ -28,14 +28,11 @@ test('a task’s conversation can be read: what was said, done and made, also lo
   const step = (type: string, title: string, input: object, more: object = {}) =>
     computer(`POST ${talk}/steps`, { type, title, input, status: 'completed', ...more });
 
-  // The step of a plan that ran long ago stands above all that can be read at once.
-  const part = await computer('POST /quarn/project-tasks', {
-    title: 'Ask around',
-    role: 'web',
-    parentTaskId: task.id,
-  });
-  for (const status of ['working', 'ready']) {
-    await computer(`POST /quarn/project-tasks/${part.id}/move`, { status });
+  // The steps of a plan that ran long ago stand above all that can be read at once.
+  for (const title of ['Ask around', 'Write them down', 'Check them']) {
+    const part = await computer('POST /quarn/project-tasks', { title, role: 'web', parentTaskId: task.id });
+    for (const status of ['working', 'ready'])
+      await computer(`POST /quarn/project-tasks/${part.id}/move`, { status });
   }
   for (let index = 1; index <= 70; index++) {
     await say(`Question ${index}`);

@@ -84,6 +84,23 @@ const NODES: Readonly<Record<string, [name: string, icon: string, colors: NodeCo
   code_python: ['Python', 'Code', GREEN],
 };
 
+/** What else starts a workflow. */
+const TRIGGER_ICONS: Readonly<Record<string, string>> = {
+  manual: 'Hand',
+  event: 'Bell',
+  app_event: 'Bell',
+  poll: 'RefreshCw',
+  file_watch: 'Eye',
+  screen_watch: 'Monitor',
+  app_state: 'Monitor',
+  clipboard_watch: 'Clipboard',
+  idle_detection: 'Moon',
+  ai_condition: 'Brain',
+  rule_condition: 'ListChecks',
+  smart_email: 'Mail',
+};
+const triggerIcon = (type: string) => (Object.hasOwn(TRIGGER_ICONS, type) ? TRIGGER_ICONS[type] : undefined);
+
 const known = (type: string) => (Object.hasOwn(NODES, type) ? NODES[type] : undefined);
 /** Every kind that isn't our own is an action of a connected app. */
 export const isAppNode = (type: string) => known(type) === undefined;
@@ -92,10 +109,16 @@ const toolkitOf = (type: string) => type.replace(/^composio_/i, '');
 
 /** For `IconRenderer`: the name of an icon, or where an app's logo lies. Apps are also asked for as "composio_" + slug. */
 export function getNodeIcon(type: string): string {
-  return known(type)?.[1] ?? toolkitIconUrl(toolkitOf(type)) ?? (type === 'default' ? 'Box' : 'Plug');
+  return (
+    known(type)?.[1] ??
+    triggerIcon(type) ??
+    toolkitIconUrl(toolkitOf(type)) ??
+    (type === 'default' ? 'Box' : 'Plug')
+  );
 }
 
-export const getNodeColors = (type: string): NodeColors => known(type)?.[2] ?? GREY;
+export const getNodeColors = (type: string): NodeColors =>
+  known(type)?.[2] ?? (triggerIcon(type) ? AMBER : GREY);
 
 export const getNodeTypeDisplayName = (type: string): string =>
   known(type)?.[0] ?? connectionName(toolkitOf(type));

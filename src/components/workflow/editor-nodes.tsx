@@ -11,23 +11,7 @@ import {
   useReactFlow,
   useUpdateNodeInternals,
 } from '@xyflow/react';
-import {
-  Bell,
-  Brain,
-  Clipboard,
-  Clock,
-  Eye,
-  Hand,
-  ListChecks,
-  type LucideIcon,
-  Mail,
-  Monitor,
-  Moon,
-  RefreshCw,
-  Webhook,
-  X,
-  Zap,
-} from 'lucide-react';
+import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { getNodeColors, getNodeIcon, getNodeTypeDisplayName } from '@/src/components/connections/node-types';
 import { cn, IconRenderer } from '@/src/components/kit';
@@ -35,23 +19,6 @@ import type { CanvasEdge, CanvasNode } from './canvas-records';
 import { triggerLogo } from './trigger-logo';
 import { scheduleSummary } from './trigger-schedule.pure';
 import { outputsOf } from './workflow-graph.pure';
-
-const TRIGGER_ICONS: Record<string, LucideIcon> = {
-  manual: Hand,
-  webhook: Webhook,
-  schedule: Clock,
-  event: Bell,
-  app_event: Bell,
-  poll: RefreshCw,
-  file_watch: Eye,
-  screen_watch: Monitor,
-  app_state: Monitor,
-  clipboard_watch: Clipboard,
-  idle_detection: Moon,
-  ai_condition: Brain,
-  rule_condition: ListChecks,
-  smart_email: Mail,
-};
 
 /** A card with a tile in it, and words below that may be wider than the card. */
 function NodeCard({
@@ -90,7 +57,6 @@ export function TriggerNode({ data, selected }: NodeProps<CanvasNode>) {
   const { label, nodeType, enabled, triggerData } = data;
   const summary = triggerData && scheduleSummary(triggerData);
   const logo = triggerLogo(triggerData);
-  const Icon = TRIGGER_ICONS[nodeType] ?? Zap;
   return (
     <NodeCard
       look={selected ? 'border-warning ring-3 ring-(--bm-warning-dot)/30' : 'border-(--bm-warning-dot)/40'}
@@ -100,7 +66,7 @@ export function TriggerNode({ data, selected }: NodeProps<CanvasNode>) {
             // biome-ignore lint/performance/noImgElement: a small file of this page server
             <img src={logo} alt={label} className="size-12 object-contain" />
           ) : (
-            <Icon aria-hidden="true" className="size-10" strokeWidth={1.5} />
+            <IconRenderer icon={getNodeIcon(nodeType)} size={40} strokeWidth={1.5} alt="" />
           )}
         </div>
       }

@@ -178,18 +178,14 @@ function TriggerCard({
   onSaved: () => void;
 }) {
   const { type, enabled } = trigger;
-  const { bg, icon } = getNodeColors(type === 'app_event' ? 'webhook' : type);
+  const { bg, icon } = getNodeColors(type);
   const name = nameOf(trigger);
   const words = type === 'schedule' ? describeSchedule(trigger) : eventApp(trigger);
   return (
     <section aria-label={name} className="rounded-lg border bg-surface">
       <div className="flex items-center gap-2.5 p-3">
         <span className={cn('grid size-8 shrink-0 place-items-center rounded-md', bg, icon)}>
-          <IconRenderer
-            icon={triggerLogo(trigger) ?? (type === 'app_event' ? 'Zap' : getNodeIcon(type))}
-            size={16}
-            alt=""
-          />
+          <IconRenderer icon={triggerLogo(trigger) ?? getNodeIcon(type)} size={16} alt="" />
         </span>
         <div className="min-w-0 flex-1">
           <p className="truncate font-medium text-sm">{name}</p>
